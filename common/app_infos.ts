@@ -1,0 +1,49 @@
+import type { FileRecord, FolderRecord, People } from './records.ts'
+import type { SchemaItem } from './schema.ts'
+
+export interface InstanceMeta {
+  name: string
+  presentation: string
+  contactmail: string
+  hero_background_color: string
+  text_background_color: string
+  text_image_layout: string
+  has_general_password: boolean
+  has_signup_password: boolean
+  can_send_email: boolean
+  require_signup_to_contribute: boolean
+  require_mail_to_signup: boolean
+  users_must_accept_terms_to_signup: boolean
+  terms_in_footer: boolean
+  confidentiality_in_footer: boolean
+  enable_events: boolean
+  enable_chats: boolean
+  $admins: People
+  $contributors: People
+  topbar_thumb: string
+  hero_thumb: string
+}
+
+export interface CustomFont {
+  title: string
+  path: string
+  font_files: FileRecord[]
+}
+
+/** What every page knows before its first request. */
+export interface AppInfos {
+  schema: SchemaItem
+  version: string
+  debug_mode: boolean
+  is_desktop: boolean
+  page_is_standalone_html: boolean
+  stadia_maps_api_key: string
+  instance_meta: InstanceMeta
+  custom_fonts: CustomFont[]
+}
+
+export interface PageGlobals {
+  app_infos: AppInfos
+  /** The publication that an exported page shows; an empty list in every other page. */
+  folder_data: FolderRecord | []
+}

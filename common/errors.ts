@@ -1,0 +1,73 @@
+/** Every code that the server's answers name; codes of the file system (`ENOENT` and the like) pass unchanged. */
+export const errorCodes = [
+  'batch_too_large',
+  'destination_folder_not_open_to_user_contribution',
+  'failed_to_regenerate_thumbs',
+  'failed_to_save_file',
+  'file_size_limit_exceeded',
+  'folder_not_public',
+  'folder_private',
+  'image_too_large',
+  'imported_folder_is_a_space',
+  'imported_folder_not_valid',
+  'invalid_authorization_header',
+  'invalid_filename',
+  'invalid_folder_slugs',
+  'invalid_instructions',
+  'invalid_meta_filenames',
+  'invalid_path',
+  'mailer_settings_not_defined',
+  'missing_required_fields',
+  'missing_schema_for_path',
+  'no_email_for_folder',
+  'no_general_password_submitted',
+  'no_headers_with_general_password_submitted',
+  'no_password_for_folder',
+  'no_schema_for_folder',
+  'no_session_id_submitted',
+  'no_token_submitted',
+  'not_allowed',
+  'not_allowed_to_copy_folder',
+  'not_allowed_to_copy_to_folder',
+  'not_found',
+  'required_field_missing',
+  'session_not_found',
+  'source_folder_not_open_to_remix',
+  'submitted_general_password_is_wrong',
+  'submitted_password_is_wrong',
+  'token_does_not_exist',
+  'token_expired',
+  'token_not_allowed_must_admin',
+  'token_path_mismatch',
+  'token_purpose_mismatch',
+  'too_many_files',
+  'unique_field_taken',
+  'unknown_error',
+  'upload_aborted',
+  'upload_failed',
+] as const
+
+export type ErrorCode = (typeof errorCodes)[number] | (string & {})
+
+export interface ErrorRecord {
+  code?: ErrorCode
+  err_infos?: unknown
+}
+
+/** A failure that tells its caller what went wrong by a code. */
+export class CodedError extends Error {
+  code: ErrorCode
+  err_infos?: unknown
+
+  constructor(code: ErrorCode, message: string = code, err_infos?: unknown) {
+    super(message)
+    this.name = 'CodedError'
+    this.code = code
+    if (err_infos !== undefined) this.err_infos = err_infos
+  }
+}
+
+export function codeOf(error: unknown): ErrorCode {
+  const code = (error as ErrorRecord | undefined)?.code
+  return typeof code === 'string' && code ? code : 'unknown_error'
+}

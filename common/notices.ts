@@ -1,0 +1,73 @@
+import type { ContentPath, Fields, FileRecord, FolderRecord } from './records.ts'
+
+/** What the server tells the clients that joined the room of a path. */
+export interface ChangeNotices {
+  folderCreated: { path_to_folder: ContentPath; path_to_type: ContentPath; meta: FolderRecord }
+  folderUpdated: { path_to_folder: ContentPath; changed_data: Fields }
+  folderRemoved: { path_to_folder: ContentPath }
+  fileCreated: { path_to_folder: ContentPath; meta: FileRecord }
+  fileUpdated: { path_to_folder: ContentPath; path_to_meta: ContentPath; changed_data: Fields }
+  fileRemoved: { path_to_folder: ContentPath; path_to_meta: ContentPath }
+  filesRemoved: { path_to_folder: ContentPath; paths_to_meta: ContentPath[] }
+}
+
+/** What the server tells those who follow a task, in the room `task_<id>`. */
+export interface TaskNotices {
+  taskStatus: { task_id: string; progress: number }
+  taskEnded: TaskEnd
+}
+
+export type TaskEnd =
+  | { task_id: string; event: 'completed'; message: { file: FileRecord } }
+  | { task_id: string; event: 'failed' | 'aborted'; message: { info: string } }
+
+/** A connected browser window. */
+export interface Presence {
+  id: string
+  meta: { user_agent?: string; token_path?: ContentPath; path?: string }
+}
+
+export interface PresenceNotices {
+  userJoined: Presence
+  userUpdated: { id: string; changed_data: { path?: string } }
+  userLeft: string
+}
+
+export type RoomNotices = ChangeNotices & TaskNotices
+
+/** The record that a socket presents when it connects. */
+export interface SocketHandshake {
+  sessionID?: string | null
+  token?: string
+  token_path?: ContentPath
+  general_password?: string
+}
+
+export interface JoinRoom {
+  room: string
+  token?: string
+  token_path?: ContentPath
+}
+
+export interface ServerToClientEvents {
+  session: (session: { sessionID: string; userID: string }) => void
+  folderCreated: (notice: ChangeNotices['folderCreated']) => void
+  folderUpdated: (notice: ChangeNotices['folderUpdated']) => void
+  folderRemoved: (notice: ChangeNotices['folderRemoved']) => void
+  fileCreated: (notice: ChangeNotices['fileCreated']) => void
+  fileUpdated: (notice: ChangeNotices['fileUpdated']) => void
+  fileRemoved: (notice: ChangeNotices['fileRemoved']) => void
+  filesRemoved: (notice: ChangeNotices['filesRemoved']) => void
+  taskStatus: (notice: TaskNotices['taskStatus']) => void
+  taskEnded: (notice: TaskEnd) => void
+  userJoined: (notice: Presence) => void
+  userUpdated: (notice: PresenceNotices['userUpdated']) => void
+  userLeft: (id: string) => void
+}
+
+export interface ClientToServerEvents {
+  joinRoom: (request: JoinRoom, joined?: () => void) => void
+  leaveRoom: (request: { room: string }) => void
+  trackUsers: () => void
+  leaveUsers: () => void
+}

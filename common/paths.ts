@@ -1,0 +1,30 @@
+import type { ContentPath } from './records.ts'
+
+export const ROOT: ContentPath = '.'
+
+/** The path without its last segment: the type of a folder, the folder of a file. */
+export function parentPath(path: ContentPath): ContentPath {
+  const end = path.lastIndexOf('/')
+  return end === -1 ? ROOT : path.slice(0, end)
+}
+
+export function lastSegment(path: ContentPath): string {
+  return path.slice(path.lastIndexOf('/') + 1)
+}
+
+/** The folder that holds a folder: `spaces/s` for `spaces/s/projects/p`, nothing for a first-level folder. */
+export function folderAbove(path_to_folder: ContentPath): ContentPath | undefined {
+  const above = parentPath(parentPath(path_to_folder))
+  return above === ROOT ? undefined : above
+}
+
+/** The folder and every folder that holds it, from the inside out. */
+export function folderLine(path_to_folder: ContentPath): ContentPath[] {
+  const line = [path_to_folder]
+  for (let above = folderAbove(path_to_folder); above; above = folderAbove(above)) line.push(above)
+  return line
+}
+
+export function joinPath(...pieces: string[]): ContentPath {
+  return pieces.filter((piece) => piece && piece !== ROOT).join('/') || ROOT
+}

@@ -1,0 +1,101 @@
+/** A slash-separated path below the content folder; the root is `.`. */
+export type ContentPath = string
+
+/** Dates are `Date` on the server and ISO 8601 text once they have travelled. */
+export type Moment = Date | string
+
+/** The fields that anybody may send or store; their names and types are the schema's. */
+export type Fields = Record<string, unknown>
+
+export interface Place {
+  latitude: number
+  longitude: number
+  zoom?: number
+}
+
+/** From each resolution in pixels to the file name of that thumbnail. */
+export type ThumbsBySize = Record<number, string>
+/** Images have thumbnails by size; other media have them by kind (`0`, `50pc`, `waveform`, `page-1`, `ogimage`). */
+export type Thumbs = ThumbsBySize | Record<string, ThumbsBySize>
+export type Cover = ThumbsBySize & { original: string }
+
+export interface FileInfos {
+  width?: number
+  height?: number
+  /** Height divided by width. */
+  ratio?: number
+  duration?: number
+  location?: string
+  streams?: unknown[]
+  size?: number
+  mtimems?: number
+  hash?: string
+  gps?: Place
+}
+
+export type MediaType = 'image' | 'video' | 'audio' | 'text' | 'pdf' | 'stl' | 'obj' | 'url' | 'other'
+
+/** `everyone` or a list of account paths. */
+export type People = 'everyone' | ContentPath[]
+
+/** What decides who may do what in a folder. */
+export interface RightsFields {
+  $path?: ContentPath
+  $status?: string
+  $public?: boolean
+  $admins?: People | 'parent_contributors' | ''
+  $contributors?: People | ''
+}
+
+/** Fields that folders and files share. */
+export interface SystemFields extends RightsFields {
+  $path: ContentPath
+  $date_created?: Moment
+  $date_modified?: Moment
+  $authors?: ContentPath[]
+  $credits?: string
+  $location?: Place | Record<string, never>
+  $origin?: string
+  $processing?: string[]
+  /** `_active` stands for a password that is set. */
+  $password?: string
+  $can_be_remixed?: boolean
+  $is_remix_of?: ContentPath
+  $list_of_remixes?: ContentPath[]
+}
+
+export interface FolderRecord extends SystemFields {
+  title?: string
+  $cover?: Cover | false
+  $preview?: FileRecord | ''
+  $files?: FileRecord[]
+  $files_count?: number
+  $folders_count?: number
+  $date_last_file?: Moment
+  $infos?: { size: number }
+  // eslint-disable-next-line @typescript-eslint/no-explicit-any -- the schema names the other fields
+  [field: string]: any
+}
+
+export interface FileRecord extends SystemFields {
+  $date_uploaded?: Moment
+  $media_filename?: string
+  $type?: MediaType
+  $content?: string
+  $thumbs?: Thumbs | 'no_preview'
+  $infos?: FileInfos
+  $archives?: TextVersion[]
+  $preview?: string
+  caption?: string
+  keywords?: string[]
+  fav?: boolean
+  // eslint-disable-next-line @typescript-eslint/no-explicit-any -- the schema names the other fields
+  [field: string]: any
+}
+
+/** An earlier content of a text file. */
+export interface TextVersion {
+  filename: string
+  date?: Moment
+  content?: string
+}

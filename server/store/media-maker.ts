@@ -1,0 +1,65 @@
+import type { ContentPath, Cover, FileInfos, MediaType, Place, Thumbs } from '#common/records.ts'
+
+/**
+ * What the store needs of the media room. The store comes first in the house, so the start sequence hands it its
+ * maker with `useMediaMaker`; without one, records simply have no pictures.
+ */
+export interface MediaMaker {
+  makeThumbForMedia(media: Media): Promise<Thumbs | 'no_preview' | false>
+  getInfosForFile(media: Media): Promise<FileInfos>
+  /** Makes the cover's thumbnails where they are missing. */
+  makeFolderCover(where: { path_to_folder: ContentPath }): Promise<Cover>
+  removeFolderCover(where: { path_to_folder: ContentPath }): Promise<void>
+  removeFileThumbs(media: { path_to_folder: ContentPath; media_filename: string }): Promise<void>
+  removeFolderThumbs(where: { path_to_folder: ContentPath }): Promise<void>
+  duplicateThumbFolder(where: {
+    path_to_source_folder: ContentPath
+    path_to_destination_folder: ContentPath
+  }): Promise<void>
+  copyThumbFiles(files: {
+    path_to_folder: ContentPath
+    media_filename: string
+    path_to_destination_folder: ContentPath
+    new_filename: string
+  }): Promise<void>
+  /** Writes an upright image that fits a square of `resolution` pixels; both paths are absolute. */
+  makeImageFromPath(image: {
+    full_path: string
+    new_path: string
+    resolution: number
+    format?: 'jpeg' | 'png'
+    withoutEnlargement?: boolean
+  }): Promise<void>
+  getGPSFromFile(full_path: string): Promise<Place | undefined>
+}
+
+export interface Media {
+  media_type: MediaType | undefined
+  media_filename: string
+  path_to_folder: ContentPath
+}
+
+const nothing = async () => {}
+
+const withoutPictures: MediaMaker = {
+  makeThumbForMedia: async () => false,
+  getInfosForFile: async () => ({}),
+  makeFolderCover: async () => {
+    throw new Error('No media tools')
+  },
+  removeFolderCover: nothing,
+  removeFileThumbs: nothing,
+  removeFolderThumbs: nothing,
+  duplicateThumbFolder: nothing,
+  copyThumbFiles: nothing,
+  makeImageFromPath: async () => {
+    throw new Error('No media tools')
+  },
+  getGPSFromFile: async () => undefined,
+}
+
+export let mediaMaker: MediaMaker = withoutPictures
+
+export function useMediaMaker(maker: MediaMaker) {
+  mediaMaker = maker
+}

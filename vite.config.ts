@@ -1,0 +1,17 @@
+import { fileURLToPath } from 'node:url'
+import vue from '@vitejs/plugin-vue'
+import { defineConfig } from 'vite'
+
+/** The live page: `build.js` under a fixed name, everything behind it hashed. */
+export default defineConfig({
+  root: 'client',
+  base: '/_client/',
+  plugins: [vue()],
+  resolve: { alias: { '@': fileURLToPath(new URL('client/src', import.meta.url)) } },
+  build: {
+    outDir: '../dist/client',
+    emptyOutDir: true,
+    manifest: true,
+    rollupOptions: { input: 'client/src/build.ts', output: { entryFileNames: 'build.js' } },
+  },
+})
