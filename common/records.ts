@@ -33,7 +33,8 @@ export interface FileInfos {
   gps?: Place
 }
 
-export type MediaType = 'image' | 'video' | 'audio' | 'text' | 'pdf' | 'stl' | 'obj' | 'url' | 'other'
+export type MediaType =
+  'image' | 'video' | 'audio' | 'text' | 'table' | 'pdf' | 'stl' | 'obj' | 'url' | 'other'
 
 /** `everyone` or a list of account paths. */
 export type People = 'everyone' | ContentPath[]
@@ -91,6 +92,17 @@ export interface FileRecord extends SystemFields {
   fav?: boolean
   // eslint-disable-next-line @typescript-eslint/no-explicit-any -- the schema names the other fields
   [field: string]: any
+}
+
+/** Names a media that a publication shows: a file of its own, or one of its project. */
+export interface SourceMedia {
+  meta_filename?: string
+  meta_filename_in_project?: string
+  /** How older publications name a media: by its whole path. */
+  path?: ContentPath
+  /** The media itself, in public views and exported pages. */
+  _media?: FileRecord
+  [option: string]: unknown
 }
 
 /** An earlier content of a text file. */

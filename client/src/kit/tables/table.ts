@@ -1,0 +1,92 @@
+import type { SourceMedia } from '#common/records.ts'
+
+export interface Cell {
+  /** Empty for an empty cell, `text`, or the type of the media that the cell shows. */
+  content_type: string
+  content: string
+  source_medias: SourceMedia[]
+  media_width: null
+  [other: string]: unknown
+}
+
+export type Table = Cell[][]
+export type Direction = -1 | 1
+
+export function emptyCell(): Cell {
+  return { content_type: '', content: '', source_medias: [], media_width: null }
+}
+
+export function readCell(stored: unknown): Cell {
+  const cell = emptyCell()
+  if (typeof stored === 'string') return { ...cell, content: stored }
+  if (typeof stored !== 'object' || stored === null || Array.isArray(stored)) return cell
+  const known = { ...cell, ...stored }
+  return {
+    ...known,
+    content_type: typeof known.content_type === 'string' ? known.content_type : '',
+    content: typeof known.content === 'string' ? known.content : '',
+    source_medias: Array.isArray(known.source_medias) ? known.source_medias : [],
+  }
+}
+
+/** Reads whatever a table file holds as a complete table: at least one row, every row as long as the longest. */
+export function readTable(text: string | undefined): Table {
+  const rows = readRows(text).map((row) => (Array.isArray(row) ? row : []))
+  const width = Math.max(1, ...rows.map((row) => row.length))
+  return rows.map((row) => Array.from({ length: width }, (_, column) => readCell(row[column])))
+}
+
+function readRows(text: string | undefined): unknown[] {
+  try {
+    const stored: unknown = JSON.parse(text ?? '')
+    return Array.isArray(stored) && stored.length > 0 ? stored : [[]]
+  } catch {
+    return [[]]
+  }
+}
+
+export function writeTable(table: Table): string {
+  return JSON.stringify(table, null, 4)
+}
+
+/** The medias that the cells show, each once, in reading order. */
+export function mediasOf(table: Table): SourceMedia[] {
+  const found = new Map<string, SourceMedia>()
+  for (const media of table.flat().flatMap((cell) => cell.source_medias)) {
+    if (typeof media !== 'object' || media === null) continue
+    const key = mediaKey(media)
+    if (!found.has(key)) found.set(key, media)
+  }
+  return [...found.values()]
+}
+
+function mediaKey(media: SourceMedia): string {
+  for (const name of ['meta_filename', 'meta_filename_in_project', 'path'] as const)
+    if (media[name]) return `${name}:${media[name]}`
+  return JSON.stringify(media)
+}
+
+/** Each change gives a new table, or nothing when there is nothing to change. */
+export const changes = {
+  addColumn: () => (table: Table) => table.map((row) => [...row, emptyCell()]),
+  removeColumn: () => (table: Table) => table.map((row) => row.slice(0, -1)),
+  addRow: () => (table: Table) => [...table, Array.from({ length: width(table) }, emptyCell)],
+  removeRow: () => (table: Table) => table.slice(0, -1),
+  moveColumn: (column: number, by: Direction) => (table: Table) =>
+    column + by >= 0 && column + by < width(table)
+      ? table.map((row) => swapped(row, column, column + by))
+      : undefined,
+  /** The first row holds the headings and keeps its place. */
+  moveRow: (row: number, by: Direction) => (table: Table) =>
+    row > 0 && row + by > 0 && row + by < table.length ? swapped(table, row, row + by) : undefined,
+  setCell: (row: number, column: number, cell: Cell) => (table: Table) =>
+    table[row]?.[column] && table.with(row, table[row].with(column, readCell(cell))),
+}
+
+function width(table: Table): number {
+  return Math.max(1, table.at(-1)?.length ?? 0)
+}
+
+function swapped<T>(list: T[], one: number, other: number): T[] {
+  return list.with(one, list[other]!).with(other, list[one]!)
+}
