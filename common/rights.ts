@@ -1,4 +1,5 @@
 import type { ContentPath, RightsFields } from './records.ts'
+import type { SchemaItem } from './schema.ts'
 
 /**
  * Who asks, and what the rights of a folder depend on. The server fills this from stored meta files to decide,
@@ -11,46 +12,79 @@ export interface Standing {
   line: RightsFields[]
   /** The account that is logged in, when one is. */
   person?: ContentPath
-  /** Set for folder types that only logged-in people may write in, such as chats. */
-  needs_login?: boolean
+  /** Who may create folders of this type, as the schema says (`$can_be_created_by`). */
+  policy?: SchemaItem['$can_be_created_by']
+}
+
+/** Why somebody may do something, for the log; false when they may not. */
+export type Reason = string | false
+
+/** May change the folder itself: its fields, its rights, its removal. */
+export const canAdmin = (standing: Standing) => whyAdmin(standing) !== false
+
+/** May add and change what is in the folder. */
+export const canContribute = (standing: Standing) => whyContribute(standing) !== false
+
+/** May create a folder of the type of `policy` in the folder asked about. */
+export const canCreate = (standing: Standing) => whyCreate(standing) !== false
+
+export function isInstanceAdmin({ instance, person }: Pick<Standing, 'instance' | 'person'>): boolean {
+  return canAdmin({ instance, line: [instance], person })
+}
+
+/** May open the folder by its address. Accounts are open to all, since every page shows who made what. */
+export function canOpen(standing: Standing): boolean {
+  return standing.line[0]?.$status !== 'private' || standing.policy === 'everyone' || canContribute(standing)
+}
+
+/** May find the folder in lists. An `invisible` one still opens for those who were given its address. */
+export function canSee(standing: Standing): boolean {
+  const status = standing.line[0]?.$status
+  return (status !== 'private' && status !== 'invisible') || canContribute(standing)
+}
+
+export function whyAdmin({ instance, line, person }: Standing): Reason {
+  const [folder, ...above] = line
+  if (!folder || mustSignUp({ instance, person })) return false
+  if (folder.$admins === 'everyone' || instance.$admins === 'everyone')
+    return 'Folder opened to any contributors'
+
+  const parent = { instance, line: above, person }
+  if (folder.$admins === 'parent_contributors') return inherited(whyContribute(parent))
+
+  if (person !== undefined && person === folder.$path) return 'Token editing self'
+  if (lists(instance.$admins, person)) return 'Token is instance admin'
+  if (lists(folder.$admins, person)) return 'Token is local admin'
+  return inherited(whyAdmin(parent))
+}
+
+export function whyContribute(standing: Standing): Reason {
+  const { line, person, policy } = standing
+  const [folder] = line
+  if (!folder || mustSignUp(standing) || (policy === 'logged-in' && !person)) return false
+  if (folder.$contributors === 'everyone' || folder.$admins === 'everyone')
+    return 'Folder opened to any contributors or admins'
+  if (person !== undefined && person === folder.$path) return 'Token editing self'
+  if (lists(folder.$contributors, person)) return 'Token is contributor'
+  return whyAdmin(standing)
+}
+
+export function whyCreate(standing: Standing): Reason {
+  const { person, policy } = standing
+  if (policy === 'everyone') return 'Folder contribution allowed to all according to schema'
+  if (policy === 'logged-in')
+    return person ? 'Folder contribution allowed to logged-in users according to schema' : false
+  return whyContribute(standing)
+}
+
+function mustSignUp({ instance, person }: Pick<Standing, 'instance' | 'person'>) {
+  return !person && instance.require_signup_to_contribute === true
 }
 
 function lists(people: RightsFields['$admins'], person: ContentPath | undefined) {
   return person !== undefined && Array.isArray(people) && people.includes(person)
 }
 
-export function isInstanceAdmin({ instance, person }: Pick<Standing, 'instance' | 'person'>): boolean {
-  return instance.$admins === 'everyone' || lists(instance.$admins, person)
-}
-
-/** May change the folder itself: its fields, its rights, its removal. */
-export function canAdmin(standing: Standing): boolean {
-  const { line, person } = standing
-  const [folder, ...above] = line
-  if (isInstanceAdmin(standing)) return true
-  if (!folder) return false
-  if (folder.$admins === 'everyone') return true
-  const parent = { ...standing, line: above }
-  if (folder.$admins === 'parent_contributors') return above.length > 0 && canContribute(parent)
-  if (person !== undefined && person === folder.$path) return true
-  return lists(folder.$admins, person) || (above.length > 0 && canAdmin(parent))
-}
-
-/** May add and change what is in the folder. */
-export function canContribute(standing: Standing): boolean {
-  const { instance, line, person } = standing
-  const [folder] = line
-  if (!person && (standing.needs_login || instance.require_signup_to_contribute)) return false
-  if (folder && (folder.$contributors === 'everyone' || lists(folder.$contributors, person))) return true
-  return canAdmin(standing)
-}
-
-export function isPrivate(folder: RightsFields): boolean {
-  return folder.$status === 'private' || folder.$status === 'invisible'
-}
-
-/** May be shown the folder in lists and open it. */
-export function canSee(standing: Standing): boolean {
-  const [folder] = standing.line
-  return !folder || !isPrivate(folder) || canContribute({ ...standing, needs_login: false })
+function inherited(reason: Reason): Reason {
+  return reason && `Parent inheritance: ${reason}`
 }
