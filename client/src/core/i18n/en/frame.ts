@@ -1,0 +1,32 @@
+export const frame = {
+  a_foss_made_by:
+    'This platform uses tresk, a free and open-source software made by a community of designers, teachers, artists, developers, makers,&nbsp;…!',
+  go_home: 'Back to home',
+  spaces: 'Spaces',
+  spaces_instr: 'Each space contains a set of projects linked to a particular group, place or theme.',
+  space_is_private: 'This space is private and can only be opened by its contributors and referents.',
+  project_is_private: 'This project is private and can only be opened by its contributors and referents.',
+  my_projects: 'My projects',
+  my_projects_instr: 'This list displays all the projects you are a referent or contributor to.',
+  projects_pinned: 'Pinned projects',
+  all_projects: 'All projects',
+  all_projects_instr: 'This list shows all the projects documented, regardless of the spaces they are in.',
+  create_a_project: 'Create a project',
+  import_a_project: 'Import a project',
+  list_of_projects: 'List of projects',
+  creating_thumb: 'Creating thumbnails',
+  bytes: 'bytes',
+  kb: 'ko',
+  mb: 'Mo',
+  gb: 'Go',
+  page_content: 'Page content…',
+  public_status_explanations_projects:
+    'The project will be visible to everyone who has access to this space.',
+  private_status_explanations_projects:
+    'This project will not be displayed with other projects, it will only be accessible to its contributors.',
+  space_was_removed: 'This space has been removed',
+  action_not_allowed: 'This action is not allowed',
+  confidentiality: 'Privacy',
+  folder_not_public: 'This content is not public, to access it its author must make it public.',
+  today: 'Today',
+} as const

@@ -1,0 +1,3 @@
+import type { en } from '../en/index.ts'
+
+export const fr: Partial<Record<keyof typeof en, string>> = {}
