@@ -1,0 +1,33 @@
+/** A deep copy of a record as meta files and JSON know it: plain records, lists, dates and single values. */
+export function copy<T>(value: T): T {
+  if (typeof value !== 'object' || value === null) return value
+  if (Array.isArray(value)) return value.map(copy) as T
+  if (value instanceof Date) return new Date(value) as T
+  const copied: Record<string, unknown> = {}
+  for (const key in value) if (key !== '__proto__') copied[key] = copy(value[key])
+  return copied as T
+}
+
+/** The same copy without what a meta file can't hold: nothing, null, dates that name no moment. */
+export function storable<T>(value: T): T {
+  return strip(value) as T
+}
+
+function strip(value: unknown): unknown {
+  if (typeof value === 'function' || typeof value === 'symbol' || value === null) return undefined
+  if (typeof value !== 'object') return value
+  if (Array.isArray(value)) return value.map(strip).filter((item) => item !== undefined)
+  if (value instanceof Date) return isMoment(value) ? new Date(value) : undefined
+  const stripped: Record<string, unknown> = {}
+  for (const [key, held] of Object.entries(value)) {
+    const kept = key === '__proto__' ? undefined : strip(held)
+    if (kept !== undefined) stripped[key] = kept
+  }
+  return stripped
+}
+
+/** Years of more or less than four digits can't be written down. */
+export function isMoment(date: Date): boolean {
+  const year = date.getUTCFullYear()
+  return year >= 0 && year <= 9999
+}

@@ -1,0 +1,33 @@
+import { randomBytes } from 'node:crypto'
+import { open, rename, rm } from 'node:fs/promises'
+import path from 'node:path'
+
+/** What is still being made lies beside its place under such a name; the bin purge removes what a crash left. */
+const ASIDE = '.aside-'
+
+export const isAside = (name: string) => name.startsWith(ASIDE)
+
+export const asideIn = (full_path_to_folder: string, ext = '') =>
+  path.join(full_path_to_folder, ASIDE + randomBytes(8).toString('hex') + ext)
+
+/** Replaces a file whole: whatever happens, its readers find the old content or the new. */
+export async function writeWhole(full_path: string, content: string | Uint8Array): Promise<void> {
+  const aside = asideIn(path.dirname(full_path))
+  try {
+    await writeFlushed(aside, content)
+    await rename(aside, full_path)
+  } catch (error) {
+    await rm(aside, { force: true })
+    throw error
+  }
+}
+
+async function writeFlushed(full_path: string, content: string | Uint8Array) {
+  const file = await open(full_path, 'wx')
+  try {
+    await file.writeFile(content)
+    await file.sync()
+  } finally {
+    await file.close()
+  }
+}

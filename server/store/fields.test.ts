@@ -1,0 +1,70 @@
+import { expect, test, vi } from 'vitest'
+import { dev } from '../log/dev-log.ts'
+import { checkFieldUniqueness, protectPassword, validateMeta } from './fields.ts'
+import { firstFree, numberedFile, slug } from './names.ts'
+import { checkPassword, hashPassword } from './passwords.ts'
+
+const fields = {
+  name: { type: 'string', required: true, unique: true },
+  level: { type: 'string' },
+  size: { type: 'number' },
+  tags: { type: 'array' },
+  open: { type: 'boolean' },
+} as const
+
+test('a write keeps the declared fields of the right type', () => {
+  const logged = vi.spyOn(dev, 'error').mockImplementation(() => {})
+  const new_meta = { $credits: 'me', tags: 'no', open: true, size: '3', level: ['a'], name: 'n', unknown: 1 }
+  expect(Object.entries(validateMeta({ fields, new_meta }))).toEqual([
+    ['name', 'n'],
+    ['level', ['a']],
+    ['open', true],
+    ['$credits', 'me'],
+  ])
+  expect(logged.mock.calls).toEqual([['Field "unknown" is not defined in schema']])
+  logged.mockRestore()
+
+  expect(() => validateMeta({ fields, new_meta: { size: 1 } })).toThrow('Required field name is missing')
+  const removal = { name: null, size: null, open: 'yes' }
+  expect(validateMeta({ fields, new_meta: removal, context: 'update' })).toEqual({ size: null })
+})
+
+test('siblings keep their unique values', () => {
+  const siblings_folders = [{ name: 'Atelier' }, { name: 'Atelier-1' }, { name: '' }]
+  const check = (name: string, handle_duplicates?: 'correct') =>
+    checkFieldUniqueness({ fields, meta: { name }, siblings_folders, handle_duplicates }).name
+  expect(() => check('Atelier')).toThrow(
+    expect.objectContaining({ code: 'unique_field_taken', err_infos: 'name' }),
+  )
+  expect(check('Atelier', 'correct')).toBe('Atelier-2')
+  expect([check('atelier'), check('')]).toEqual(['atelier', ''])
+})
+
+test('names', () => {
+  expect(['Éléphant & co.', '', '日本', '_a.b/c', 'x'.repeat(300)].map(slug)).toEqual([
+    'elephant-and-co',
+    'untitled',
+    'untitled',
+    'a-b-c',
+    'x'.repeat(100),
+  ])
+  const taken = ['a.jpg.meta.txt', 'a-1.jpg.meta.txt']
+  expect(firstFree('a.jpg.meta.txt', (name) => taken.includes(name), numberedFile)).toBe('a-2.jpg.meta.txt')
+  expect(numberedFile('readme', 1)).toBe('readme-1')
+})
+
+test('passwords are kept as salted keys', async () => {
+  const stored = await hashPassword({ password: 'sésame' })
+  expect(stored).toMatch(/^[0-9a-f]{128}\.[0-9a-f]{64}$/)
+  const matches = (submitted_password: string, stored_password_with_salt = stored) =>
+    checkPassword({ submitted_password, stored_password_with_salt })
+  expect(await matches('sésame')).toBe(true)
+  expect(await matches('sesame')).toBe(false)
+  expect(await matches('x', 'x')).toBe(false)
+
+  const protectedAs = async ($password: unknown) => (await protectPassword({ $password })).$password
+  expect(await protectedAs('_active')).toBeUndefined()
+  expect(await protectedAs(1234)).toBeUndefined()
+  expect(await protectedAs('')).toBe('')
+  expect(await protectedAs('a')).toHaveLength(193)
+})

@@ -1,0 +1,98 @@
+import { isDeepStrictEqual } from 'node:util'
+import { CodedError } from '#common/errors.ts'
+import type { Fields } from '#common/records.ts'
+import type { FieldDeclaration } from '#common/schema.ts'
+import { dev } from '../log/dev-log.ts'
+import { firstFree } from './names.ts'
+import { hashPassword } from './passwords.ts'
+import { systemFields } from './schema.ts'
+
+type Declarations = Record<string, FieldDeclaration>
+
+const accepts: Record<FieldDeclaration['type'], (value: unknown) => boolean> = {
+  // Several text fields hold lists, such as `level` and `target_audience`.
+  string: () => true,
+  object: () => true,
+  any: () => true,
+  array: Array.isArray,
+  number: Number.isFinite,
+  boolean: (value) => typeof value === 'boolean',
+}
+
+/**
+ * The fields that a write may store, in the order of their declarations. Null takes a field away, except one that
+ * is required.
+ */
+export function validateMeta({
+  fields = {},
+  new_meta,
+  context = 'creation',
+}: {
+  fields?: Declarations
+  new_meta: Fields
+  context?: 'creation' | 'update'
+}): Fields {
+  const declarations = { ...fields, ...systemFields }
+  for (const name of Object.keys(new_meta))
+    if (!Object.hasOwn(declarations, name)) dev.error(`Field "${name}" is not defined in schema`)
+
+  const kept: Fields = {}
+  for (const [name, { type, required }] of Object.entries(declarations)) {
+    const value = Object.hasOwn(new_meta, name) ? new_meta[name] : undefined
+    const is_removed = value === null && context === 'update' && !required
+    if (is_removed || (value !== undefined && value !== null && accepts[type](value))) kept[name] = value
+    else if (required && context === 'creation')
+      throw new CodedError('required_field_missing', `Required field ${name} is missing`)
+  }
+  return kept
+}
+
+/** The unique fields that a record sets, in the order of their declarations. */
+export function uniqueFieldsIn({ fields = {}, meta }: { fields?: Declarations; meta: Fields }): string[] {
+  return Object.keys(fields).filter((name) => {
+    const value = meta[name]
+    return fields[name]!.unique && (typeof value === 'string' || Array.isArray(value)) && value.length > 0
+  })
+}
+
+/** Refuses, or corrects to `value-1`, what a sibling already holds in a unique field. */
+export function checkFieldUniqueness({
+  fields,
+  meta,
+  siblings_folders,
+  handle_duplicates = 'throw',
+}: {
+  fields?: Declarations
+  meta: Fields
+  siblings_folders: Fields[]
+  handle_duplicates?: 'throw' | 'correct'
+}): Fields {
+  const checked = { ...meta }
+  for (const name of uniqueFieldsIn({ fields, meta })) {
+    const isTaken = (value: unknown) =>
+      siblings_folders.some((sibling) => isDeepStrictEqual(sibling[name], value))
+    if (!isTaken(meta[name])) continue
+    if (handle_duplicates === 'throw')
+      throw new CodedError(
+        'unique_field_taken',
+        `Field "${name}" supposed to be unique, is already taken`,
+        name,
+      )
+    checked[name] = firstFree(String(meta[name]), isTaken)
+  }
+  return checked
+}
+
+export const SHOWN_PASSWORD = '_active'
+
+/** What readers see in place of a password. */
+export const maskPassword = <T extends Fields>(meta: T): T =>
+  meta.$password ? { ...meta, $password: SHOWN_PASSWORD } : meta
+
+/** Puts the stored form in place of a submitted password; the mask that readers see is no password. */
+export async function protectPassword(fields: Fields): Promise<Fields> {
+  const { $password, ...others } = fields
+  if ($password === '' || $password === null) return fields
+  if (typeof $password !== 'string' || $password === SHOWN_PASSWORD) return others
+  return { ...others, $password: await hashPassword({ password: $password }) }
+}

@@ -1,0 +1,58 @@
+import { spawn } from 'node:child_process'
+import { readdir, readFile } from 'node:fs/promises'
+import { setTimeout as pause } from 'node:timers/promises'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { isAside } from './disk.ts'
+import { parseMeta, readMetaFile, saveMetaAtPath, toToml } from './meta-file.ts'
+import { getPathToUserContent } from './paths.ts'
+import { makeTestContent } from './test-content.ts'
+
+let clear: () => Promise<void>
+beforeEach(async () => {
+  clear = await makeTestContent()
+})
+afterEach(() => clear())
+
+test('every value comes back; what a meta file cannot hold is left out', async () => {
+  const meta = {
+    $date_created: new Date('2026-03-13T10:04:06.123Z'),
+    text: 'Élan "vert"\n\t\\ \u0000 😀 # = [x]',
+    numbers: [0, -1.5, 1e21, 2 ** 53 + 2],
+    $location: { latitude: 0.1, zoom: 3, deep: { 'odd key': [] } },
+    notes_list: [{ a: 1 }, { list: [{ b: [] }, {}] }],
+    yes: false,
+    empty: '',
+  }
+  const unstorable = { gone: null, none: undefined, never: new Date(NaN), far: new Date(8e15), work: () => 1 }
+  await saveMetaAtPath({ relative_path: '.', meta: { ...meta, ...unstorable, list: [null, 1, { a: null }] } })
+  expect(await readMetaFile('meta.txt')).toStrictEqual({ ...meta, list: [1, {}] })
+})
+
+test('a record that could not be read back is refused', () => {
+  let deep: unknown = 1
+  for (let level = 0; level < 3000; level++) deep = { deep }
+  expect(() => toToml({ deep })).toThrow()
+})
+
+test('a process killed while it writes leaves a whole file', async () => {
+  const script = `
+    import { runtime } from ${JSON.stringify(new URL('../runtime.ts', import.meta.url).href)}
+    import { saveMetaAtPath } from ${JSON.stringify(new URL('./meta-file.ts', import.meta.url).href)}
+    runtime.pathToUserContent = ${JSON.stringify(getPathToUserContent('.'))}
+    for (let n = 1; ; n++) await saveMetaAtPath({ relative_path: '.', meta: { n, text: 'x'.repeat(300_000), end: n } })
+  `
+  for (let round = 0; round < 4; round++) {
+    const writer = spawn(process.execPath, ['--input-type=module-typescript', '-e', script], {
+      stdio: 'inherit',
+    })
+    while (!(await readFile(getPathToUserContent('meta.txt'), 'utf8')).startsWith('n =')) await pause(5)
+    await pause(20 + Math.random() * 60)
+    const ended = new Promise((done) => writer.on('exit', done))
+    writer.kill('SIGKILL')
+    await ended
+    const { n, end } = parseMeta(await readFile(getPathToUserContent('meta.txt'), 'utf8'))
+    expect(end).toBe(n)
+  }
+  const visible = (await readdir(getPathToUserContent('.'))).filter((name) => !isAside(name))
+  expect(visible).toEqual(['meta.txt'])
+})

@@ -1,0 +1,21 @@
+import slugify from '@sindresorhus/slugify'
+
+const MAX_LENGTH = 100
+
+/** One lower-case segment of an address, of letters, digits and hyphens. */
+export function slug(term: unknown): string {
+  const made = slugify(String(term ?? ''), { decamelize: false })
+  return made.slice(0, MAX_LENGTH).replace(/-+$/, '') || 'untitled'
+}
+
+/** The first of the wished name, `name-1`, `name-2` and so on that nobody has. */
+export function firstFree(wished: string, isTaken: (name: string) => boolean, numbered = suffixed): string {
+  let name = wished
+  for (let n = 1; isTaken(name); n++) name = numbered(wished, n)
+  return name
+}
+
+const suffixed = (name: string, n: number) => `${name}-${n}`
+
+/** Files carry their number before the first dot: `a-1.jpg`, `a-1.jpg.meta.txt`. */
+export const numberedFile = (name: string, n: number) => name.replace(/(?=\.)|$/, `-${n}`)
