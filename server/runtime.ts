@@ -29,6 +29,8 @@ export interface Settings {
   schema: SchemaItem
   /** The public address of the instance, as people reach it. */
   url?: string
+  /** How many API requests a minute each address may send before they are slowed down. */
+  slow_down_after?: number
   default_admin_password?: string
 }
 
@@ -40,12 +42,24 @@ export interface AppInfosOfProcess {
   homeURL: string
 }
 
+/** What the desktop program, when the server runs inside it, does for the server. */
+export interface DesktopShell {
+  /** Shows the main window and applies the content folder that the user chose to the settings. */
+  init(): Promise<{ loadURL(address: string): unknown }>
+  showErrorBox(title: string, text: string): void
+  getPath(name: 'documents' | 'temp'): string
+  /** Where a file of the program lies that other programs, or a copy, must be able to open. */
+  unpacked(path: string): string
+  saveNewPathToUserContent(choice: { path: string }): void
+}
+
 /** The values of this process, set by the start sequence and read at the moment of use. */
 export const runtime = {
   appRoot: '',
   appInfos: { name: '', productName: '', version: '', port: 0, homeURL: '' } as AppInfosOfProcess,
   settings: {} as Settings,
   is_desktop: false,
+  shell: undefined as DesktopShell | undefined,
   pathToUserContent: '',
   pathToCache: '',
   can_send_email: false,

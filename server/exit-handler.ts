@@ -1,0 +1,62 @@
+import type { ChildProcess } from 'node:child_process'
+import { dev } from './log/dev-log.ts'
+import { journal } from './log/journal.ts'
+import { runtime } from './runtime.ts'
+
+const steps: { name: string; stop: () => unknown }[] = []
+const children = new Set<ChildProcess>()
+let cleanup: Promise<void> | undefined
+
+/** Registers what must be done before the process ends, in the order of the calls. */
+export function onExit(name: string, stop: () => unknown) {
+  steps.push({ name, stop })
+}
+
+/** Ends a child process with this one, also after a crash. */
+export function endWithUs(child: ChildProcess) {
+  children.add(child)
+  child.once('exit', () => children.delete(child))
+}
+
+process.once('exit', () => {
+  for (const child of children) child.kill('SIGKILL')
+})
+
+/** Runs the steps once; later callers wait for the same run. */
+export function runExitCleanup(): Promise<void> {
+  cleanup ??= (async () => {
+    dev.log('Running exit cleanup...')
+    for (const { name, stop } of steps) {
+      try {
+        await stop()
+      } catch (error) {
+        dev.error(`Error during ${name}:`, error)
+      }
+    }
+    dev.log('Exit cleanup completed')
+  })()
+  return cleanup
+}
+
+/** Makes signals stop the server properly; a second one ends it at once. */
+export function init() {
+  if (runtime.is_desktop) return
+  let stopping = false
+  const onSignal = () => {
+    if (stopping) process.exit(0)
+    stopping = true
+    void stop()
+  }
+  process.on('SIGINT', onSignal)
+  process.on('SIGTERM', onSignal)
+  // the start script passes on what npm tells it, which after Ctrl+C comes on top of the terminal's own signal
+  process.on('message', (message) => {
+    if (message === 'stop' && !stopping) onSignal()
+  })
+}
+
+async function stop() {
+  await runExitCleanup()
+  journal.close()
+  process.exit(0)
+}

@@ -1,0 +1,166 @@
+import { appendFileSync, existsSync, mkdirSync, renameSync, writeFileSync } from 'node:fs'
+import { readdir, stat } from 'node:fs/promises'
+import { basename, extname, join } from 'node:path'
+import type { Response } from 'express'
+import { runtime } from '../runtime.ts'
+import { dev } from './dev-log.ts'
+import { hideSecrets } from './secrets.ts'
+
+export interface JournalEntry {
+  message?: string
+  event?: string
+  from?: string
+  details?: Record<string, unknown>
+}
+
+export interface JournalFile {
+  filename: string
+  filesize: number
+  startDate: number | null
+  endDate: number | null
+  duration: number | null
+  download_url: string
+}
+
+let folder = ''
+let file = ''
+let closed = false
+/** Lines logged before the file exists; nothing is kept once it could not be made. */
+let pending: string[] | undefined = []
+
+/** Starts the file of this run, in the content folder. */
+function init(): boolean {
+  try {
+    folder = join(runtime.pathToUserContent, 'journal')
+    mkdirSync(folder, { recursive: true })
+    file = startFile()
+    appendFileSync(file, (pending ?? []).join(''))
+    process.on('uncaughtException', (error) => crash(error, 'uncaughtException'))
+    process.on('unhandledRejection', (reason) => crash(reason, 'unhandledRejection'))
+    return true
+  } catch (error) {
+    console.error(`Failed to setup journal file: ${messageOf(error)}`)
+    file = ''
+    return false
+  } finally {
+    pending = undefined
+  }
+}
+
+/** Two runs may start within one second: the later one takes the next free name. */
+function startFile(): string {
+  for (const moment = new Date(); ; moment.setSeconds(moment.getSeconds() + 1)) {
+    const path = join(folder, `${stamp(moment)}.jsonl`)
+    try {
+      writeFileSync(path, asLine({ message: 'TRESK LOG STARTED' }), { flag: 'wx' })
+      return path
+    } catch (error) {
+      if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error
+    }
+  }
+}
+
+function asLine({ message, event, from, details }: JournalEntry): string {
+  const ts = new Date().toISOString()
+  const line = {
+    ts,
+    message: message || undefined,
+    event: event || undefined,
+    from: from || undefined,
+    details,
+  }
+  return JSON.stringify(line, hideSecrets) + '\n'
+}
+
+function log({ event = 'info', ...entry }: JournalEntry) {
+  try {
+    const line = asLine({ ...entry, event })
+    // written at once, so that lines keep their order and the last ones before a crash are there
+    if (file) appendFileSync(file, line)
+    else pending?.push(line)
+  } catch (error) {
+    console.error(`Failed to write to journal file: ${messageOf(error)}`)
+  }
+}
+
+/** Writes the last record and gives the file the end of the run in its name. */
+function close() {
+  if (closed) return
+  closed = true
+  log({ message: 'TRESK CLEAN SHUTDOWN', event: 'shutdown', from: 'journal' })
+  if (!file) return
+  const ended = file.replace(/\.jsonl$/, `_until_${stamp(new Date())}.jsonl`)
+  try {
+    if (existsSync(ended)) return
+    renameSync(file, ended)
+    file = ended
+  } catch {
+    // the record is there; only the name lacks its end
+  }
+}
+
+/** Records why the process cannot go on, and ends it. */
+function crash(reason: unknown, trigger: string): never {
+  const stack = reason instanceof Error ? (reason.stack ?? null) : null
+  dev.error(reason)
+  log({
+    message: `TRESK CRASHED (${trigger})`,
+    event: 'crash',
+    from: 'journal',
+    details: { error: messageOf(reason), stack },
+  })
+  process.exit(1)
+}
+
+function messageOf(reason: unknown): string {
+  const message = (reason as Error | undefined)?.message
+  return message || (reason ? String(reason) : 'Unknown error')
+}
+
+async function getLogs(): Promise<JournalFile[]> {
+  const names = folder ? await readdir(folder).catch(() => []) : []
+  return Promise.all(names.filter((name) => extname(name) === '.jsonl').map(describe))
+}
+
+async function describe(filename: string): Promise<JournalFile> {
+  const filesize = await stat(join(folder, filename)).then(
+    ({ size }) => size,
+    () => 0,
+  )
+  const [start = '', end = ''] = basename(filename, '.jsonl').split('_until_')
+  const startDate = fromStamp(start)
+  const endDate = fromStamp(end)
+  const duration =
+    startDate !== null && endDate !== null ? Math.max(0, Math.floor((endDate - startDate) / 1000)) : null
+  const download_url = `/_api2/_logs/${encodeURIComponent(filename)}`
+  return { filename, filesize, startDate, endDate, duration, download_url }
+}
+
+/** Answers a request with one file of the journal. */
+function downloadLog({ filename, res }: { filename: string; res: Response }) {
+  if (!filename || /[/\\]/.test(filename) || extname(filename) !== '.jsonl') {
+    res.status(400).json({ code: 'invalid_filename' })
+  } else if (!folder || !existsSync(join(folder, filename))) {
+    res.status(404).json({ code: 'not_found' })
+  } else {
+    res.download(filename, filename, { root: folder })
+  }
+}
+
+/** The local date and time as file names carry it: `2026-12-24_17-01-14`. */
+export function stamp(date: Date): string {
+  const two = (value: number) => String(value).padStart(2, '0')
+  const day = [date.getFullYear(), two(date.getMonth() + 1), two(date.getDate())]
+  const time = [date.getHours(), date.getMinutes(), date.getSeconds()].map(two)
+  return `${day.join('-')}_${time.join('-')}`
+}
+
+function fromStamp(text: string): number | null {
+  const [date, time = ''] = text.split('_')
+  const moment = new Date(`${date}T${time.replaceAll('-', ':')}`).getTime()
+  return Number.isNaN(moment) ? null : moment
+}
+
+dev.onError((line) => log({ message: line, event: 'error', from: 'dev-log' }))
+
+export const journal = { init, log, close, crash, getLogs, downloadLog }

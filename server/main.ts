@@ -1,0 +1,106 @@
+import path from 'node:path'
+import { init as initExitHandler, onExit } from './exit-handler.ts'
+import { getDependenciesWithVersions } from './log/dependencies.ts'
+import { dev } from './log/dev-log.ts'
+import { journal } from './log/journal.ts'
+import { findBrowser } from './media/browser.ts'
+import { runtime } from './runtime.ts'
+import { cache } from './store/cache.ts'
+import { cacheManager } from './store/cache-manager.ts'
+import { copyAndRenameUserFolder } from './store/content-folder.ts'
+import { init as announce } from './web/bonjour.ts'
+import { findPort } from './web/find-port.ts'
+import { startServer } from './web/server.ts'
+import { welcome } from './welcome.ts'
+
+/** Starts everything in the order in which one thing needs the other. */
+export async function main2() {
+  try {
+    await start()
+  } catch (error) {
+    journal.crash(error, 'unhandledRejection')
+  }
+}
+
+async function start() {
+  const { settings, shell, appInfos } = runtime
+  runtime.is_desktop = shell !== undefined
+  const mode = shell ? 'desktop' : 'server'
+  note(`Starting ${appInfos.name} ${appInfos.version} in ${mode} mode, Node.js ${process.version}`)
+  if (!shell && !findBrowser()) {
+    console.error('Chromium is missing. The server needs it to make PDF files and pictures of pages.')
+    console.error('Install it (on Debian and Ubuntu: apt-get install chromium), or start with "npm start".')
+    process.exit(1)
+  }
+  note(getDependenciesWithVersions())
+
+  const [debug, verbose, livereload] = ['--debug', '--verbose', '--livereload'].map((flag) =>
+    process.argv.includes(flag),
+  ) as [boolean, boolean, boolean]
+  dev.init({ debug, verbose, livereload })
+  tell(`Debug mode: ${debug}, verbose: ${verbose}, livereload: ${livereload}`)
+  process.traceDeprecation = debug
+
+  const window = await shell?.init()
+  try {
+    await setupApp()
+  } catch (error) {
+    shell?.showErrorBox('Failed to start the application', `Error: ${error}`)
+    throw error
+  }
+  await startServer({ slow_down_after: settings.slow_down_after ?? 60 })
+  await announceServer()
+  if (window) {
+    dev.log('Opening', appInfos.homeURL)
+    window.loadURL(appInfos.homeURL)
+  }
+  await welcome()
+}
+
+/** Prepares the modules, the content folder and the port. */
+async function setupApp() {
+  const { settings, appInfos, shell } = runtime
+  dev.log(`——— Starting app version ${appInfos.version}`)
+  await cacheManager.init()
+  onExit('cache cleanup', cacheManager.onExit)
+  if (settings.cache_content === true) cache.init()
+
+  const default_content = path.join(runtime.appRoot, 'content')
+  runtime.pathToUserContent = await copyAndRenameUserFolder(
+    shell?.unpacked(default_content) ?? default_content,
+  )
+  note(`Will store contents in: ${runtime.pathToUserContent}`)
+  if (journal.init()) dev.log('Journal logging started')
+
+  initExitHandler()
+
+  const port = await findPort(settings.desired_port)
+  note(
+    port === settings.desired_port
+      ? `Desired port ${port} available`
+      : `Desired port ${settings.desired_port} NOT available, using ${port}`,
+  )
+  appInfos.port = port
+  appInfos.homeURL = `${settings.protocol}://${settings.host}:${port}`
+}
+
+async function announceServer() {
+  const { bonjour_domain, protocol } = runtime.settings
+  if (bonjour_domain === false) return
+  if (typeof bonjour_domain !== 'string') {
+    const message = 'Le domaine Bonjour doit être une chaîne de caractères.'
+    runtime.shell?.showErrorBox("Impossible de démarrer l'application", message)
+    throw new Error(message)
+  }
+  await announce({ name: 'tresk', protocol, port: runtime.appInfos.port, host: bonjour_domain })
+}
+
+/** For the console and the journal alike. */
+function note(message: string) {
+  dev.log(message)
+  tell(message)
+}
+
+function tell(message: string) {
+  journal.log({ message, from: 'main2' })
+}

@@ -1,0 +1,75 @@
+import { LRUCache } from 'lru-cache'
+import { dev } from '../log/dev-log.ts'
+import { runtime } from '../runtime.ts'
+
+/**
+ * Keeps the records that were read from disk. It has copies of its own: whoever changes what they stored or got
+ * changes nothing here.
+ */
+let records: LRUCache<string, object> | undefined
+/** Readings from disk that are under way; a change of the record takes its reading off this list. */
+const readings = new Map<string, Promise<object>>()
+
+function init() {
+  const { lruCacheMax, lruCacheMaxSize } = runtime.settings
+  records = new LRUCache({
+    max: lruCacheMax,
+    maxSize: lruCacheMaxSize,
+    sizeCalculation: (record) => JSON.stringify(record).length || 1,
+  })
+}
+
+function get<Value extends object>({ key }: { key: string }): Value | undefined {
+  const record = records?.get(key)
+  dev.logfunction(record ? `has cache for ${key}` : `no cache for ${key}`)
+  return record && (structuredClone(record) as Value)
+}
+
+function set({ key, value }: { key: string; value: object }) {
+  if (!records) return
+  dev.logfunction(`set ${key}`)
+  records.set(key, structuredClone(value))
+}
+
+/** To be called once a change has been written, or the next reader could keep what was there before. */
+function remove({ key }: { key: string }) {
+  dev.logfunction(`delete ${key}`)
+  readings.delete(key)
+  records?.delete(key)
+}
+
+/** Forgets a path and everything below it. */
+function removeBelow({ path }: { path: string }) {
+  for (const key of [...(records?.keys() ?? []), ...readings.keys()]) {
+    if (key === path || key.startsWith(`${path}/`)) remove({ key })
+  }
+}
+
+/**
+ * The kept record, or what `fromDisk` reads. Those who ask at the same time share one reading, and a reading that
+ * began before a change is not kept after it.
+ */
+async function read<Value extends object>({
+  key,
+  fromDisk,
+}: {
+  key: string
+  fromDisk: () => Promise<Value>
+}): Promise<Value> {
+  const kept = get<Value>({ key })
+  if (kept) return kept
+  const underWay = readings.get(key) as Promise<Value> | undefined
+  if (underWay) return structuredClone(await underWay)
+
+  const reading = fromDisk()
+  readings.set(key, reading)
+  try {
+    const value = await reading
+    if (readings.get(key) === reading) set({ key, value })
+    return structuredClone(value)
+  } finally {
+    if (readings.get(key) === reading) readings.delete(key)
+  }
+}
+
+export const cache = { init, get, set, delete: remove, deleteBelow: removeBelow, read }

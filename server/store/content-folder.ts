@@ -1,0 +1,80 @@
+import { existsSync } from 'node:fs'
+import { copyFile, mkdir, readdir, readFile, rename } from 'node:fs/promises'
+import path from 'node:path'
+import { dev } from '../log/dev-log.ts'
+import { stamp } from '../log/journal.ts'
+import { runtime } from '../runtime.ts'
+import { getDocumentsFolder } from '../user-folders.ts'
+import { FOLDER_META, parseMeta, storeContent } from './meta-file.ts'
+import { testWriteFileInFolder } from './write-probe.ts'
+
+/** Finds the content folder in use, and fills it when it is new or of another version. */
+export async function copyAndRenameUserFolder(default_content: string): Promise<string> {
+  const folder = await writableFolder(runtime.settings.contentPath)
+  if (await contentFolderIsValid(folder)) {
+    dev.log(`-> content folder is valid: ${folder}`)
+  } else {
+    dev.log(
+      `-> content folder does not already exists at ${folder}. Duplicating content folder to create a new one.`,
+    )
+    await fill(folder, default_content)
+  }
+  return folder
+}
+
+async function writableFolder(contentPath: string): Promise<string> {
+  const documents = getDocumentsFolder()
+  const isPath = contentPath.includes('/') || contentPath.includes(path.sep)
+  const folder = isPath ? path.resolve(contentPath) : path.join(documents, contentPath)
+  try {
+    await testWriteFileInFolder(folder)
+    return folder
+  } catch (error) {
+    dev.error('-> failed to write to content path', error)
+    runtime.shell?.showErrorBox(
+      `Failed to write to content path: ${folder}`,
+      `Error: ${error}\n\nPlease check if the path is correct and if you have the necessary permissions to write to it. tresk will start with the default Documents/tresk folder`,
+    )
+  }
+  const fallback = path.join(documents, 'tresk')
+  dev.log('fallback to default path for content', fallback)
+  try {
+    await testWriteFileInFolder(fallback)
+    return fallback
+  } catch (cause) {
+    dev.error('-> failed to write to fallback path', cause)
+    throw new Error(`Cannot write to any content directory: ${(cause as Error).message}`, { cause })
+  }
+}
+
+export async function contentFolderIsValid(folder: string): Promise<boolean> {
+  const meta = path.join(folder, FOLDER_META)
+  return existsSync(meta) && parseMeta(await readFile(meta, 'utf8')).tresk_version === '10'
+}
+
+/**
+ * Copies the default content into the folder. Files of the same name are set aside, not lost. The root's meta file,
+ * which makes the folder valid, comes last, so that an interrupted start begins again.
+ */
+async function fill(folder: string, default_content: string) {
+  const aside = path.join(folder, `_replaced_${stamp(new Date())}`)
+  const entries = await readdir(default_content, { recursive: true, withFileTypes: true })
+  const files = entries
+    .filter((entry) => entry.isFile())
+    .map((entry) => path.relative(default_content, path.join(entry.parentPath, entry.name)))
+    .filter((file) => file !== FOLDER_META)
+
+  for (const file of [...files, FOLDER_META]) {
+    const source = path.join(default_content, file)
+    const destination = path.join(folder, file)
+    if (existsSync(destination)) {
+      const kept = path.join(aside, file)
+      await mkdir(path.dirname(kept), { recursive: true })
+      await rename(destination, kept)
+      dev.log(`-> ${file} was replaced, the former one lies in ${aside}`)
+    }
+    await mkdir(path.dirname(destination), { recursive: true })
+    if (file === FOLDER_META) await storeContent({ full_path: destination, meta: await readFile(source, 'utf8') })
+    else await copyFile(source, destination)
+  }
+}

@@ -1,0 +1,15 @@
+import { mkdir, rm } from 'node:fs/promises'
+import path from 'node:path'
+import { storeContent } from './meta-file.ts'
+
+/** Fails when the folder can't be made or written in. */
+export async function testWriteFileInFolder(folder_path: string) {
+  await mkdir(folder_path, { recursive: true })
+  const full_path = path.join(folder_path, '__test.txt')
+  const now = new Date().toLocaleString()
+  await storeContent({
+    full_path,
+    meta: `Test file created and immediately deleted by tresk while starting, on ${now}.`,
+  })
+  await rm(full_path)
+}

@@ -1,0 +1,29 @@
+import { readFileSync } from 'node:fs'
+import { homedir } from 'node:os'
+import path from 'node:path'
+import { runtime } from './runtime.ts'
+
+export function getCacheFolder(): string {
+  if (runtime.shell) return runtime.shell.getPath('temp')
+  if (process.platform === 'darwin') return path.join(homedir(), 'Library', 'Caches')
+  if (process.platform === 'win32') {
+    return process.env.LOCALAPPDATA ?? path.join(homedir(), 'AppData', 'Local')
+  }
+  return process.env.XDG_CACHE_HOME || path.join(homedir(), '.cache')
+}
+
+export function getDocumentsFolder(): string {
+  return runtime.shell?.getPath('documents') ?? namedByDesktop() ?? path.join(homedir(), 'Documents')
+}
+
+/** Linux desktops translate the folder's name and note it down. */
+function namedByDesktop(): string | undefined {
+  const config = process.env.XDG_CONFIG_HOME || path.join(homedir(), '.config')
+  try {
+    const names = readFileSync(path.join(config, 'user-dirs.dirs'), 'utf8')
+    const found = /^XDG_DOCUMENTS_DIR="(.+)"/m.exec(names)?.[1]?.replace('$HOME', homedir())
+    return found && path.isAbsolute(found) && path.resolve(found) !== homedir() ? found : undefined
+  } catch {
+    return
+  }
+}

@@ -1,0 +1,29 @@
+import path from 'node:path'
+import type { NextFunction, Request, Response } from 'express'
+
+/** Refuses the files of the content folder that only the server may read. */
+export function guard(req: Request, res: Response, next: NextFunction) {
+  if (isInternal(req.path)) res.status(403).type('text').send('Access not allowed.')
+  else next()
+}
+
+/** Judges the path that would be opened: decoded, and without detours such as `//` or `/.`. */
+export function isInternal(address: string): boolean {
+  const opened = path.normalize(`/${decoded(address)}`).replaceAll(path.sep, '/').toLowerCase()
+  // some systems open `meta.txt.` and `meta.txt ` as `meta.txt`
+  const place = opened.replace(/[. ]+(?=\/|$)/g, '').replace(/\/$/, '')
+  return (
+    place.includes('/meta.txt') ||
+    place.endsWith('/tokens.json') ||
+    place.endsWith('/meta_archive.jsonl') ||
+    /^\/journal(\/|$)/.test(place)
+  )
+}
+
+function decoded(address: string): string {
+  try {
+    return decodeURIComponent(address)
+  } catch {
+    return address
+  }
+}

@@ -1,0 +1,74 @@
+import { X509Certificate } from 'node:crypto'
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { hostname } from 'node:os'
+import path from 'node:path'
+import { generate } from 'selfsigned'
+import { dev } from '../log/dev-log.ts'
+import type { Settings } from '../runtime.ts'
+import { getLocalIPs } from './local-ips.ts'
+
+const day = 86_400_000
+/** Some browsers refuse certificates that are valid for longer. */
+const lifetime = 820 * day
+
+type TLSSettings = Pick<Settings, 'privateKeyPath' | 'certificatePath' | 'passphrase' | 'host'>
+
+const ownFiles = (folder: string) => ({
+  key: path.join(folder, 'ssl', 'selfsigned.key'),
+  cert: path.join(folder, 'ssl', 'selfsigned.crt'),
+})
+
+/** Reads the key and the certificate; without them there is no server, so a failure ends the process. */
+export function loadHttpsOptions(settings: TLSSettings, folder: string) {
+  const own = ownFiles(folder)
+  const key = settings.privateKeyPath || own.key
+  const cert = settings.certificatePath || own.cert
+  try {
+    if (!existsSync(key)) throw new Error(`SSL key file not found: ${key}`)
+    if (!existsSync(cert)) throw new Error(`SSL certificate file not found: ${cert}`)
+    return { key: readFileSync(key), cert: readFileSync(cert), passphrase: settings.passphrase || '' }
+  } catch (error) {
+    console.error(`\n❌ SSL certificate error:\n   ${(error as Error).message}\n`)
+    console.error(
+      '   Check privateKeyPath and certificatePath in settings.json. Leave both empty to let tresk make its own.',
+    )
+    process.exit(1)
+  }
+}
+
+/** Makes this installation's own key and certificate when it needs them and has none that is still valid. */
+export async function makeOwnCertificate(settings: TLSSettings, folder: string) {
+  if (settings.privateKeyPath && settings.certificatePath) return
+  const own = ownFiles(folder)
+  if (isValid(own)) return
+  try {
+    const names = new Set(['localhost', hostname(), `${hostname()}.local`, settings.host])
+    const { private: key, cert } = await generate([{ name: 'commonName', value: 'tresk' }], {
+      keyType: 'ec',
+      algorithm: 'sha256',
+      notAfterDate: new Date(Date.now() + lifetime),
+      extensions: [
+        { name: 'basicConstraints', cA: false },
+        { name: 'extKeyUsage', serverAuth: true },
+        {
+          name: 'subjectAltName',
+          altNames: [
+            ...[...names].map((value) => ({ type: 2 as const, value })),
+            ...['127.0.0.1', ...getLocalIPs()].map((ip) => ({ type: 7 as const, ip })),
+          ],
+        },
+      ],
+    })
+    mkdirSync(path.dirname(own.key), { recursive: true })
+    writeFileSync(own.key, key, { mode: 0o600 })
+    writeFileSync(own.cert, cert)
+    dev.log(`Made a key and a certificate for this installation in ${path.dirname(own.key)}`)
+  } catch (error) {
+    dev.error('Could not make a certificate for this installation:', error)
+  }
+}
+
+function isValid({ key, cert }: { key: string; cert: string }): boolean {
+  if (!existsSync(key) || !existsSync(cert)) return false
+  return new X509Certificate(readFileSync(cert)).validToDate.getTime() > Date.now() + 30 * day
+}

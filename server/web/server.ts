@@ -1,0 +1,85 @@
+import { once } from 'node:events'
+import http from 'node:http'
+import https from 'node:https'
+import path from 'node:path'
+import compression from 'compression'
+import express, { type NextFunction, type Request, type Response } from 'express'
+import { slowDown } from 'express-slow-down'
+import helmet from 'helmet'
+import { codeOf } from '#common/errors.ts'
+import { dev } from '../log/dev-log.ts'
+import { journal } from '../log/journal.ts'
+import { runtime } from '../runtime.ts'
+import { guard } from './guard.ts'
+import { loadHttpsOptions, makeOwnCertificate } from './load-ssl.ts'
+import { clientFiles, contentFiles } from './static-files.ts'
+
+/** Node ends every request after five minutes; a film on a slow network takes longer. */
+const timeouts = { requestTimeout: 0, headersTimeout: 60_000 }
+
+/** Builds the one server of the process and answers once it listens. */
+export async function startServer({ slow_down_after }: { slow_down_after: number }) {
+  const { settings, appInfos } = runtime
+  dev.logverbose('Starting server 1')
+  const app = express()
+  app.use(compression())
+  app.use(
+    helmet({
+      contentSecurityPolicy: false,
+      crossOriginResourcePolicy: false,
+      // map tiles are served only to pages that say where they are
+      referrerPolicy: { policy: 'origin-when-cross-origin' },
+    }),
+  )
+  app.use(
+    '/_api2',
+    slowDown({
+      windowMs: 60_000,
+      delayAfter: slow_down_after,
+      delayMs: () => 100,
+      maxDelayMs: 1000,
+      validate: false,
+    }),
+  )
+
+  const server = await createServer(app)
+  dev.logverbose('Starting server 2')
+
+  app.use(guard)
+  app.use(contentFiles())
+  app.use('/_client', clientFiles())
+  app.use(express.json({ limit: '4mb' }))
+  journal.log({ message: 'Server up and running', from: 'server' })
+
+  app.use(answerFailure)
+
+  await once(server.listen(appInfos.port), 'listening')
+  const running = `Server up and running. Go to ${settings.protocol}://${settings.host}:${appInfos.port}`
+  dev.log(running)
+  journal.log({ message: running, from: 'server' })
+}
+
+async function createServer(app: express.Express): Promise<http.Server> {
+  const { settings, appRoot } = runtime
+  if (settings.protocol !== 'https') return http.createServer(timeouts, app)
+  const folder = path.join(appRoot, 'server')
+  await makeOwnCertificate(settings, folder)
+  const options = loadHttpsOptions(settings, folder)
+  if (settings.redirect_port !== '') {
+    http.createServer(redirect).listen(settings.redirect_port)
+  }
+  return https.createServer({ ...options, ...timeouts }, app)
+}
+
+function redirect(req: http.IncomingMessage, res: http.ServerResponse) {
+  res.writeHead(301, { Location: `https://${req.headers.host}${req.url}` }).end()
+}
+
+/** What went wrong outside a handler: its code and nothing else. */
+function answerFailure(error: Error & { status?: number }, req: Request, res: Response, next: NextFunction) {
+  if (res.headersSent) return next(error)
+  // the framework's own refusals, such as a body that is too large, keep their status
+  const refused = error.status !== undefined && error.status >= 400 && error.status < 500
+  if (!refused) dev.error(`${req.method} ${req.path}`, error)
+  res.status(refused ? error.status! : 500).json({ code: codeOf(error) })
+}

@@ -1,0 +1,29 @@
+import path from 'node:path'
+import express from 'express'
+import { runtime } from '../runtime.ts'
+
+/** Neither folder pages nor redirects: an uploaded `index.html` must not stand in for the home page. */
+const filesOnly = { index: false, redirect: false } as const
+
+export const contentFiles = () =>
+  express.static(runtime.pathToUserContent, {
+    ...filesOnly,
+    setHeaders(res, file) {
+      res.type(path.extname(file))
+      // uploaded pages may run their scripts, but not as part of this site, where logins lie
+      if (/html|xml/.test(String(res.get('Content-Type')))) {
+        res.set('Content-Security-Policy', 'sandbox allow-scripts')
+      }
+    },
+  })
+
+export const clientFiles = () =>
+  express.static(path.join(runtime.appRoot, 'dist', 'client'), {
+    ...filesOnly,
+    setHeaders(res, file) {
+      if (file.endsWith(`${path.sep}build.js`)) res.set('Cache-Control', 'no-cache')
+      else if (file.includes(`${path.sep}assets${path.sep}`)) {
+        res.set('Cache-Control', 'public, max-age=31536000, immutable')
+      }
+    },
+  })

@@ -1,0 +1,53 @@
+import { randomInt } from 'node:crypto'
+import { existsSync } from 'node:fs'
+import path from 'node:path'
+import { runtime } from './runtime.ts'
+import { cache } from './store/cache.ts'
+import { readMetaFile, saveMetaAtPath } from './store/meta-file.ts'
+import { hashPassword } from './store/passwords.ts'
+import { getLocalIPs } from './web/local-ips.ts'
+
+const admin = 'authors/admin'
+
+/** Tells whoever started the server where everything is, and at the first start how to log in. */
+export async function welcome() {
+  const { appInfos, settings, pathToUserContent, appRoot } = runtime
+  const password = await giveAdminPassword()
+  const others = getLocalIPs().map((ip) => `${settings.protocol}://${ip}:${appInfos.port}`)
+  const lines = [
+    ['Open', appInfos.homeURL],
+    ['From other devices', others.join('  ')],
+    ['Everything is kept in', pathToUserContent],
+    ['Settings', `${path.join(appRoot, 'settings.json')} (settings.example.json shows how)`],
+    ['To stop', 'Ctrl+C'],
+  ].filter(([, value]) => value)
+  console.log(`\n  tresk is ready.\n`)
+  for (const [name, value] of lines) console.log(`  ${name!.padEnd(22)} ${value}`)
+  if (password) {
+    console.log(`\n  Log in as "admin" with the password   ${password}`)
+    console.log('  Write it down: it is shown only now. You can change it on the page of the account.')
+  }
+  if (settings.protocol === 'https' && !settings.certificatePath) {
+    console.log('\n  Browsers warn once about the certificate, which this installation made itself: go on.')
+  }
+  console.log()
+}
+
+/** An administrator's account without a password gets one, or nobody could log in. Answers with a drawn one. */
+async function giveAdminPassword(): Promise<string | undefined> {
+  if (!existsSync(path.join(runtime.pathToUserContent, admin, 'meta.txt'))) return
+  const meta = await readMetaFile(admin, 'meta.txt')
+  if (meta.$password) return
+  const chosen = runtime.settings.default_admin_password
+  const password = chosen || readablePassword()
+  await saveMetaAtPath({ relative_path: admin, meta: { ...meta, $password: await hashPassword({ password }) } })
+  cache.delete({ key: admin })
+  return chosen ? undefined : password
+}
+
+/** Five syllable pairs, easy to read out and to type: about 50 bits. */
+function readablePassword(): string {
+  const draw = (letters: string) => letters[randomInt(letters.length)]!
+  const syllable = () => draw('bdfgklmnprstvz') + draw('aeiou')
+  return Array.from({ length: 4 }, () => syllable() + syllable()).join('-')
+}
