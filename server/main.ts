@@ -26,13 +26,13 @@ async function start() {
   const { settings, shell, appInfos } = runtime
   runtime.is_desktop = shell !== undefined
   const mode = shell ? 'desktop' : 'server'
-  note(`Starting ${appInfos.name} ${appInfos.version} in ${mode} mode, Node.js ${process.version}`)
+  dev.log(tell(`Starting ${appInfos.name} ${appInfos.version} in ${mode} mode, Node.js ${process.version}`))
   if (!shell && !findBrowser()) {
     console.error('Chromium is missing. The server needs it to make PDF files and pictures of pages.')
     console.error('Install it (on Debian and Ubuntu: apt-get install chromium), or start with "npm start".')
     process.exit(1)
   }
-  note(getDependenciesWithVersions())
+  dev.log(tell(getDependenciesWithVersions()))
 
   const [debug, verbose, livereload] = ['--debug', '--verbose', '--livereload'].map((flag) =>
     process.argv.includes(flag),
@@ -69,17 +69,18 @@ async function setupApp() {
   runtime.pathToUserContent = await copyAndRenameUserFolder(
     shell?.unpacked(default_content) ?? default_content,
   )
-  note(`Will store contents in: ${runtime.pathToUserContent}`)
+  dev.log(tell(`Will store contents in: ${runtime.pathToUserContent}`))
   if (journal.init()) dev.log('Journal logging started')
 
   initExitHandler()
 
   const port = await findPort(settings.desired_port)
-  note(
-    port === settings.desired_port
+  const { desired_port } = settings
+  const found =
+    port === desired_port
       ? `Desired port ${port} available`
-      : `Desired port ${settings.desired_port} NOT available, using ${port}`,
-  )
+      : `Desired port ${desired_port} NOT available, using ${port}`
+  dev.log(tell(found))
   appInfos.port = port
   appInfos.homeURL = `${settings.protocol}://${settings.host}:${port}`
 }
@@ -95,12 +96,8 @@ async function announceServer() {
   await announce({ name: 'tresk', protocol, port: runtime.appInfos.port, host: bonjour_domain })
 }
 
-/** For the console and the journal alike. */
-function note(message: string) {
-  dev.log(message)
-  tell(message)
-}
-
-function tell(message: string) {
+/** Gives the message back, since most of them go to the console as well. */
+function tell(message: string): string {
   journal.log({ message, from: 'main2' })
+  return message
 }

@@ -40,7 +40,10 @@ async function giveAdminPassword(): Promise<string | undefined> {
   if (meta.$password) return
   const chosen = runtime.settings.default_admin_password
   const password = chosen || readablePassword()
-  await saveMetaAtPath({ relative_path: admin, meta: { ...meta, $password: await hashPassword({ password }) } })
+  await saveMetaAtPath({
+    relative_path: admin,
+    meta: { ...meta, $password: await hashPassword({ password }) },
+  })
   cache.delete({ key: admin })
   return chosen ? undefined : password
 }

@@ -74,7 +74,8 @@ async function fill(folder: string, default_content: string) {
       dev.log(`-> ${file} was replaced, the former one lies in ${aside}`)
     }
     await mkdir(path.dirname(destination), { recursive: true })
-    if (file === FOLDER_META) await storeContent({ full_path: destination, meta: await readFile(source, 'utf8') })
+    if (file === FOLDER_META)
+      await storeContent({ full_path: destination, meta: await readFile(source, 'utf8') })
     else await copyFile(source, destination)
   }
 }

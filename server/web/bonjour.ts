@@ -21,6 +21,8 @@ export async function init({ name, protocol, port, host }: Announcement) {
   const up = new Promise<boolean>((resolve) => service.once('up', () => resolve(true)))
   // a name that another machine has already announced never comes up
   if (!(await Promise.race([up, wait(5000, false, { ref: false })]))) {
-    dev.error(`Nobody on the local network will find ${host}: the name "${name}" is taken or the network is off`)
+    dev.error(
+      `Nobody on the local network will find ${host}: the name "${name}" is taken or the network is off`,
+    )
   }
 }

@@ -9,7 +9,10 @@ export function guard(req: Request, res: Response, next: NextFunction) {
 
 /** Judges the path that would be opened: decoded, and without detours such as `//` or `/.`. */
 export function isInternal(address: string): boolean {
-  const opened = path.normalize(`/${decoded(address)}`).replaceAll(path.sep, '/').toLowerCase()
+  const opened = path
+    .normalize(`/${decoded(address)}`)
+    .replaceAll(path.sep, '/')
+    .toLowerCase()
   // some systems open `meta.txt.` and `meta.txt ` as `meta.txt`
   const place = opened.replace(/[. ]+(?=\/|$)/g, '').replace(/\/$/, '')
   return (

@@ -51,6 +51,7 @@ export async function startServer({ slow_down_after }: { slow_down_after: number
   app.use(express.json({ limit: '4mb' }))
   journal.log({ message: 'Server up and running', from: 'server' })
 
+  app.get('/{*path}', firstPage)
   app.use(answerFailure)
 
   await once(server.listen(appInfos.port), 'listening')
@@ -73,6 +74,12 @@ async function createServer(app: express.Express): Promise<http.Server> {
 
 function redirect(req: http.IncomingMessage, res: http.ServerResponse) {
   res.writeHead(301, { Location: `https://${req.headers.host}${req.url}` }).end()
+}
+
+function firstPage(_req: Request, res: Response) {
+  res.send(
+    `<!doctype html><meta charset="utf-8"><title>tresk</title><div id="app"></div><script type="module" src="/_client/build.js"></script>`,
+  )
 }
 
 /** What went wrong outside a handler: its code and nothing else. */
