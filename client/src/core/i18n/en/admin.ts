@@ -57,7 +57,7 @@ export const admin = {
   open_terms_page: 'Open the terms of use',
   terms_confidentiality_in_footer: 'Show a link at the bottom of the home page',
   users_must_accept_terms_to_signup: 'Users must accept the terms of use to register',
-  open_confidentiality_page: 'Open the privacy page',
+  open_confidentiality_page: 'Open the confidentiality page',
   terms_confidentiality_infos: `The following fields allow you to create pages specifying the conditions
     of use and the confidentiality rules of your instance.
     A link to these pages can be placed at the bottom of the home page,

@@ -26,7 +26,7 @@ export const frame = {
     'This project will not be displayed with other projects, it will only be accessible to its contributors.',
   space_was_removed: 'This space has been removed',
   action_not_allowed: 'This action is not allowed',
-  confidentiality: 'Privacy',
+  confidentiality: 'Confidentiality',
   folder_not_public: 'This content is not public, to access it its author must make it public.',
   today: 'Today',
 } as const

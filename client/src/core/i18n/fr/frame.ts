@@ -1,0 +1,36 @@
+import type { frame as en } from '../en/frame.ts'
+
+export const frame: Record<keyof typeof en, string> = {
+  a_foss_made_by:
+    'Cette plateforme utilise tresk, un logiciel libre et gratuit créé par une communauté de designers, enseignants, artistes, développeurs, makers,&nbsp;…!',
+  go_home: 'Retour à l’accueil',
+  spaces: 'Les espaces',
+  spaces_instr:
+    'Chaque espace contient un ensemble de projets liés à un groupe, un lieu ou un thème particulier.',
+  space_is_private: 'Cet espace est privé, seuls ses contributeurs et référents peuvent le consulter.',
+  project_is_private: 'Ce projet est privé, seuls ses contributeurs et référents peuvent le consulter.',
+  my_projects: 'Mes projets',
+  my_projects_instr: 'Cette liste affiche tous les projets dont vous êtes référent ou contributeur.',
+  projects_pinned: 'Projets épinglés',
+  all_projects: 'Tous les projets',
+  all_projects_instr:
+    'Cette liste affiche l’ensemble des projets documentés sur ce tresk, indépendamment de leurs espaces respectifs.',
+  create_a_project: 'Créer un projet',
+  import_a_project: 'Importer un projet',
+  list_of_projects: 'Liste des projets',
+  creating_thumb: 'Création des vignettes',
+  bytes: 'octets',
+  kb: 'ko',
+  mb: 'Mo',
+  gb: 'Go',
+  page_content: 'Contenu de la page…',
+  public_status_explanations_projects:
+    'Le projet sera visible par toutes les personnes qui ont accès à cet espace.',
+  private_status_explanations_projects:
+    'Ce projet ne sera pas affiché avec les autres, il sera accessible uniquement à ses contributeurs.',
+  space_was_removed: 'Cet espace a été supprimé',
+  action_not_allowed: 'Cette action n’est pas autorisée',
+  confidentiality: 'Confidentialité',
+  folder_not_public: 'Ce contenu n’est pas public. Pour y accéder, son auteur doit le rendre public.',
+  today: 'Aujourd’hui',
+}

@@ -1,0 +1,24 @@
+import type { edition as en } from '../en/edition.ts'
+
+export const edition: Partial<Record<keyof typeof en, string>> = {
+  on_the_cover: 'Sulla copertina',
+  remove_area: 'Elimina questa zona',
+  remove_area_confirm: 'Vuoi davvero eliminare questa zona?',
+  story: 'Racconto',
+  add_image: "Aggiungi un'immagine",
+  add_medias: 'Aggiungi media',
+  chapters: 'Capitoli',
+  text_top_image_down: 'Testo in alto, immagine in basso',
+  image_top_text_down: 'Immagine in alto, testo in basso',
+  in_flow: 'Nel flusso',
+  next_left_page: 'Prossima pagina di sinistra',
+  next_right_page: 'Prossima pagina di destra',
+  book: 'Libro',
+  normal: 'Normale',
+  graphic_styles: 'Stili grafici',
+  back_to_default_styles: 'Torna agli stili predefiniti',
+  create_custom_stylesheet: 'Crea un foglio di stile personalizzato',
+  copy_paste_to_include_media_or_click_to_add_at_cursor:
+    'Copia e incolla per includere questo media, oppure clicca per aggiungerlo nella posizione del cursore.',
+  show_preview: "Mostra l'anteprima",
+}

@@ -1,0 +1,34 @@
+import type { frame as en } from '../en/frame.ts'
+
+export const frame: Partial<Record<keyof typeof en, string>> = {
+  a_foss_made_by:
+    'Questa piattaforma usa tresk, un software libero e gratuito creato da una comunità di designer, docenti, artisti, svilluppatori, makers &nbsp;…!',
+  go_home: 'Torna alla home',
+  spaces: 'Gli spazi',
+  spaces_instr:
+    'Ogni spazio contiene un insieme di progetti legati a un gruppo, a un luogo o a un tema particolare.',
+  space_is_private:
+    'Questo spazio è privato e può essere consultato solo dai suoi collaboratori o referenti.',
+  project_is_private:
+    'Questo progetto è privato e può essere consultato solo dai suoi collaboratori o referenti.',
+  my_projects: 'I miei progetti',
+  my_projects_instr: 'Questo elenco mostra tutti i progetti di cui sei referente o contributore.',
+  projects_pinned: 'Progetti bloccati in alto',
+  all_projects: 'Tutti i progetti',
+  all_projects_instr:
+    'Questo elenco mostra tutti i progetti documentati in questo tresk, indipendentemente dai rispettivi spazi.',
+  create_a_project: 'Crea un progetto',
+  import_a_project: 'Importa un progetto',
+  list_of_projects: 'Elenco dei progetti',
+  creating_thumb: 'Creazione delle miniature',
+  bytes: 'byte',
+  kb: 'kb',
+  mb: 'Mb',
+  gb: 'Gb',
+  page_content: 'Contenuto della pagina…',
+  private_status_explanations_projects:
+    'Questo progetto non sarà mostrato con gli altri, sarà accessibile solo ai suoi contributori.',
+  space_was_removed: 'Questo spazio è stato eliminato',
+  action_not_allowed: 'Questa azione non è autorizzata',
+  confidentiality: 'Privacy',
+}

@@ -1,0 +1,36 @@
+import { expect, test } from 'vitest'
+import { en } from './en/index.ts'
+import { fr } from './fr/index.ts'
+import { it } from './it/index.ts'
+
+const allowedMarkup =
+  /<\/?(b|i|sup|ul|li)>|<br>|<a href="https:[^"<>]+" target="_blank"( title="[^"<>]+")?>|<\/a>|&nbsp;/g
+
+const forms = (text: string) => text.split('|').length
+const names = (text: string) => [...new Set(text.match(/\{\w+\}/g))].sort()
+const hasMarkup = (text: string) => text.search(allowedMarkup) >= 0
+
+/** What would break on screen: a value that stays out, a form never chosen, a tag read as text. */
+function faults(key: string, text: string) {
+  const english = en[key as keyof typeof en] as string | undefined
+  if (english === undefined) return ['English lacks this key']
+  const pluralElsewhere = key === 'hide_already_present_medias' && text !== english
+  const found = []
+  if (String(names(text)) !== String(pluralElsewhere ? ['{count}'] : names(english)))
+    found.push('placeholders')
+  if (forms(text) !== (pluralElsewhere ? 2 : forms(english)) || forms(text) > 3) found.push('plural forms')
+  if (/[<>]|&\w+;/.test(text.replace(allowedMarkup, ''))) found.push('markup')
+  if (hasMarkup(text) && !hasMarkup(english)) found.push('markup where English has none')
+  return found
+}
+
+test.each([
+  ['English', en],
+  ['French', fr],
+  ['Italian', it],
+])('every %s text fits the screens that show it', (_language, catalogue) => {
+  const wrong = Object.entries(catalogue).flatMap(([key, text]) =>
+    faults(key, text).map((fault) => `${key}: ${fault}`),
+  )
+  expect(wrong).toEqual([])
+})
