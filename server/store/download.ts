@@ -1,0 +1,62 @@
+import { createWriteStream } from 'node:fs'
+import { mkdir, rename, rm } from 'node:fs/promises'
+import path from 'node:path'
+import { Readable } from 'node:stream'
+import { pipeline } from 'node:stream/promises'
+import { asideIn } from './disk.ts'
+import { MO } from './upload-form.ts'
+
+const USER_AGENT = 'Mozilla/5.0 (compatible; TreskBot/1.0)'
+
+export const addhttp = (url: string) => (/^(https?|ftps?):\/\//i.test(url) ? url : `http://${url}`)
+
+export async function downloadFileFromUrl({
+  url,
+  destination_path,
+  max_file_size_in_mo = 100,
+  timeout_ms = 30_000,
+  base_url,
+}: {
+  url: string
+  destination_path: string
+  max_file_size_in_mo?: number
+  timeout_ms?: number
+  /** The page that names the file: relative addresses are read from there. */
+  base_url?: string
+}): Promise<{ filename: string; size: number; path: string }> {
+  const address = base_url ? new URL(url, base_url) : new URL(addhttp(url))
+  const max_size = max_file_size_in_mo * MO
+  const failed = new AbortController()
+  const tooLong = () => failed.abort(new Error(`No answer within ${timeout_ms / 1000} seconds`))
+  const timer = setTimeout(tooLong, timeout_ms)
+  const aside = asideIn(path.dirname(destination_path))
+  let size = 0
+  try {
+    const headers = { 'User-Agent': USER_AGENT }
+    const answer = await fetch(address, { headers, signal: failed.signal })
+    if (!answer.ok) throw new Error(`HTTP ${answer.status}: ${answer.statusText}`)
+    if (Number(answer.headers.get('content-length')) > max_size) throw new Error('File size limit exceeded')
+    timer.refresh()
+
+    await mkdir(path.dirname(destination_path), { recursive: true })
+    const counted = async function* (chunks: AsyncIterable<Uint8Array>) {
+      for await (const chunk of chunks) {
+        size += chunk.length
+        if (size > max_size) throw new Error('File size limit exceeded')
+        yield chunk
+      }
+    }
+    const file = createWriteStream(aside, { flags: 'wx', flush: true })
+    await pipeline(Readable.from(answer.body ?? []), counted, file, { signal: failed.signal })
+    await rename(aside, destination_path)
+  } catch (error) {
+    const cause = failed.signal.reason ?? error
+    failed.abort()
+    await rm(aside, { force: true })
+    throw cause
+  } finally {
+    clearTimeout(timer)
+  }
+  const filename = address.pathname.split('/').findLast(Boolean) ?? 'downloaded-file'
+  return { filename, size, path: destination_path }
+}

@@ -1,0 +1,141 @@
+import { mkdir, readdir, readFile, writeFile } from 'node:fs/promises'
+import { createServer, request, type RequestListener, type Server } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import path from 'node:path'
+import { setTimeout as pause } from 'node:timers/promises'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { codeOf } from '#common/errors.ts'
+import { runtime } from '../runtime.ts'
+import { downloadFileFromUrl } from './download.ts'
+import { makeTestContent } from './test-content.ts'
+import { handleForm } from './upload-form.ts'
+import { createZIPFromFolder, getZipFolderFilename, getZipFolderTypeFilename } from './zip.ts'
+
+let clear: () => Promise<void>
+let folder: string
+let server: Server
+beforeEach(async () => {
+  clear = await makeTestContent()
+  folder = path.join(runtime.pathToCache, 'received')
+  await mkdir(folder)
+})
+afterEach(async () => {
+  server?.closeAllConnections()
+  server?.close()
+  await clear()
+})
+
+async function serve(listener: RequestListener): Promise<string> {
+  server = createServer(listener)
+  await new Promise<void>((done) => server.listen(0, '127.0.0.1', done))
+  return `http://127.0.0.1:${(server.address() as AddressInfo).port}`
+}
+
+/** Answers each upload with its outcome. */
+const receive: RequestListener = async (req, res) => {
+  try {
+    const { path_to_temp_file, ...form } = await handleForm({
+      destination_full_folder_path: folder,
+      req,
+      upload_max_file_size_in_mo: 1,
+    })
+    const { length } = await readFile(path_to_temp_file)
+    res.end(JSON.stringify({ ...form, length }))
+  } catch (error) {
+    res.end(JSON.stringify({ code: codeOf(error), message: (error as Error).message }))
+  }
+}
+
+test('an upload arrives with its name and fields, up to the limit exactly', async () => {
+  const url = await serve(receive)
+  const send = async (size: number | undefined, field?: string) => {
+    const body = new FormData()
+    if (field) body.append('Été 1.jpg', field)
+    if (size !== undefined) body.append('file', new Blob([Buffer.alloc(size)]), 'Été 1.jpg')
+    return (await fetch(url, { method: 'POST', body })).json()
+  }
+  const full = { originalFilename: 'Été 1.jpg', user_additional_meta: { caption: 'é' }, length: 1_048_576 }
+  expect(await send(1_048_576, '{"caption":"é"}')).toEqual(full)
+  expect(await send(0)).toMatchObject({ length: 0, user_additional_meta: {} })
+  await Promise.all((await readdir(folder)).map((name) => writeFile(path.join(folder, name), 'kept')))
+
+  expect(await send(1_048_577)).toMatchObject({ code: 'file_size_limit_exceeded' })
+  expect(await send(30_000_000)).toMatchObject({ code: 'file_size_limit_exceeded' })
+  expect(await send(3, 'not json')).toMatchObject({ message: expect.stringContaining('JSON') })
+  expect(await send(undefined, '{}')).toMatchObject({ message: 'No file to parse' })
+  const other = await fetch(url, {
+    method: 'POST',
+    body: '{}',
+    headers: { 'content-type': 'application/json' },
+  })
+  expect(await other.json()).toMatchObject({ message: expect.stringContaining('Content-Type') })
+  expect(await readdir(folder)).toHaveLength(2)
+})
+
+test('an upload that is cut off leaves nothing behind', async () => {
+  let outcome: unknown
+  const url = await serve(async (req) => {
+    outcome = await handleForm({ destination_full_folder_path: folder, req }).catch(codeOf)
+  })
+  const headers = { 'content-type': 'multipart/form-data; boundary=b', 'content-length': 1e6 }
+  const upload = request(url, { method: 'POST', headers }).on('error', () => {})
+  upload.write('--b\r\ncontent-disposition: form-data; name="file"; filename="a.jpg"\r\n\r\nabc')
+  while ((await readdir(folder)).length === 0) await pause(5)
+  upload.destroy()
+  while (!outcome) await pause(5)
+  expect(outcome).toBe('upload_aborted')
+  expect(await readdir(folder)).toEqual([])
+})
+
+test('a download is named by its address and stops at its limits', async () => {
+  const url = await serve(async (req, res) => {
+    if (req.url === '/missing') return res.writeHead(404, 'Not Found').end()
+    if (req.url === '/silent') return
+    if (req.url === '/moved') return res.writeHead(302, { location: '/a.png' }).end()
+    if (req.url === '/announced') res.setHeader('content-length', 2_000_000)
+    if (req.url === '/endless')
+      while (!res.destroyed) {
+        res.write(Buffer.alloc(65_536))
+        await pause(1)
+      }
+    res.end(req.headers['user-agent'])
+  })
+  const destination_path = path.join(folder, 'made', 'file')
+  const get = (address: string, options = {}) =>
+    downloadFileFromUrl({ url: address, destination_path, max_file_size_in_mo: 1, ...options })
+
+  const agent = 'Mozilla/5.0 (compatible; TreskBot/1.0)'
+  expect(await get(`${url}/x/a%20b.png?c=d#e`)).toEqual({
+    filename: 'a%20b.png',
+    size: agent.length,
+    path: destination_path,
+  })
+  expect(await readFile(destination_path, 'utf8')).toBe(agent)
+  expect((await get(url.slice('http://'.length))).filename).toBe('downloaded-file')
+  expect((await get(`${url}/pictures/`)).filename).toBe('pictures')
+  expect((await get('/img/x.jpg', { base_url: `${url}/page/one` })).filename).toBe('x.jpg')
+  expect((await get(`${url}/moved`)).size).toBe(agent.length)
+
+  await expect(get(`${url}/missing`)).rejects.toThrow('HTTP 404: Not Found')
+  await expect(get(`${url}/announced`)).rejects.toThrow('File size limit exceeded')
+  await expect(get(`${url}/endless`)).rejects.toThrow('File size limit exceeded')
+  await expect(get(`${url}/silent`, { timeout_ms: 50 })).rejects.toThrow('No answer')
+  expect(await readdir(path.dirname(destination_path))).toEqual(['file'])
+})
+
+test('a folder is packed beside itself', async () => {
+  await mkdir(path.join(folder, 'sub'))
+  await writeFile(path.join(folder, 'sub', 'a.txt'), 'plain text')
+  const zip = await createZIPFromFolder({ full_path_to_folder: folder })
+  expect(zip).toBe(`${folder}.zip`)
+  const bytes = await readFile(zip, 'latin1')
+  expect(bytes).toContain('sub/a.txt')
+  expect(bytes).toContain('plain text')
+
+  runtime.appInfos = { ...runtime.appInfos, name: 'tresk', version: '13.0.38' }
+  const path_to_type = 'spaces/my-space/projects'
+  expect(getZipFolderFilename({ path_to_type, path_to_folder: `${path_to_type}/p` })).toBe(
+    'tresk_v13_projects_p.zip',
+  )
+  expect(getZipFolderTypeFilename({ path_to_type })).toBe('tresk_v13_type_spaces_my-space_projects.zip')
+})

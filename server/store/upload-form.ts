@@ -1,0 +1,96 @@
+import { createWriteStream } from 'node:fs'
+import { mkdir, rm } from 'node:fs/promises'
+import type { IncomingMessage } from 'node:http'
+import type { Readable } from 'node:stream'
+import { pipeline } from 'node:stream/promises'
+import { Busboy, type BusboyHeaders } from '@fastify/busboy'
+import { CodedError, codeOf } from '#common/errors.ts'
+import type { ContentPath, Fields } from '#common/records.ts'
+import { dev } from '../log/dev-log.ts'
+import { asideIn } from './disk.ts'
+import { getPathToFolder } from './paths.ts'
+
+export const MO = 1_048_576
+
+export interface ReceivedForm {
+  /** The name that the client gave; it has not passed any gate. */
+  originalFilename: string
+  path_to_temp_file: string
+  user_additional_meta: Fields
+}
+
+/** Receives one file and its fields; the file lies in the destination under a hidden name until it is moved. */
+export async function handleForm({
+  path_to_folder = '',
+  destination_full_folder_path,
+  req,
+  upload_max_file_size_in_mo = 10_000,
+}: {
+  path_to_folder?: ContentPath
+  destination_full_folder_path?: string
+  req: IncomingMessage
+  upload_max_file_size_in_mo?: number
+}): Promise<ReceivedForm> {
+  const folder = destination_full_folder_path ?? getPathToFolder(path_to_folder)
+  if (destination_full_folder_path) await mkdir(folder, { recursive: true })
+  const path_to_temp_file = asideIn(folder)
+
+  const max_size = upload_max_file_size_in_mo * MO
+  const stopped = new AbortController()
+  let saving: Promise<void> | undefined
+  try {
+    const { originalFilename, user_additional_meta } = await readForm(req, max_size, (stream) => {
+      const file = createWriteStream(path_to_temp_file, { flags: 'wx', flush: true })
+      return (saving = pipeline(stream, file, { signal: stopped.signal }))
+    })
+    return { originalFilename, path_to_temp_file, user_additional_meta }
+  } catch (error) {
+    stopped.abort()
+    await saving?.catch(() => {})
+    await rm(path_to_temp_file, { force: true })
+    if (codeOf(error) === 'file_size_limit_exceeded')
+      dev.error(`File size limit exceeded. Maximum file size is ${upload_max_file_size_in_mo} Mo.`)
+    throw error
+  }
+}
+
+/** Settles with the first outcome. The rest of a refused request is read and dropped, or its answer would be lost. */
+async function readForm(req: IncomingMessage, fileSize: number, save: (stream: Readable) => Promise<void>) {
+  const { promise: finished, resolve, reject } = Promise.withResolvers<void>()
+  const abort = () => req.complete || reject(new CodedError('upload_aborted', 'Upload aborted'))
+  let saved: Promise<void> | undefined
+  let originalFilename: string | undefined
+  let user_additional_meta: Fields = {}
+
+  if (req.destroyed) abort()
+  req.once('close', abort)
+  try {
+    const form = new Busboy({ headers: req.headers as BusboyHeaders, limits: { files: 1, fileSize } })
+    form.on('file', (_field, stream, name) => {
+      originalFilename = name
+      stream.once('limit', () =>
+        reject(new CodedError('file_size_limit_exceeded', 'File size limit exceeded')),
+      )
+      saved = save(stream)
+      saved.catch(reject)
+    })
+    form.on('field', (_name, value) => {
+      try {
+        user_additional_meta = JSON.parse(value)
+      } catch (error) {
+        reject(error)
+      }
+    })
+    form.once('error', reject)
+    form.once('finish', resolve)
+    req.pipe(form)
+    await finished
+    await saved
+  } finally {
+    req.off('close', abort)
+    req.unpipe()
+    req.resume()
+  }
+  if (originalFilename === undefined) throw new Error('No file to parse')
+  return { originalFilename, user_additional_meta }
+}
