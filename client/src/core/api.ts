@@ -1,0 +1,121 @@
+import axios, { type AxiosInstance, type AxiosResponse } from 'axios'
+import { accountRequests } from './api/accounts.ts'
+import { address, type Context } from './api/context.ts'
+import { createProcessError } from './api/failures.ts'
+import { fileRequests } from './api/files.ts'
+import { folderRequests } from './api/folders.ts'
+import { instanceRequests } from './api/instance.ts'
+import { createLogin } from './api/login.ts'
+import { taskRequests } from './api/tasks.ts'
+import { hub, type Hub } from './hub.ts'
+import { connectToServer, createConnection, type Connect } from './live/connection.ts'
+import { createFolderStore } from './live/folder-store.ts'
+import { createRooms } from './live/rooms.ts'
+
+/** The client's one gateway to the server: requests, the live connection, and the folders it holds. */
+export function createApi({
+  http,
+  hub,
+  connect = connectToServer,
+}: {
+  http: AxiosInstance
+  hub: Hub
+  connect?: Connect
+}) {
+  const login = createLogin()
+  const processError = createProcessError({ hub, login })
+
+  http.interceptors.request.use((request) => {
+    if (!request.headers.has('Authorization')) request.headers.set('Authorization', login.authorization())
+    return request
+  })
+
+  async function answered<Data>(request: Promise<AxiosResponse<Data>>) {
+    try {
+      return await request
+    } catch (error) {
+      throw await processError(error)
+    }
+  }
+  const ask = async <Data>(request: Promise<AxiosResponse<Data>>) => (await answered(request)).data
+
+  const store = createFolderStore({
+    hub,
+    fetch: (path) => ask(http.get<unknown>(address(path))),
+    isJoined: (room) => rooms.isJoined(room),
+  })
+  const rooms = createRooms({ login, store: () => store })
+
+  const context: Context = { http, hub, login, store, ask, answered }
+  const connection = createConnection({ ...context, rooms, connect })
+  const accounts = accountRequests(context)
+  const folders = folderRequests(context)
+
+  /** Joined first, so that no change slips between the fetch and the room. */
+  async function follow(path: string, read: () => Promise<unknown>) {
+    await rooms.join({ room: path, pinned: true })
+    await read().catch(() => console.warn(`${path} is not known yet`))
+  }
+
+  return {
+    ...folders,
+    ...fileRequests(context),
+    ...taskRequests(context),
+    ...instanceRequests(context),
+    ...accounts,
+
+    /** The folders and lists that the client holds, by content path. Read it; only the core writes it. */
+    store: store.store,
+    join: rooms.join,
+    leave: rooms.leave,
+
+    /** Starts the live connection. The accounts and one's own stay followed for the whole visit. */
+    async init() {
+      await accounts.restoreLogin()
+      connection.open()
+      const { token_path } = login.tokenpath
+      await Promise.all([
+        follow('authors', () => folders.getFolders({ path: 'authors' })),
+        token_path && follow(token_path, () => folders.getFolder({ path: token_path })),
+      ])
+    },
+
+    async submitGeneralPassword(submitted: { password: string; remember_on_this_device?: boolean }) {
+      await accounts.submitGeneralPassword(submitted)
+      // The server had refused the connection, and with it every room.
+      connection.reconnectSocket()
+      return true
+    },
+
+    reconnectSocket: connection.reconnectSocket,
+    getAndTrackUsers: connection.getAndTrackUsers,
+    updateSelfPath: connection.updateSelfPath,
+
+    get tokenpath() {
+      return login.tokenpath
+    },
+    get general_password() {
+      return login.general_password
+    },
+    get connected() {
+      return connection.state.connected
+    },
+    get users() {
+      return connection.state.users
+    },
+    get self_user_id() {
+      return connection.state.self_user_id
+    },
+    get all_devices_connected() {
+      return connection.all_devices_connected.value
+    },
+    get other_devices_connected() {
+      return connection.other_devices_connected.value
+    },
+  }
+}
+
+export type Api = ReturnType<typeof createApi>
+
+export const http = axios.create({ baseURL: `${location.origin}/_api2` })
+export const api = createApi({ http, hub })

@@ -1,0 +1,101 @@
+import type { ContentPath } from '#common/records.ts'
+import { codeOf } from '#common/errors.ts'
+import { app_infos } from '../app-infos.ts'
+import { address, type Context } from './context.ts'
+import { headerText, type TokenPath } from './login.ts'
+
+const refusals_of_password = [
+  'submitted_general_password_is_wrong',
+  'no_general_password_submitted',
+  'no_headers_with_general_password_submitted',
+]
+const refusals_of_token = [
+  'no_token_submitted',
+  'token_does_not_exist',
+  'token_path_mismatch',
+  'token_purpose_mismatch',
+  'token_expired',
+]
+
+export function accountRequests({ http, hub, login, store, ask, answered }: Context) {
+  const asking = (record: Record<string, unknown>) => ({ headers: { Authorization: headerText(record) } })
+
+  async function submitGeneralPassword({
+    password,
+    remember_on_this_device = false,
+  }: {
+    password: string
+    remember_on_this_device?: boolean
+  }) {
+    await ask(http.get('_authCheck', asking({ general_password: password })))
+    if (remember_on_this_device) localStorage.setItem('general_password', password)
+    login.general_password = password
+    return true
+  }
+
+  async function submitFolderToken({ token, token_path }: TokenPath) {
+    await ask(http.get('_tokenCheck', asking({ token, token_path })))
+    login.tokenpath = { token, token_path }
+    return true
+  }
+
+  /** The instance password that the address or an earlier visit holds, asked for when there is none. */
+  async function restoreGeneralPassword() {
+    const given = new URLSearchParams(location.search).get('general_password')
+    const password = given || localStorage.getItem('general_password')
+    if (!password) return hub.emit('app.prompt_general_password')
+    try {
+      // The live frame takes the password out of the address, so the device must remember it.
+      await submitGeneralPassword({ password, remember_on_this_device: true })
+    } catch (error) {
+      if (refusals_of_password.includes(codeOf(error))) localStorage.removeItem('general_password')
+      hub.emit('app.prompt_general_password')
+    }
+  }
+
+  return {
+    submitGeneralPassword,
+    submitFolderToken,
+
+    /** Picks up the instance password and the login where the last visit left them. */
+    async restoreLogin() {
+      if (app_infos.instance_meta.has_general_password) await restoreGeneralPassword()
+      const stored = login.storedToken()
+      if (!stored) return
+      await submitFolderToken(stored).catch((error) => {
+        // Only the server's word ends a login; a bad connection doesn't.
+        if (refusals_of_token.includes(codeOf(error))) login.resetToken()
+        else login.tokenpath = stored
+      })
+    },
+
+    async loginToFolder({ path, password }: { path: ContentPath; password: string }) {
+      const { token } = await ask(
+        http.post<{ token: string }>(`${address(path)}/_login`, { $password: password }),
+      )
+      login.keepToken({ token, token_path: path })
+      await store.readFolder(path)
+    },
+
+    async logoutFromFolder() {
+      const { token, token_path } = login.tokenpath
+      login.resetToken()
+      await ask(http.post(`${address(token_path)}/_logout`, { token }))
+    },
+
+    /** Has a recovery link mailed; the answer's data tells most of the address. */
+    recoverPassword: ({ path }: { path: ContentPath }) =>
+      answered(http.post<{ recovery_email_sent_to: string }>(`${address(path)}/_recoverPassword`)),
+
+    /** Fails as the HTTP client does: the answer inside may carry a `message`. */
+    resetPassword: async ({
+      path,
+      new_password,
+      token,
+    }: {
+      path: ContentPath
+      new_password: string
+      token: string
+    }) => (await http.post(`${address(path)}/_resetPassword`, { new_password, token })).data,
+  }
+}

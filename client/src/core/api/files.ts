@@ -1,0 +1,121 @@
+import type { AxiosProgressEvent } from 'axios'
+import type { ErrorCode } from '#common/errors.ts'
+import { codeOf } from '#common/errors.ts'
+import type { ContentPath, Fields, FileRecord } from '#common/records.ts'
+import { parentPath } from '#common/paths.ts'
+import { toast } from '../toasts.ts'
+import { address, inBatches, type Context } from './context.ts'
+import { save } from './downloads.ts'
+import { formOf } from './uploads.ts'
+
+export interface Upload {
+  path: ContentPath
+  filename?: string
+  /** Absent for an item that has only fields, among them perhaps the `url` that the server fetches. */
+  file?: Blob
+  additional_meta?: Fields
+  onProgress?: (event: AxiosProgressEvent) => void
+  abort_signal?: AbortSignal
+}
+
+export interface Uploaded {
+  uploaded_meta: FileRecord
+  meta_filename: string
+}
+
+export interface RemovedFiles {
+  success: string[]
+  failed: { meta_filename: string; code: ErrorCode }[]
+}
+
+export function fileRequests({ http, hub, store, ask, answered }: Context) {
+  async function uploadFile({
+    path,
+    filename = 'file',
+    file,
+    additional_meta,
+    onProgress,
+    abort_signal,
+  }: Upload): Promise<Uploaded> {
+    const body = file ? formOf({ file, filename, additional_meta }) : (additional_meta ?? {})
+    const answer = await ask(
+      http.post<Uploaded>(`${address(path)}/_upload`, body, {
+        onUploadProgress: onProgress,
+        signal: abort_signal,
+      }),
+    )
+    store.fileKept({ path_to_folder: path, meta: answer.uploaded_meta })
+    hub.emit('hooks.uploadFile', { path })
+    return answer
+  }
+
+  async function removeBatch(path: ContentPath, meta_filenames: string[]): Promise<RemovedFiles> {
+    return ask(http.post<RemovedFiles>(`${address(path)}/_removefiles`, { meta_filenames }))
+  }
+
+  return {
+    uploadFile,
+
+    uploadText: ({ content = '', ...upload }: Upload & { filename: string; content?: string }) =>
+      uploadFile({ ...upload, file: new Blob([content], { type: 'text/plain' }) }),
+
+    /** A file's own record, with the earlier versions of a text. Fails as the HTTP client does. */
+    getFile: async ({ path }: { path: ContentPath }) => (await http.get<FileRecord>(address(path))).data,
+
+    /** Resolves with the copy's meta file name. */
+    async copyFile({
+      path,
+      new_meta = {},
+      path_to_destination_folder = '',
+    }: {
+      path: ContentPath
+      new_meta?: Fields
+      path_to_destination_folder?: ContentPath
+    }) {
+      const { meta_filename } = await ask(
+        http.post<{ meta_filename: string }>(`${address(path)}/_copy`, { new_meta, path_to_destination_folder }),
+      )
+      store.outdate(path_to_destination_folder || parentPath(path))
+      hub.emit('hooks.copyFile', { path })
+      return meta_filename
+    },
+
+    /** Moves files to their folder's bin. What could not be removed is told, and listed in the answer. */
+    async deleteItems({ path, meta_filenames }: { path: ContentPath; meta_filenames: string[] }) {
+      const removed: RemovedFiles = { success: [], failed: [] }
+      for (const [turn, batch] of inBatches(meta_filenames).entries()) {
+        const { success, failed } = await removeBatch(path, batch).catch((error) => {
+          if (turn === 0) throw error
+          return { success: [], failed: batch.map((meta_filename) => ({ meta_filename, code: codeOf(error) })) }
+        })
+        removed.success.push(...success)
+        removed.failed.push(...failed)
+      }
+      const { failed } = removed
+      store.outdate(path)
+      if (failed.length) toast.error(`${failed.length} file(s) could not be deleted.`)
+      hub.emit('hooks.deleteItems', { path, ...removed })
+      return removed
+    },
+
+    async downloadSources({ path, meta_filenames }: { path: ContentPath; meta_filenames: string[] }) {
+      const batches = meta_filenames.length ? inBatches(meta_filenames) : [[]]
+      for (const batch of batches) {
+        const answer = await answered(
+          http.post<Blob>(
+            `${address(path)}/_downloadSources`,
+            { meta_filenames: batch },
+            { responseType: 'blob' },
+          ),
+        )
+        save(answer, 'sources.zip')
+      }
+    },
+
+    async regenerateThumbs({ path }: { path: ContentPath }) {
+      const answer = await ask(http.patch<{ status: string }>(`${address(path)}/_regenerateThumbs`))
+      hub.emit('hooks.regenerateThumbs', { path })
+      return answer
+    },
+  }
+}

@@ -1,0 +1,185 @@
+import type { AxiosProgressEvent } from 'axios'
+import type { ContentPath, Fields, FileRecord, FolderRecord } from '#common/records.ts'
+import { address, type Context } from './context.ts'
+import { save } from './downloads.ts'
+import { formOf } from './uploads.ts'
+
+type OnProgress = (event: AxiosProgressEvent) => void
+
+export interface Bin<Item = FolderRecord | FileRecord> {
+  size: number
+  items: Item[]
+}
+
+export interface MetaUpdate {
+  status: string
+  changed_data: Fields
+  path_to_folder?: ContentPath
+  path_to_meta?: ContentPath
+}
+
+export function folderRequests({ http, hub, store, ask, answered }: Context) {
+  return {
+    /** The store's own record, which follows the changes of its room while that is joined. */
+    getFolder({
+      path,
+      no_files = false,
+      detailed_infos = false,
+    }: {
+      path: ContentPath
+      no_files?: boolean
+      detailed_infos?: boolean
+    }): Promise<FolderRecord> {
+      if (!no_files && !detailed_infos) return store.readFolder(path)
+      const params = { detailed: detailed_infos || undefined, no_files: no_files || undefined }
+      return ask(http.get<FolderRecord>(address(path.split('?')[0]!), { params }))
+    },
+
+    /** The store's own list of the folders of one type. */
+    getFolders: ({ path }: { path: ContentPath }): Promise<FolderRecord[]> => store.readFolders(path),
+
+    /** A publication for people who may lack the instance password. */
+    async getPublicFolder({ path, superadmintoken }: { path: ContentPath; superadmintoken?: string }) {
+      const folder = await ask(
+        http.get<FolderRecord>(`${address(path)}/_public`, { params: { superadmintoken } }),
+      )
+      return store.keepOnce(path, folder)
+    },
+
+    getBin: ({ path }: { path: ContentPath }) => ask(http.get<Bin>(`${address(path)}/_bin`)),
+
+    async restoreFromBin({ path }: { path: ContentPath }) {
+      const answer = await ask(
+        http.post<{ restored_folder_path?: ContentPath; restored_file_path?: ContentPath }>(
+          `${address(path)}/_restore`,
+        ),
+      )
+      store.outdate(answer.restored_folder_path ?? answer.restored_file_path ?? path)
+      return answer
+    },
+
+    /** Resolves with the new folder's slug. */
+    async createFolder({ path, additional_meta }: { path: ContentPath; additional_meta?: Fields }) {
+      const { new_folder_slug } = await ask(
+        http.post<{ new_folder_slug: string }>(`${address(path)}/_create`, additional_meta ?? {}),
+      )
+      store.outdate(path)
+      hub.emit('hooks.createFolder', { path })
+      return new_folder_slug
+    },
+
+    async importFolder({
+      path,
+      onProgress,
+      ...upload
+    }: {
+      path: ContentPath
+      filename: string
+      file: Blob
+      additional_meta?: Fields
+      onProgress?: OnProgress
+    }) {
+      const { new_folder_meta } = await ask(
+        http.post<{ new_folder_meta: FolderRecord }>(`${address(path)}/_import`, formOf(upload), {
+          onUploadProgress: onProgress,
+        }),
+      )
+      store.outdate(new_folder_meta.$path)
+      hub.emit('hooks.importFolder', { path })
+      return new_folder_meta
+    },
+
+    /** Resolves with the copy's path. */
+    async copyFolder({
+      path,
+      new_meta = {},
+      path_to_destination_type = '',
+      is_copy_or_move = 'copy',
+    }: {
+      path: ContentPath
+      new_meta?: Fields
+      path_to_destination_type?: ContentPath
+      is_copy_or_move?: 'copy' | 'move'
+    }) {
+      const { copy_folder_path } = await ask(
+        http.post<{ copy_folder_path: ContentPath }>(`${address(path)}/_copy`, {
+          new_meta,
+          path_to_destination_type,
+          is_copy_or_move,
+        }),
+      )
+      store.outdate(copy_folder_path)
+      if (is_copy_or_move === 'move') store.outdate(path)
+      hub.emit('hooks.copyFolder', { path })
+      return copy_folder_path
+    },
+
+    /** Resolves with the remix's path. */
+    async remixFolder({
+      path,
+      new_meta = {},
+      path_to_destination_type = '',
+    }: {
+      path: ContentPath
+      new_meta?: Fields
+      path_to_destination_type?: ContentPath
+    }) {
+      const { remix_folder_path } = await ask(
+        http.post<{ remix_folder_path: ContentPath }>(`${address(path)}/_remix`, {
+          new_meta,
+          path_to_destination_type,
+        }),
+      )
+      store.outdate(remix_folder_path)
+      hub.emit('hooks.remixFolder', { path })
+      return remix_folder_path
+    },
+
+    /** Saves some fields of a folder or file. Screens show them at once, before the notice comes. */
+    async updateMeta({ path, new_meta }: { path: ContentPath; new_meta: Fields }): Promise<MetaUpdate> {
+      const answer = await ask(http.patch<MetaUpdate>(address(path), new_meta))
+      const { changed_data, path_to_meta } = answer
+      if (Object.keys(changed_data ?? {}).length) {
+        if (path_to_meta) store.fileUpdated({ path_to_meta, changed_data })
+        else store.folderUpdated({ path_to_folder: path.split('?')[0]!, changed_data })
+      }
+      hub.emit('hooks.updateMeta', { path })
+      return answer
+    },
+
+    /** Makes a media's image the cover, or the given image; an empty text takes the cover away. */
+    async updateCover({
+      path,
+      new_cover_data,
+      onProgress,
+    }: {
+      path: ContentPath
+      new_cover_data: ContentPath | Blob
+      onProgress?: OnProgress
+    }) {
+      const body =
+        typeof new_cover_data === 'string'
+          ? { path_to_meta: new_cover_data }
+          : formOf({ file: new_cover_data, filename: (new_cover_data as File).name || 'cover' })
+      const { changed_data } = await ask(
+        http.patch<MetaUpdate>(`${address(path)}?cover`, body, { onUploadProgress: onProgress }),
+      )
+      if (changed_data) store.folderUpdated({ path_to_folder: path, changed_data })
+      hub.emit('hooks.updateCover', { path })
+    },
+
+    /** Moves a folder or file to its bin, or removes what is in a bin for good. */
+    async deleteItem({ path }: { path: ContentPath }) {
+      const answer = await ask(http.delete<{ status: string }>(address(path)))
+      store.outdate(path)
+      hub.emit('hooks.deleteItem', { path })
+      return answer
+    },
+
+    async downloadFolder({ path }: { path: ContentPath }) {
+      const answer = await answered(http.get<Blob>(`${address(path)}.zip`, { responseType: 'blob' }))
+      hub.emit('hooks.downloadFolder', { path })
+      save(answer, 'download.zip')
+    },
+  }
+}

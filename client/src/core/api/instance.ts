@@ -1,0 +1,36 @@
+import { saveAs } from './downloads.ts'
+import type { Context } from './context.ts'
+
+/** A file of the activity journal; dates are milliseconds, unknown ones null. */
+export interface JournalFile {
+  filename: string
+  filesize: number
+  startDate: number | null
+  endDate: number | null
+  duration: number | null
+  download_url: string
+}
+
+/** The server itself. What only administrators may ask fails as the HTTP client does. */
+export function instanceRequests({ http, answered }: Context) {
+  return {
+    getStoragePath: async () =>
+      (await http.get<{ pathToUserContent: string }>('_storagePath')).data.pathToUserContent,
+
+    getLogs: async () => (await http.get<{ logs: JournalFile[] }>('_logs')).data.logs,
+
+    async downloadLog({ filename }: { filename: string }) {
+      const { data } = await answered(
+        http.get<Blob>(`_logs/${encodeURIComponent(filename)}`, { responseType: 'blob' }),
+      )
+      saveAs(data, filename)
+    },
+
+    async restartApp() {
+      await http.post('_restartApp')
+    },
+
+    getLocalNetworkInfos: async () =>
+      (await http.get<{ local_ips: string[]; protocol: string; port: number }>('_networkInfos')).data,
+  }
+}

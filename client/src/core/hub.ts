@@ -1,0 +1,74 @@
+import mitt from 'mitt'
+import { onScopeDispose } from 'vue'
+import type { ContentPath, FileRecord, FolderRecord, MediaType } from '#common/records.ts'
+import type { TaskEnd, TaskNotices } from '#common/notices.ts'
+import type { ErrorCode } from '#common/errors.ts'
+
+interface Changed {
+  path: ContentPath
+}
+
+interface ChangedSeveral extends Changed {
+  success: string[]
+  failed: { meta_filename: string; code: ErrorCode }[]
+}
+
+/** What components that don't contain each other tell one another: each name with its payload. */
+export interface HubEvents {
+  'app.prompt_general_password': void
+  'app.notify_error': ErrorCode
+
+  'socketio.connect': { socketid?: string }
+  'socketio.disconnect': string
+  'socketio.connect_error': Error
+
+  'folder.removed': { path: ContentPath }
+  'file.created': { meta: FileRecord }
+
+  'task.started': { task_id: string; instructions: Record<string, unknown> }
+  'task.status': TaskNotices['taskStatus']
+  'task.ended': TaskEnd
+
+  'hooks.createFolder': Changed
+  'hooks.importFolder': Changed
+  'hooks.copyFolder': Changed
+  'hooks.remixFolder': Changed
+  'hooks.updateMeta': Changed
+  'hooks.updateCover': Changed
+  'hooks.deleteItem': Changed
+  'hooks.deleteItems': ChangedSeveral
+  'hooks.uploadFile': Changed
+  'hooks.copyFile': Changed
+  'hooks.regenerateThumbs': Changed
+  'hooks.exportFolder': Changed
+  'hooks.optimizeFile': Changed
+  'hooks.generatePreviewForPublication': Changed
+  'hooks.downloadFolder': Changed
+
+  'received.space': FolderRecord | undefined
+  'received.project': FolderRecord | undefined
+  'received.author': FolderRecord | undefined
+
+  'toolbar.openCredits': void
+  'modal.is_opened': void
+  'modal.is_closed': void
+
+  'pane.animate': string
+  'pane.replacePane': { type: string; [field: string]: unknown }
+  'make.open': string
+  'dragfile.start': { type?: MediaType }
+  'dragfile.end': void
+
+  [enable_editor: `media.enableEditor.${ContentPath}`]: void
+  [disable_editor: `media.disableEditor.${ContentPath}`]: void
+}
+
+/** One channel for the whole page: listeners run at once, in the order in which they came. */
+export const hub = mitt<Pick<HubEvents, keyof HubEvents>>()
+export type Hub = typeof hub
+
+/** Listens for as long as the component lives. */
+export function onHub<Name extends keyof HubEvents>(name: Name, listener: (payload: HubEvents[Name]) => void) {
+  hub.on(name, listener)
+  onScopeDispose(() => hub.off(name, listener))
+}

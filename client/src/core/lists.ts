@@ -1,0 +1,16 @@
+/** Moves the entry at one place so that it stands at another, in place. */
+export function move<T>(list: T[], from: number, to: number) {
+  list.splice(to, 0, ...list.splice(from, 1))
+}
+
+/** The distinct texts that a field holds across several records, sorted for reading. */
+export function extractArr(records: Record<string, unknown>[], field: string): string[] {
+  const found = records.flatMap((record) => record[field] || []) as string[]
+  return [...new Set(found)].sort((a, b) => a.localeCompare(b))
+}
+
+/** Rounds halves up, also those that binary numbers hold a trace too low (1.005 gives 1.01). */
+export function roundToDec(number: number, decimals = 2) {
+  const scale = 10 ** decimals
+  return Math.round((number + Number.EPSILON) * scale) / scale
+}

@@ -1,0 +1,55 @@
+import { ref, shallowRef, toValue, watch, type MaybeRefOrGetter } from 'vue'
+import { codeOf, type ErrorCode } from '#common/errors.ts'
+import type { ContentPath, FolderRecord } from '#common/records.ts'
+import { api } from './api.ts'
+import { onHub } from './hub.ts'
+
+type Path = MaybeRefOrGetter<ContentPath | undefined>
+
+/** Shows a folder with its files and keeps it current for as long as the component lives. */
+export function useLiveFolder(path: Path) {
+  const { found: folder, ...state } = useLive(path, (path) => api.getFolder({ path }))
+  return { folder, ...state }
+}
+
+/** The same for the folders of one type, such as `spaces`. */
+export function useLiveFolders(path: Path) {
+  const { found: folders, ...state } = useLive<FolderRecord[]>(path, (path) => api.getFolders({ path }))
+  return { folders, ...state }
+}
+
+function useLive<Found extends object>(path: Path, read: (path: ContentPath) => Promise<Found>) {
+  const found = shallowRef<Found>()
+  const failure = ref<ErrorCode>()
+  const is_loading = ref(true)
+  const attempt = ref(0)
+
+  watch(
+    [() => toValue(path), attempt],
+    async ([now], _before, onCleanup) => {
+      let left = false
+      onCleanup(() => (left = true))
+      found.value = failure.value = undefined
+      is_loading.value = Boolean(now)
+      if (!now) return
+      const joined = api.join({ room: now })
+      onCleanup(() => api.leave({ room: now }))
+      await joined
+      try {
+        const answer = await read(now)
+        if (!left) found.value = answer
+      } catch (error) {
+        if (!left) failure.value = codeOf(error)
+      }
+      if (!left) is_loading.value = false
+    },
+    { immediate: true },
+  )
+
+  // A screen that failed for want of a connection comes back with it.
+  onHub('socketio.connect', () => {
+    if (failure.value) attempt.value++
+  })
+
+  return { found, failure, is_loading }
+}

@@ -1,0 +1,131 @@
+import { computed, reactive } from 'vue'
+import { io } from 'socket.io-client'
+import type { Presence, SocketHandshake } from '#common/notices.ts'
+import type { ContentPath } from '#common/records.ts'
+import type { Context } from '../api/context.ts'
+import type { LiveSocket, Rooms } from './rooms.ts'
+
+/** Makes the socket without opening it; `auth` is asked for at every connection. */
+export type Connect = (auth: () => SocketHandshake) => LiveSocket
+export const connectToServer: Connect = (auth) =>
+  io({ autoConnect: false, auth: (send) => send(auth()) })
+
+/** The live connection: rooms, change notices, tasks, and who else is here. */
+export function createConnection({
+  http,
+  hub,
+  login,
+  store,
+  ask,
+  rooms,
+  connect,
+}: Context & { rooms: Rooms; connect: Connect }) {
+  let socket: LiveSocket | undefined
+  let path_shown: string | undefined
+
+  const state = reactive({
+    connected: false,
+    users: [] as Presence[],
+    self_user_id: undefined as string | undefined,
+    is_tracking_users: false,
+  })
+
+  const all_devices_connected = computed(() =>
+    state.users.map((user) => ({ ...user, is_self: user.id === state.self_user_id })),
+  )
+  const other_devices_connected = computed(() => all_devices_connected.value.filter(({ is_self }) => !is_self))
+
+  function handshake(): SocketHandshake {
+    const { general_password } = login
+    const sessionID = localStorage.getItem('sessionID')
+    return {
+      ...(sessionID && { sessionID }),
+      ...login.identity(),
+      ...(general_password && { general_password }),
+    }
+  }
+
+  async function getAndTrackUsers() {
+    state.is_tracking_users = true
+    if (socket?.connected) socket.emit('trackUsers')
+    state.users = await ask(http.get<Presence[]>('_users'))
+    return state.users
+  }
+
+  const trackUsersQuietly = () => getAndTrackUsers().catch(() => console.warn('who is here is not known'))
+
+  /** Tells the others which page this device shows. */
+  async function updateSelfPath(path: ContentPath) {
+    path_shown = path
+    if (state.self_user_id) return ask(http.patch<Presence>(`_users/${state.self_user_id}`, { path }))
+  }
+
+  function follow(live: LiveSocket) {
+    live.on('connect', () => {
+      state.connected = true
+      hub.emit('socketio.connect', { socketid: live.id })
+      rooms.rejoin()
+      if (state.is_tracking_users) trackUsersQuietly()
+    })
+    live.on('disconnect', (reason) => {
+      state.connected = false
+      rooms.lost()
+      store.outdateAll()
+      // Our own reconnection, for instance once a password was accepted, is no loss.
+      if (reason !== 'io client disconnect') hub.emit('socketio.disconnect', reason)
+    })
+    live.on('connect_error', (error) => {
+      rooms.refused()
+      hub.emit('socketio.connect_error', error)
+    })
+    live.on('session', ({ sessionID, userID }) => {
+      localStorage.setItem('sessionID', sessionID)
+      state.self_user_id = userID
+      // Each connection is a new user to the others, who don't know its page yet.
+      if (path_shown !== undefined) updateSelfPath(path_shown).catch(() => {})
+    })
+
+    live.on('folderCreated', store.folderCreated)
+    live.on('folderUpdated', store.folderUpdated)
+    live.on('folderRemoved', store.folderRemoved)
+    live.on('fileCreated', store.fileCreated)
+    live.on('fileUpdated', store.fileUpdated)
+    live.on('fileRemoved', store.fileRemoved)
+    live.on('filesRemoved', store.filesRemoved)
+    live.on('taskStatus', (notice) => hub.emit('task.status', notice))
+    live.on('taskEnded', (notice) => hub.emit('task.ended', notice))
+
+    live.on('userJoined', (user) => {
+      if (!state.users.some(({ id }) => id === user.id)) state.users.push(user)
+    })
+    live.on('userUpdated', ({ id, changed_data }) => {
+      const user = state.users.find((user) => user.id === id)
+      if (user) user.meta = { ...user.meta, ...changed_data }
+      else trackUsersQuietly()
+    })
+    live.on('userLeft', (id) => {
+      state.users = state.users.filter((user) => user.id !== id)
+    })
+  }
+
+  return {
+    state,
+    all_devices_connected,
+    other_devices_connected,
+    getAndTrackUsers,
+    updateSelfPath,
+
+    open() {
+      socket = connect(handshake)
+      rooms.attach(socket)
+      follow(socket)
+      state.is_tracking_users = true
+      socket.connect()
+    },
+
+    /** Connects at once, also in the pause between two attempts, and presents the login anew. */
+    reconnectSocket() {
+      socket?.disconnect().connect()
+    },
+  }
+}

@@ -1,0 +1,205 @@
+import { reactive } from 'vue'
+import type { ChangeNotices } from '#common/notices.ts'
+import type { ContentPath, Fields, FileRecord, FolderRecord } from '#common/records.ts'
+import { parentPath, ROOT } from '#common/paths.ts'
+import type { Hub } from '../hub.ts'
+import { root } from '../root.ts'
+import { toast } from '../toasts.ts'
+import { normalizeRoomPath } from './room-name.ts'
+import { syncList, syncRecord, upsert } from './sync.ts'
+
+type Entry = FolderRecord | FolderRecord[]
+
+interface Fetch {
+  answer: Promise<Entry>
+  /** The room was joined before the fetch began, so no change was missed since. */
+  joined: boolean
+  /** Changes that arrived meanwhile: the answer may be older than they are. */
+  meanwhile: (() => void)[]
+  outdated: boolean
+}
+
+const GOOD_WITHOUT_ROOM = 2000
+
+/**
+ * The client's copies of the folders and lists that it shows, by content path. Notices and refetches change them
+ * in place, so a screen keeps the object it got.
+ */
+export function createFolderStore({
+  hub,
+  fetch,
+  isJoined,
+}: {
+  hub: Hub
+  fetch: (path: ContentPath) => Promise<unknown>
+  isJoined: (room: ContentPath) => boolean
+}) {
+  const store = reactive<Record<ContentPath, Entry>>({})
+  const fetched = new Map<ContentPath, { at: number; joined: boolean }>()
+  const fetches = new Map<ContentPath, Fetch>()
+
+  const keyOf = (path: ContentPath) => normalizeRoomPath(path.split('?')[0]) || ROOT
+  const folderAt = (key: ContentPath) => (Array.isArray(store[key]) ? undefined : store[key]) as FolderRecord
+  const listAt = (key: ContentPath) => (Array.isArray(store[key]) ? store[key] : undefined)
+
+  function isFresh(key: ContentPath) {
+    const last = fetched.get(key)
+    if (!last || !(key in store)) return false
+    return (last.joined && isJoined(key)) || Date.now() - last.at < GOOD_WITHOUT_ROOM
+  }
+
+  function keep(key: ContentPath, answer: Entry) {
+    const held = store[key]
+    if (Array.isArray(held) && Array.isArray(answer)) syncList(held, answer)
+    else if (held && !Array.isArray(held) && !Array.isArray(answer)) syncRecord(held, answer)
+    else store[key] = answer
+    return store[key]!
+  }
+
+  /** Asks the server; callers who ask at the same time share one request. */
+  function refresh(key: ContentPath): Promise<Entry> {
+    const running = fetches.get(key)
+    if (running && !running.outdated && (running.joined || !isJoined(key))) return running.answer
+    const current: Fetch = { answer: run(), joined: isJoined(key), meanwhile: [], outdated: false }
+    fetches.set(key, current)
+    return current.answer
+
+    async function run(): Promise<Entry> {
+      try {
+        const answer = await fetch(key)
+        if (!answer || typeof answer !== 'object') throw { code: 'unknown_error' }
+        const replaced = fetches.get(key) !== current
+        if (replaced && key in store) return store[key]!
+        keep(key, answer as Entry)
+        for (const change of current.meanwhile) change()
+        if (!current.outdated) fetched.set(key, { at: Date.now(), joined: current.joined })
+        if (!(key in store)) throw { code: 'not_found' }
+        return store[key]!
+      } finally {
+        if (fetches.get(key) === current) fetches.delete(key)
+      }
+    }
+  }
+
+  /** Applies a change now, and again on answers that are under way. */
+  function apply(keys: ContentPath[], change: () => void) {
+    change()
+    for (const key of keys) fetches.get(key)?.meanwhile.push(change)
+  }
+
+  function fileKept({ path_to_folder, meta }: { path_to_folder: ContentPath; meta: FileRecord }) {
+    const key = keyOf(path_to_folder)
+    apply([key], () => {
+      const folder = folderAt(key)
+      if (folder) upsert((folder.$files ??= []), meta)
+    })
+  }
+
+  function filesRemoved({ paths_to_meta }: { paths_to_meta: ContentPath[] }) {
+    const key = parentPath(paths_to_meta[0] ?? '')
+    apply([key], () => {
+      const folder = folderAt(key)
+      if (folder?.$files) folder.$files = folder.$files.filter(({ $path }) => !paths_to_meta.includes($path))
+    })
+  }
+
+  return {
+    store,
+
+    async readFolder(path: ContentPath): Promise<FolderRecord> {
+      const key = keyOf(path)
+      if (!isFresh(key)) await refresh(key)
+      if (!folderAt(key)) console.error(`${key} is not a folder`)
+      return folderAt(key) ?? ({} as FolderRecord)
+    },
+
+    async readFolders(path: ContentPath): Promise<FolderRecord[]> {
+      const key = keyOf(path)
+      if (!isFresh(key)) await refresh(key)
+      if (!listAt(key)) console.error(`${key} is not a list of folders`)
+      return listAt(key) ?? []
+    },
+
+    /** Once its room is joined, an entry that was fetched before may have missed a change. */
+    async catchUp(path: ContentPath) {
+      if (!(path in store) || fetched.get(path)?.joined) return
+      await refresh(path).catch((error) => console.warn(`${path} stays as it was`, error))
+    },
+
+    /** Keeps a folder that was read by another way; the next read asks the server again. */
+    keepOnce: (path: ContentPath, folder: FolderRecord) => keep(folder.$path || keyOf(path), folder) as FolderRecord,
+
+    /** After a change of our own that brings no data: its folder and list are read anew unless notices follow. */
+    outdate(path: ContentPath) {
+      for (const key of [keyOf(path), parentPath(keyOf(path))]) {
+        if (isJoined(key)) continue
+        fetched.delete(key)
+        const running = fetches.get(key)
+        if (running) running.outdated = true
+      }
+    },
+
+    /** Changes were missed: everything is read again when it is next asked for. */
+    outdateAll() {
+      fetched.clear()
+      for (const running of fetches.values()) running.outdated = true
+    },
+
+    drop(path: ContentPath) {
+      delete store[path]
+      fetched.delete(path)
+    },
+
+    folderCreated({ path_to_type, meta }: ChangeNotices['folderCreated']) {
+      const key = keyOf(path_to_type)
+      apply([key], () => {
+        const list = listAt(key)
+        if (list) upsert(list, meta)
+      })
+    },
+
+    folderUpdated({ path_to_folder, changed_data }: ChangeNotices['folderUpdated']) {
+      const key = keyOf(path_to_folder)
+      const type = parentPath(key)
+      apply([key, type], () => {
+        Object.assign(folderAt(key) ?? {}, changed_data)
+        Object.assign(listAt(type)?.find(({ $path }) => $path === key) ?? {}, changed_data)
+      })
+    },
+
+    folderRemoved({ path_to_folder }: ChangeNotices['folderRemoved']) {
+      const key = keyOf(path_to_folder)
+      const type = parentPath(key)
+      apply([key, type], () => {
+        delete store[key]
+        fetched.delete(key)
+        const list = listAt(type)
+        const place = list?.findIndex(({ $path }) => $path === key) ?? -1
+        if (place !== -1) list!.splice(place, 1)
+      })
+      hub.emit('folder.removed', { path: path_to_folder })
+    },
+
+    fileKept,
+
+    fileCreated(notice: ChangeNotices['fileCreated']) {
+      fileKept(notice)
+      if (folderAt(keyOf(notice.path_to_folder))) hub.emit('file.created', { meta: notice.meta })
+      else if (root.debug_mode) toast.error(`Folder missing in store : ${notice.path_to_folder}`)
+    },
+
+    fileUpdated({ path_to_meta, changed_data }: { path_to_meta: ContentPath; changed_data: Fields }) {
+      const key = parentPath(path_to_meta)
+      apply([key], () => {
+        const file = folderAt(key)?.$files?.find(({ $path }) => $path === path_to_meta)
+        Object.assign(file ?? {}, changed_data)
+      })
+    },
+
+    fileRemoved: ({ path_to_meta }: ChangeNotices['fileRemoved']) =>
+      filesRemoved({ paths_to_meta: [path_to_meta] }),
+    filesRemoved,
+  }
+}
+
+export type FolderStore = ReturnType<typeof createFolderStore>

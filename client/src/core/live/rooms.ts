@@ -1,0 +1,88 @@
+import type { Socket } from 'socket.io-client'
+import type { ClientToServerEvents, ServerToClientEvents } from '#common/notices.ts'
+import type { ContentPath } from '#common/records.ts'
+import type { Login } from '../api/login.ts'
+import type { FolderStore } from './folder-store.ts'
+import { normalizeRoomPath } from './room-name.ts'
+
+export type LiveSocket = Socket<ServerToClientEvents, ClientToServerEvents>
+
+interface Subscription {
+  ref_count: number
+  /** Joined for the whole visit. */
+  pinned: boolean
+  /** The server sends this room's notices now. */
+  joined: boolean
+  waiting: (() => void)[]
+}
+
+/** How long a screen waits for its room before it fetches without. */
+const PATIENCE = 1000
+
+/** The rooms whose changes this page follows, counted by the screens that need them. */
+export function createRooms({ login, store }: { login: Login; store: () => FolderStore }) {
+  const rooms = new Map<ContentPath, Subscription>()
+  let socket: LiveSocket | undefined
+
+  async function enter(room: ContentPath, subscription: Subscription) {
+    if (!socket?.connected) return
+    const answer = socket.timeout(5000).emitWithAck('joinRoom', { room, ...login.identity() })
+    const admitted = await answer.catch(() => false)
+    if (rooms.get(room) !== subscription || !socket.connected) return
+    subscription.joined = admitted !== false
+    stopWaiting(subscription)
+    if (subscription.joined) await store().catchUp(room)
+  }
+
+  function stopWaiting(subscription: Subscription) {
+    for (const resolve of subscription.waiting.splice(0)) resolve()
+  }
+
+  return {
+    isJoined: (room: ContentPath) => rooms.get(room)?.joined ?? false,
+
+    /** Follows a room. Resolves once its notices arrive, or soon after when the connection is slow. */
+    join({ room, pinned = false }: { room: ContentPath; pinned?: boolean }): Promise<void> {
+      const name = normalizeRoomPath(room)
+      if (!name) return Promise.resolve()
+      const subscription = rooms.get(name) ?? { ref_count: 0, pinned, joined: false, waiting: [] }
+      rooms.set(name, subscription)
+      subscription.pinned ||= pinned
+      if (subscription.ref_count++ === 0) enter(name, subscription)
+      if (!socket || subscription.joined) return Promise.resolve()
+      return new Promise((resolve) => {
+        subscription.waiting.push(resolve)
+        setTimeout(resolve, PATIENCE)
+      })
+    },
+
+    leave({ room }: { room: ContentPath }) {
+      const name = normalizeRoomPath(room)
+      const subscription = rooms.get(name)
+      if (!subscription || subscription.pinned || --subscription.ref_count > 0) return
+      if (socket?.connected) socket.emit('leaveRoom', { room: name })
+      rooms.delete(name)
+      store().drop(name)
+    },
+
+    attach(live: LiveSocket) {
+      socket = live
+    },
+
+    /** At every connection: the server has forgotten which rooms the last one had joined. */
+    async rejoin() {
+      await Promise.all([...rooms].map(([room, subscription]) => enter(room, subscription)))
+    },
+
+    lost() {
+      for (const subscription of rooms.values()) subscription.joined = false
+    },
+
+    /** Screens need not wait for a connection that was refused. */
+    refused() {
+      for (const subscription of rooms.values()) stopWaiting(subscription)
+    },
+  }
+}
+
+export type Rooms = ReturnType<typeof createRooms>

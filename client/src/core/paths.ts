@@ -1,0 +1,56 @@
+import type { ContentPath } from '#common/records.ts'
+import { lastSegment } from '#common/paths.ts'
+
+export interface Slugs {
+  space_slug?: string
+  project_slug?: string
+  author_slug?: string
+  event_slug?: string
+  page_slug?: string
+}
+
+/** The address of the page that shows a folder. Slugs stay as they are, whatever words they hold. */
+export function createURLFromPath(path: ContentPath): string {
+  const [, type, rest] = path.match(/^(authors|spaces|events|pages)\/(.*)$/s) ?? []
+  if (type === 'authors') return `/@${rest}`
+  if (type === 'events') return `/#${rest}`
+  if (type === 'pages') return `/p/${rest}`
+  if (type === 'spaces') return `/+${rest!.replace(/^([^/]*)\/projects\//, '$1/')}`
+  return path
+}
+
+/** The text before the last slash; nothing for a path of one segment. */
+export function getParent(path: string) {
+  return path.slice(0, Math.max(path.lastIndexOf('/'), 0))
+}
+
+export const getFilename: (path: string) => string = lastSegment
+
+export function getFilenameWithoutExt(filename: string) {
+  return filename.slice(0, Math.max(filename.lastIndexOf('.'), 0))
+}
+
+/** The slugs of the space and project, or of the account, that a path leads through. */
+export function decomposePath(path: ContentPath): Slugs {
+  const [type, first, , second] = path.split('/')
+  const slugs: Slugs = {}
+  if (type === 'spaces' && first) slugs.space_slug = first
+  if (type === 'spaces' && second) slugs.project_slug = second
+  if (type === 'authors' && first) slugs.author_slug = first
+  return slugs
+}
+
+export function createPath({
+  space_slug,
+  project_slug,
+  author_slug,
+  event_slug,
+  page_slug,
+}: Slugs = {}): ContentPath | false {
+  if (author_slug) return `authors/${author_slug}`
+  if (event_slug) return `events/${event_slug}`
+  if (space_slug && project_slug) return `spaces/${space_slug}/projects/${project_slug}`
+  if (space_slug) return `spaces/${space_slug}`
+  if (page_slug) return `pages/${page_slug}`
+  return false
+}
