@@ -1,12 +1,13 @@
 import { fileURLToPath } from 'node:url'
 import vue from '@vitejs/plugin-vue'
+import { iconDrawings } from './client/icon-drawings.ts'
 import { defineConfig } from 'vite'
 
 /** The live page: `build.js` under a fixed name, everything behind it hashed. */
 export default defineConfig({
   root: 'client',
   base: '/_client/',
-  plugins: [vue()],
+  plugins: [vue(), iconDrawings],
   resolve: { alias: { '@': fileURLToPath(new URL('client/src', import.meta.url)) } },
   build: {
     outDir: '../dist/client',

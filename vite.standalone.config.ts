@@ -1,5 +1,6 @@
 import { fileURLToPath } from 'node:url'
 import vue from '@vitejs/plugin-vue'
+import { iconDrawings } from './client/icon-drawings.ts'
 import { defineConfig, type Plugin } from 'vite'
 
 /** Browsers load no separate style sheet into a page that must stay one file, so the script brings its own. */
@@ -25,7 +26,7 @@ export default defineConfig({
   root: 'client',
   base: './_client/',
   define: { 'process.env.NODE_ENV': '"production"' },
-  plugins: [vue(), stylesInsideScript],
+  plugins: [vue(), iconDrawings, stylesInsideScript],
   resolve: { alias: { '@': fileURLToPath(new URL('client/src', import.meta.url)) } },
   build: {
     outDir: '../dist/standalone',

@@ -1,5 +1,6 @@
 import { fileURLToPath } from 'node:url'
 import vue from '@vitejs/plugin-vue'
+import { iconDrawings } from './client/icon-drawings.ts'
 import { defineConfig } from 'vitest/config'
 
 const alias = { '@': fileURLToPath(new URL('client/src', import.meta.url)) }
@@ -16,7 +17,7 @@ export default defineConfig({
         },
       },
       {
-        plugins: [vue()],
+        plugins: [vue(), iconDrawings],
         resolve: { alias },
         test: { name: 'client', environment: 'happy-dom', include: ['client/src/**/*.test.ts'] },
       },

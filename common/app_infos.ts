@@ -1,4 +1,4 @@
-import type { FileRecord, FolderRecord, People } from './records.ts'
+import type { FolderRecord, People } from './records.ts'
 import type { SchemaItem } from './schema.ts'
 
 export interface InstanceMeta {
@@ -27,7 +27,8 @@ export interface InstanceMeta {
 export interface CustomFont {
   title: string
   path: string
-  font_files: FileRecord[]
+  /** The file of each variant: `regular-normal`, `regular-italic`, `bold-normal`, `bold-italic`. */
+  font_files: Record<string, string>
 }
 
 /** What every page knows before its first request. */

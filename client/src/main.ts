@@ -1,4 +1,21 @@
 import { createApp } from 'vue'
 import App from './app/App.vue'
+import { registerGlobalComponents } from './app/globalComponents.ts'
+import { openLinksInBrowser } from './app/desktop-links.ts'
+import { router } from './app/router.ts'
+import './app/styles/index.css'
+import { http } from './core/api.ts'
+import { i18n } from './core/i18n/index.ts'
+import { root, startRoot } from './core/root.ts'
+import { init_title_popper } from './core/tooltips.ts'
 
-createApp(App).mount('#app')
+i18n()
+startRoot()
+init_title_popper()
+if (root.app_infos.is_desktop) openLinksInBrowser()
+if (root.debug_mode)
+  import('./core/request-log.ts').then(({ setupRequestDebugLogger }) => setupRequestDebugLogger(http))
+
+const app = createApp(App).use(router)
+registerGlobalComponents(app)
+app.mount('#app')

@@ -68,7 +68,10 @@ export const hub = mitt<Pick<HubEvents, keyof HubEvents>>()
 export type Hub = typeof hub
 
 /** Listens for as long as the component lives. */
-export function onHub<Name extends keyof HubEvents>(name: Name, listener: (payload: HubEvents[Name]) => void) {
+export function onHub<Name extends keyof HubEvents>(
+  name: Name,
+  listener: (payload: HubEvents[Name]) => void,
+) {
   hub.on(name, listener)
   onScopeDispose(() => hub.off(name, listener))
 }

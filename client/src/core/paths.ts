@@ -40,13 +40,8 @@ export function decomposePath(path: ContentPath): Slugs {
   return slugs
 }
 
-export function createPath({
-  space_slug,
-  project_slug,
-  author_slug,
-  event_slug,
-  page_slug,
-}: Slugs = {}): ContentPath | false {
+export function createPath({ space_slug, project_slug, author_slug, event_slug, page_slug }: Slugs = {}):
+  ContentPath | false {
   if (author_slug) return `authors/${author_slug}`
   if (event_slug) return `events/${event_slug}`
   if (space_slug && project_slug) return `spaces/${space_slug}/projects/${project_slug}`

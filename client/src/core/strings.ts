@@ -22,9 +22,3 @@ export function cleanUpString(text: string) {
 export function getRandomString() {
   return Math.random().toString(36).slice(2, 5).padEnd(3, '0')
 }
-
-/** Text made safe to stand inside markup. */
-export function escapeHtml(text: unknown) {
-  const signs: Record<string, string> = { '&': '&amp;', '<': '&lt;', '>': '&gt;', '"': '&quot;', "'": '&#39;' }
-  return String(text ?? '').replace(/[&<>"']/g, (sign) => signs[sign]!)
-}

@@ -73,7 +73,10 @@ export function fileRequests({ http, hub, store, ask, answered }: Context) {
       path_to_destination_folder?: ContentPath
     }) {
       const { meta_filename } = await ask(
-        http.post<{ meta_filename: string }>(`${address(path)}/_copy`, { new_meta, path_to_destination_folder }),
+        http.post<{ meta_filename: string }>(`${address(path)}/_copy`, {
+          new_meta,
+          path_to_destination_folder,
+        }),
       )
       store.outdate(path_to_destination_folder || parentPath(path))
       hub.emit('hooks.copyFile', { path })
@@ -86,7 +89,10 @@ export function fileRequests({ http, hub, store, ask, answered }: Context) {
       for (const [turn, batch] of inBatches(meta_filenames).entries()) {
         const { success, failed } = await removeBatch(path, batch).catch((error) => {
           if (turn === 0) throw error
-          return { success: [], failed: batch.map((meta_filename) => ({ meta_filename, code: codeOf(error) })) }
+          return {
+            success: [],
+            failed: batch.map((meta_filename) => ({ meta_filename, code: codeOf(error) })),
+          }
         })
         removed.success.push(...success)
         removed.failed.push(...failed)

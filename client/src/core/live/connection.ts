@@ -7,8 +7,7 @@ import type { LiveSocket, Rooms } from './rooms.ts'
 
 /** Makes the socket without opening it; `auth` is asked for at every connection. */
 export type Connect = (auth: () => SocketHandshake) => LiveSocket
-export const connectToServer: Connect = (auth) =>
-  io({ autoConnect: false, auth: (send) => send(auth()) })
+export const connectToServer: Connect = (auth) => io({ autoConnect: false, auth: (send) => send(auth()) })
 
 /** The live connection: rooms, change notices, tasks, and who else is here. */
 export function createConnection({
@@ -33,7 +32,9 @@ export function createConnection({
   const all_devices_connected = computed(() =>
     state.users.map((user) => ({ ...user, is_self: user.id === state.self_user_id })),
   )
-  const other_devices_connected = computed(() => all_devices_connected.value.filter(({ is_self }) => !is_self))
+  const other_devices_connected = computed(() =>
+    all_devices_connected.value.filter(({ is_self }) => !is_self),
+  )
 
   function handshake(): SocketHandshake {
     const { general_password } = login

@@ -127,7 +127,8 @@ export function createFolderStore({
     },
 
     /** Keeps a folder that was read by another way; the next read asks the server again. */
-    keepOnce: (path: ContentPath, folder: FolderRecord) => keep(folder.$path || keyOf(path), folder) as FolderRecord,
+    keepOnce: (path: ContentPath, folder: FolderRecord) =>
+      keep(folder.$path || keyOf(path), folder) as FolderRecord,
 
     /** After a change of our own that brings no data: its folder and list are read anew unless notices follow. */
     outdate(path: ContentPath) {

@@ -1,0 +1,23 @@
+import type { ContentPath } from '#common/records.ts'
+
+type ToShell =
+  | { type: 'open_external'; url: string }
+  | { type: 'open_path'; absolute_path: string }
+  | { type: 'open_path'; path: ContentPath }
+
+declare global {
+  interface Window {
+    /** The bridge to the desktop program; browsers have none. */
+    desktopAPI?: { send: (channel: 'toMain', message: ToShell) => void }
+  }
+}
+
+export function tellDesktop(message: ToShell) {
+  window.desktopAPI?.send('toMain', message)
+}
+
+/** Shows a folder or file in the system's file manager. */
+export function openInFinder({ absolute_path, path }: { absolute_path?: string; path?: ContentPath }) {
+  if (absolute_path) tellDesktop({ type: 'open_path', absolute_path })
+  else if (path) tellDesktop({ type: 'open_path', path })
+}

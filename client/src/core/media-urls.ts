@@ -1,0 +1,80 @@
+import type {
+  ContentPath,
+  Cover,
+  FileRecord,
+  MediaType,
+  Moment,
+  Thumbs,
+  ThumbsBySize,
+} from '#common/records.ts'
+import { app_infos } from './app-infos.ts'
+import { getParent } from './paths.ts'
+
+/** Which of its pictures stands for a media that is no image; the first that was made counts. */
+const pictures: Partial<Record<MediaType, string[]>> = {
+  video: ['50pc', '0'],
+  audio: ['waveform'],
+  stl: ['0'],
+  obj: ['0'],
+  pdf: ['page-1'],
+  url: ['ogimage'],
+}
+
+/** The address of a thumbnail, below the folder `$path`; false when the server has made none of that size. */
+export function makeRelativeURLFromThumbs({
+  $type,
+  $path,
+  $thumbs,
+  resolution,
+}: {
+  $type?: MediaType
+  $path: ContentPath
+  $thumbs?: Thumbs | Cover | 'no_preview' | false
+  resolution: number
+}): string | false {
+  if (!$type || !$thumbs || typeof $thumbs !== 'object') return false
+  const kinds = $thumbs as Record<string, ThumbsBySize | undefined>
+  const kind = pictures[$type]?.find((kind) => kinds[kind])
+  const sizes = $type === 'image' ? ($thumbs as ThumbsBySize) : kind && kinds[kind]
+  const name = sizes && sizes[resolution]
+  if (!name) return false
+  return $path && !app_infos.page_is_standalone_html ? `./thumbs/${$path}/${name}` : `./thumbs/${name}`
+}
+
+export function getFirstThumbURLForMedia({ file, resolution }: { file?: FileRecord; resolution: number }) {
+  if (!file) return false
+  const { $type, $path, $thumbs } = file
+  return makeRelativeURLFromThumbs({ $type, $path: getParent($path), $thumbs, resolution })
+}
+
+/** A media file's path from the server's root; with a time stamp, a changed file is loaded anew. */
+export function makeMediaFilePath({
+  $path,
+  $media_filename,
+  $date_created,
+  with_timestamp = false,
+}: {
+  $path: ContentPath
+  $media_filename?: string
+  $date_created?: Moment
+  with_timestamp?: boolean
+}): string {
+  if (app_infos.page_is_standalone_html) return `./medias/${$media_filename}`
+  const folder = getParent($path)
+  const path = `${folder && `/${folder}`}/${$media_filename}`
+  return with_timestamp ? `${path}?v=${$date_created ? +new Date($date_created) : Date.now()}` : path
+}
+
+/** A media file's full address. */
+export function makeMediaFileURL(file: { $path: ContentPath; $media_filename?: string }): string {
+  const path = makeMediaFilePath(file)
+  return app_infos.page_is_standalone_html ? path : location.origin + path
+}
+
+/** The bytes that a data address holds, ready to be uploaded. */
+export function dataURLtoBlob(data_url?: string): Blob | null {
+  if (!data_url) return null
+  const [head, data] = data_url.split(',', 2) as [string, string]
+  const bytes = Uint8Array.from(atob(data), (letter) => letter.charCodeAt(0))
+  return new Blob([bytes], { type: head.slice(head.indexOf(':') + 1, head.indexOf(';')) })
+}

@@ -1,0 +1,12 @@
+import DOMPurify from 'dompurify'
+
+/**
+ * Stored text as markup that can do no harm: no scripts, and no style sheets or forms, which could cover the page
+ * or send what is typed elsewhere. The `style` attribute stays: texts keep their font, size and colour in it.
+ */
+export function sanitize(markup: unknown): string {
+  return DOMPurify.sanitize(String(markup ?? ''), {
+    FORBID_TAGS: ['style', 'form'],
+    ADD_ATTR: ['target'],
+  })
+}
