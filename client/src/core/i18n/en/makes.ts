@@ -2,7 +2,7 @@ export const makes = {
   existing: 'Existing',
   quality: 'Quality',
   media_not_found: 'Media not found',
-  makes_list: 'List of makes',
+  makes_list: 'Makes list',
   back_to_makes_list: 'Back to list',
   pick_audio: 'Pick a sound',
   pick_image: 'Pick an image',
