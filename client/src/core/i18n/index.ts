@@ -2,6 +2,8 @@ import { readonly, ref, shallowReactive } from 'vue'
 import { compose, escapeMarkup, type Values } from './compose.ts'
 import type { en } from './en/index.ts'
 
+export type { Values }
+
 type English = typeof en
 export type MessageKey = keyof English
 export type LanguageCode = (typeof codes)[number]
