@@ -1,0 +1,184 @@
+import { spawn, type ChildProcess } from 'node:child_process'
+import { existsSync } from 'node:fs'
+import { setPriority } from 'node:os'
+import { dirname, join } from 'node:path'
+import { createInterface } from 'node:readline'
+import { dev } from '../log/dev-log.ts'
+import { runtime, type Settings } from '../runtime.ts'
+import { runProcess } from './run-process.ts'
+
+export interface FfmpegJob {
+  /** Everything between the program's own options and the end of the command line, the output included. */
+  args: string[]
+  /** Seconds that count as 100 %; without it no progress is reported. */
+  length?: number
+  reportProgress?: (percent: number) => void
+  options?: Settings['ffmpeg_options']
+}
+
+export interface ProbedStream {
+  index: number
+  codec_type?: string
+  codec_name?: string
+  width?: number
+  height?: number
+  duration?: string
+  sample_aspect_ratio?: string
+  disposition?: { attached_pic?: number }
+  tags?: Record<string, string>
+  side_data_list?: { rotation?: number }[]
+}
+
+export interface Probe {
+  format: { duration?: string; tags?: Record<string, string> }
+  streams: ProbedStream[]
+}
+
+/** A playlist uploaded as a video could make the transcoder read any file of the machine: only real media open. */
+const MEDIA_FORMATS = 'mov,matroska,avi,flv,asf,wav,mp3,ogg,flac,aac,ac3,amr,aiff,caf,mpegts,mpeg'
+const KEPT_OUTPUT = 64 * 1024
+
+const running = new Set<ChildProcess>()
+let reportTimer: NodeJS.Timeout | undefined
+let ending = false
+
+/** Opens a media that somebody uploaded; `options` go before it. */
+export function mediaInput(path: string, options: string[] = []): string[] {
+  return [...options, '-format_whitelist', MEDIA_FORMATS, '-i', path]
+}
+
+/** The one place where the transcoder starts: every run has the priority and the time limit of the settings. */
+export const ffmpegTracker = {
+  init() {
+    ending = false
+    reportTimer ??= setInterval(() => {
+      if (running.size) dev.logverbose(`FFMPEG-TRACKER • ${running.size} active process(es) running`)
+    }, 1000).unref()
+  },
+
+  /** Runs the transcoder to its end; fails with what it complained about. */
+  async createTrackedFfmpeg({ args, length, reportProgress, options }: FfmpegJob): Promise<void> {
+    if (ending) throw new Error('The server is stopping')
+    const { priority, timeout } = options ?? runtime.settings.ffmpeg_options
+    const command = [
+      '-hide_banner',
+      '-loglevel',
+      'error',
+      '-nostdin',
+      '-nostats',
+      '-progress',
+      'pipe:1',
+      '-y',
+    ]
+    command.push(...args)
+    dev.logverbose(`Spawned Ffmpeg with command: \n${installed('ffmpeg')} ${command.join(' ')}`)
+
+    const child = spawn(installed('ffmpeg'), command, { stdio: ['ignore', 'pipe', 'pipe'] })
+    let complaints = ''
+    let late = false
+    child.stderr.setEncoding('utf8').on('data', (text: string) => {
+      complaints = (complaints + text).slice(-KEPT_OUTPUT)
+    })
+    createInterface(child.stdout).on('line', (line) => {
+      const done = Number(/^out_time_us=(\d+)$/.exec(line)?.[1]) / 1e6
+      if (length && done > 0) reportProgress?.(Math.min(100, (done / length) * 100))
+    })
+    const limit = setTimeout(() => {
+      late = true
+      child.kill('SIGKILL')
+    }, timeout * 1000)
+
+    const ended = new Promise<number | null>((resolve, reject) => {
+      child.once('error', reject)
+      child.once('close', resolve)
+    })
+    if (child.pid) track(child, priority)
+    try {
+      const code = await ended
+      if (late) throw new Error(`The conversion was stopped after ${timeout} seconds`)
+      if (code !== 0) throw new Error(reasonIn(complaints) ?? 'The conversion was interrupted')
+      untrack(child, '')
+    } catch (error) {
+      untrack(child, ' after error')
+      dev.error(`FFmpeg error: ${(error as Error).message}\nstderr: ${complaints}`)
+      throw error
+    } finally {
+      clearTimeout(limit)
+    }
+  },
+
+  /** Reads what a media file says about itself. */
+  async ffprobe(path: string): Promise<Probe> {
+    const text = await probe(path, ['-of', 'json', '-show_format', '-show_streams'])
+    const { format = {}, streams = [] } = JSON.parse(text) as Partial<Probe>
+    return { format, streams }
+  },
+
+  /** The moment at which the last packet of a media ends, in seconds; 0 when there is none. */
+  async lastMoment(path: string): Promise<number> {
+    const packets = await probe(path, ['-of', 'csv=p=0', '-show_entries', 'packet=pts_time,duration_time'])
+    let last = 0
+    for (const packet of packets.split('\n')) {
+      const [start, length] = packet.split(',').map(Number)
+      last = Math.max(last, (start || 0) + (length || 0))
+    }
+    return last
+  },
+
+  killAllProcesses() {
+    if (running.size) {
+      dev.logverbose(`FFMPEG-TRACKER • Killing ${running.size} process(es)...`)
+      for (const child of running) child.kill('SIGKILL')
+      running.clear()
+      dev.logverbose('FFMPEG-TRACKER • All processes killed')
+    }
+    clearInterval(reportTimer)
+    reportTimer = undefined
+  },
+
+  onExit() {
+    dev.logverbose('FFMPEG-TRACKER • Handling process exit...')
+    ending = true
+    ffmpegTracker.killAllProcesses()
+  },
+}
+
+async function probe(path: string, ask: string[]): Promise<string> {
+  const { stdout, stderr, code } = await runProcess({
+    command: installed('ffprobe'),
+    args: ['-v', 'error', ...ask, ...mediaInput(path)],
+    timeout_ms: 60_000,
+    allow_non_zero_exit: true,
+  })
+  if (code !== 0) throw new Error(reasonIn(stderr) ?? 'The media could not be read')
+  return stdout
+}
+
+function track(child: ChildProcess, priority: number) {
+  running.add(child)
+  dev.logverbose(`FFMPEG-TRACKER • Added process to tracking (total: ${running.size})`)
+  try {
+    if (priority) setPriority(child.pid!, priority)
+  } catch (error) {
+    dev.logverbose('FFMPEG-TRACKER • The priority stays as it was:', error)
+  }
+}
+
+function untrack(child: ChildProcess, how: string) {
+  if (!running.delete(child)) return
+  dev.logverbose(`FFMPEG-TRACKER • Removed process from tracking${how} (total: ${running.size})`)
+}
+
+/** The last complaint, without the folders of this machine. */
+function reasonIn(complaints: string): string | undefined {
+  const last = complaints.trim().split('\n').at(-1)
+  return last?.replaceAll(/(?:[A-Za-z]:)?[/\\](?:[^/\\:'"]+[/\\])+/g, '') || undefined
+}
+
+const folders = ['/usr/bin', '/usr/local/bin', '/opt/homebrew/bin', dirname(process.execPath)]
+
+/** The set-up installs both programs; the search path is not asked, since anything may stand there. */
+function installed(program: 'ffmpeg' | 'ffprobe'): string {
+  const file = process.platform === 'win32' ? `${program}.exe` : program
+  return folders.map((folder) => join(folder, file)).find(existsSync) ?? join(folders[0]!, file)
+}

@@ -1,0 +1,18 @@
+import { Worker } from 'node:worker_threads'
+
+export interface Pixels {
+  width: number
+  height: number
+  /** Red, green, blue and alpha, eight bits each. */
+  data: Uint8ClampedArray
+}
+
+/** Decodes a phone's HEIC photo, already upright. It takes over a second, so it has a thread of its own. */
+export function decodeHeic(photo: Buffer): Promise<Pixels> {
+  return new Promise((resolve, reject) => {
+    const worker = new Worker(new URL('./heic-worker.ts', import.meta.url), { workerData: photo })
+    worker.once('message', resolve)
+    worker.once('error', reject)
+    worker.once('exit', () => reject(new Error('The HEIC photo could not be decoded')))
+  })
+}

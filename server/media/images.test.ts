@@ -1,0 +1,75 @@
+import { join } from 'node:path'
+import { writeFile } from 'node:fs/promises'
+import sharp from 'sharp'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { runtime } from '../runtime.ts'
+import { makeTestContent } from '../store/test-content.ts'
+import { convertAndCopyImage, getGPSFromFile, makeImageFromPath } from './images.ts'
+import { colourAt, photo } from './test-media.ts'
+
+const RED = [221, 0, 0]
+const phonePhoto = new URL('./samples/phone.heic', import.meta.url).pathname
+
+let clean: () => Promise<void>
+const at = (name: string) => join(runtime.pathToCache, name)
+
+beforeAll(async () => {
+  clean = await makeTestContent()
+  await photo(at('small.png'))
+  await photo(at('lying.jpg'), { width: 400, height: 300, left: 'red', colour: 'blue', orientation: 6 })
+  await photo(at('see-through.png'), { colour: { r: 0, g: 0, b: 0, alpha: 0 } })
+})
+afterAll(() => clean())
+
+const near = (colour: number[]) => colour.map((part) => expect.closeTo(part, -1))
+
+test.each([
+  { source: 'small.png', resolution: 320, size: [320, 160] },
+  { source: 'small.png', resolution: 320, withoutEnlargement: true, size: [100, 50] },
+  { source: 'lying.jpg', resolution: 200, size: [150, 200] },
+  { source: phonePhoto, resolution: 48, size: [32, 48] },
+])('$source fits into $resolution pixels as $size', async ({ source, size, ...options }) => {
+  const full_path = source === phonePhoto ? source : at(source)
+  await makeImageFromPath({ full_path, new_path: at('made'), ...options })
+  const { width, height, format, orientation } = await sharp(at('made')).metadata()
+  expect({ size: [width, height], format, orientation }).toEqual({ size, format: 'jpeg' })
+})
+
+test('turned photos stand upright, those of phones included', async () => {
+  await makeImageFromPath({ full_path: at('lying.jpg'), new_path: at('upright'), resolution: 400 })
+  expect(await colourAt(at('upright'), 150, 20)).toEqual(near([255, 0, 0]))
+  await makeImageFromPath({ full_path: phonePhoto, new_path: at('upright'), resolution: 96 })
+  expect(await colourAt(at('upright'), 32, 5)).toEqual(near(RED))
+  expect(await colourAt(at('upright'), 32, 90)).toEqual(near([0, 0, 221]))
+})
+
+test('transparency becomes white in a JPEG and stays in a PNG', async () => {
+  const image = { full_path: at('see-through.png'), resolution: 100 }
+  await makeImageFromPath({ ...image, new_path: at('white.jpeg') })
+  expect(await colourAt(at('white.jpeg'), 50, 25)).toEqual([255, 255, 255])
+  await makeImageFromPath({ ...image, new_path: at('clear.png'), format: 'png' })
+  expect((await sharp(at('clear.png')).stats()).isOpaque).toBe(false)
+})
+
+test('an image is centred on a black canvas of the asked size', async () => {
+  await photo(at('tv.png'), { width: 640, height: 480, colour: 'white' })
+  await convertAndCopyImage({ source: at('tv.png'), destination: at('wide.png'), width: 1280, height: 720 })
+  const bars = await Promise.all(
+    [10, 159, 161, 1118, 1121].map((left) => colourAt(at('wide.png'), left, 360)),
+  )
+  expect(bars.map(([red]) => red! > 128)).toEqual([false, false, true, true, false])
+})
+
+test('a small file that unfolds into too many pixels is refused', async () => {
+  await writeFile(at('bomb.svg'), '<svg xmlns="http://www.w3.org/2000/svg" width="30000" height="30000"/>')
+  const made = makeImageFromPath({ full_path: at('bomb.svg'), new_path: at('never'), resolution: 50 })
+  await expect(made).rejects.toMatchObject({ code: 'image_too_large' })
+})
+
+test('photos tell where they were taken', async () => {
+  expect(await getGPSFromFile(phonePhoto)).toEqual({
+    latitude: expect.closeTo(48.8583, 3),
+    longitude: expect.closeTo(-2.2944, 3),
+  })
+  expect(await getGPSFromFile(at('lying.jpg'))).toBeUndefined()
+})

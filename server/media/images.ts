@@ -1,0 +1,128 @@
+import { readFile } from 'node:fs/promises'
+import { availableParallelism } from 'node:os'
+import readExif from 'exif-reader'
+import sharp, { type Metadata, type Sharp } from 'sharp'
+import { CodedError } from '#common/errors.ts'
+import type { Place } from '#common/records.ts'
+import { runtime } from '../runtime.ts'
+import { writeAside } from './aside.ts'
+import { decodeHeic } from './heic.ts'
+import { limited } from './limited.ts'
+
+export type ImageFormat = 'jpeg' | 'png'
+
+/** Enough for the largest phone photos; a small file that unfolds into more could take all the memory. */
+const MOST_PIXELS = 210_000_000
+
+/** Keeps the machine responsive: each job fills one core. */
+const imageJob = limited(availableParallelism())
+
+sharp.cache(false)
+
+/** Fails when a file is no picture, or one too large to be opened. */
+export async function checkImage(source: string | Buffer): Promise<Metadata> {
+  const metadata = await sharp(source, { limitInputPixels: false }).metadata()
+  const { width, height } = metadata
+  if (width * height > MOST_PIXELS) {
+    throw new CodedError('image_too_large', `This picture has too many pixels (${width} × ${height})`)
+  }
+  return metadata
+}
+
+/** The picture turned upright, with its colours as screens show them. */
+async function openImage(source: string | Buffer): Promise<Sharp> {
+  const { format, compression } = await checkImage(source)
+  if (format === 'heif' && compression === 'hevc') {
+    const photo = typeof source === 'string' ? await readFile(source) : source
+    const { data, ...size } = await decodeHeic(photo)
+    return sharp(data, { raw: { ...size, channels: 4 } })
+  }
+  return sharp(source, { failOn: 'none' }).autoOrient()
+}
+
+function encode(image: Sharp, format: ImageFormat): Sharp {
+  return format === 'png' ? image.png() : image.jpeg({ quality: runtime.settings.mediaThumbQuality })
+}
+
+interface ImageSizes {
+  full_path: string
+  /** From each absolute path to write to the square in which that picture fits. */
+  sizes: { new_path: string; resolution: number }[]
+  format?: ImageFormat
+  withoutEnlargement?: boolean
+}
+
+/** Writes an image in several sizes; it is decoded once, however many there are. */
+export async function makeImagesFromPath({
+  full_path,
+  sizes,
+  format = 'jpeg',
+  withoutEnlargement = false,
+}: ImageSizes) {
+  await imageJob(async () => {
+    const largest = Math.max(...sizes.map(({ resolution }) => resolution))
+    const fit = { fit: 'inside', withoutEnlargement } as const
+    const image = await openImage(full_path)
+    if (format === 'jpeg') image.flatten({ background: 'white' })
+    const { data, info } = await image
+      .resize(largest, largest, fit)
+      .raw()
+      .toBuffer({ resolveWithObject: true })
+    const raw = { width: info.width, height: info.height, channels: info.channels }
+
+    for (const { new_path, resolution } of sizes) {
+      const copy = sharp(data, { raw }).resize(resolution, resolution, fit)
+      await writeAside(new_path, (aside) => encode(copy, format).toFile(aside))
+    }
+  })
+}
+
+interface ImageSize extends Omit<ImageSizes, 'sizes'> {
+  new_path: string
+  resolution: number
+}
+
+export async function makeImageFromPath({ new_path, resolution, ...image }: ImageSize) {
+  await makeImagesFromPath({ ...image, sizes: [{ new_path, resolution }] })
+}
+
+/** Writes an upright picture of exactly that size, black where it doesn't reach; the name's ending is the format. */
+export async function convertAndCopyImage({
+  source,
+  destination,
+  width,
+  height,
+}: {
+  source: string | Buffer
+  destination: string
+  width: number
+  height: number
+}) {
+  await imageJob(async () => {
+    const image = await openImage(source)
+    image.flatten({ background: 'white' }).resize(width, height, { fit: 'contain', background: 'black' })
+    await encode(image, destination.endsWith('.png') ? 'png' : 'jpeg').toFile(destination)
+  })
+}
+
+export async function getImageMetadata({ full_media_path }: { full_media_path: string }) {
+  return sharp(full_media_path, { limitInputPixels: false }).metadata()
+}
+
+/** Where a photo was taken, when its camera knew. */
+export async function getGPSFromFile(full_path: string): Promise<Place | undefined> {
+  return placeIn((await getImageMetadata({ full_media_path: full_path })).exif)
+}
+
+export function placeIn(exif: Buffer | undefined): Place | undefined {
+  if (!exif) return undefined
+  const { GPSLatitude, GPSLatitudeRef, GPSLongitude, GPSLongitudeRef } = readExif(exif).GPSInfo ?? {}
+  const latitude = inDegrees(GPSLatitude) * (GPSLatitudeRef === 'S' ? -1 : 1)
+  const longitude = inDegrees(GPSLongitude) * (GPSLongitudeRef === 'W' ? -1 : 1)
+  // Cameras without a fix write zeros, or zero divided by zero.
+  const is_known = Number.isFinite(latitude + longitude) && Boolean(latitude || longitude)
+  return is_known ? { latitude, longitude } : undefined
+}
+
+const inDegrees = ([degrees = NaN, minutes = 0, seconds = 0]: number[] = []) =>
+  degrees + minutes / 60 + seconds / 3600

@@ -1,0 +1,73 @@
+import { createHash } from 'node:crypto'
+import { createReadStream, readFileSync } from 'node:fs'
+import { stat } from 'node:fs/promises'
+import { join } from 'node:path'
+import { pipeline } from 'node:stream/promises'
+import type { FileInfos } from '#common/records.ts'
+import { dev } from '../log/dev-log.ts'
+import type { Media } from '../store/media-maker.ts'
+import { parseMeta, storeContent } from '../store/meta-file.ts'
+import { getPathToUserContent } from '../store/paths.ts'
+import { getImageMetadata, placeIn } from './images.ts'
+import { getThumbFolderPath, makeOnce } from './thumb-files.ts'
+import { getVideoMetaData, ratioOf } from './videos.ts'
+
+/** Size, length and digest of a media, read once and then kept beside its thumbnails. */
+export async function getInfosForFile(media: Media): Promise<FileInfos> {
+  const cache = join(getThumbFolderPath(media.path_to_folder), `${media.media_filename}.infos.txt`)
+  const known = readKept(cache)
+  if (known) return known
+
+  const infos = await makeOnce(cache, async () => {
+    const read = await readInfos(media)
+    await storeContent({ full_path: cache, meta: { ...read } }).catch((error) =>
+      dev.error(`The information about ${media.media_filename} was not kept:`, error),
+    )
+    return read
+  })
+  return { ...infos }
+}
+
+function readKept(cache: string): FileInfos | undefined {
+  try {
+    const text = readFileSync(cache, 'utf8')
+    return text ? parseMeta(text) : undefined
+  } catch {
+    return undefined
+  }
+}
+
+async function readInfos({ media_type, media_filename, path_to_folder }: Media): Promise<FileInfos> {
+  const path = getPathToUserContent(path_to_folder, media_filename)
+  const known = async <Part>(part: Promise<Part>) =>
+    part.catch((error) => dev.error(`Unreadable information in ${media_filename}:`, error) ?? {})
+
+  return {
+    ...(media_type === 'image' && (await known(imageInfos(path)))),
+    ...((media_type === 'video' || media_type === 'audio') && (await known(getVideoMetaData({ path })))),
+    ...(await known(fileInfos(path))),
+    ...(await known(digest(path))),
+  }
+}
+
+async function imageInfos(full_media_path: string): Promise<FileInfos> {
+  const { autoOrient, exif } = await getImageMetadata({ full_media_path })
+  const { width, height } = autoOrient
+  const gps = placeIn(exif)
+  return { ...(width && height && { width, height, ratio: ratioOf(width, height) }), ...(gps && { gps }) }
+}
+
+async function fileInfos(path: string): Promise<FileInfos> {
+  const { size, mtimeMs } = await stat(path)
+  return { size, mtimems: Math.floor(mtimeMs) }
+}
+
+async function digest(full_media_path: string): Promise<FileInfos> {
+  return { hash: await md5FromFile({ full_media_path }) }
+}
+
+export async function md5FromFile({ full_media_path }: { full_media_path: string }): Promise<string> {
+  const hash = createHash('md5')
+  await pipeline(createReadStream(full_media_path), hash)
+  return hash.digest('hex')
+}

@@ -1,0 +1,61 @@
+import { readFile } from 'node:fs/promises'
+import { Parser } from 'htmlparser2'
+import { dev } from '../log/dev-log.ts'
+import { addhttp, downloadFileFromUrl } from '../store/download.ts'
+import { writeAside } from './aside.ts'
+import { captureScreenshot } from './webpreview.ts'
+import { checkImage } from './images.ts'
+
+const PAGE_TIMEOUT_MS = 10_000
+const PAGE_SIZE = 5 * 1024 * 1024
+
+/** Where pages name the picture that stands for them, best first. */
+const places = ['property og:image', 'property og:image:url', 'property image', 'name og:image']
+
+/** Shows a web link by the picture that its page offers, or else by the page itself. */
+export async function makeLinkScreenshot(media: string, screenshot: string) {
+  const address = (await readFile(media, 'utf8')).trim()
+  if (!address) throw new Error('The link is empty')
+  const url = addhttp(address)
+
+  const { image } = await getPageMetadata({ url })
+  if (image) {
+    try {
+      await writeAside(screenshot, async (aside) => {
+        await downloadFileFromUrl({ url: image, destination_path: aside, max_file_size_in_mo: 50 })
+        await checkImage(aside)
+      })
+      return
+    } catch (error) {
+      dev.error(`The preview picture of ${url} is not usable:`, error)
+    }
+  }
+  await captureScreenshot({ url, full_path_to_thumb: screenshot })
+}
+
+/** The address of the picture that a page offers for itself, when it has one. */
+export async function getPageMetadata({ url }: { url: string }): Promise<{ image?: string }> {
+  const answer = await fetch(url, {
+    headers: { 'User-Agent': 'Mozilla/5.0 (compatible; TreskBot/1.0)' },
+    signal: AbortSignal.timeout(PAGE_TIMEOUT_MS),
+  })
+  const found = new Map<string, string>()
+  const parser = new Parser({
+    onopentag(name, { content, ...attributes }) {
+      if (name !== 'meta' || !content) return
+      for (const place of places) {
+        const [attribute, value] = place.split(' ') as [string, string]
+        if (attributes[attribute] === value && !found.has(place)) found.set(place, content)
+      }
+    },
+  })
+  let size = 0
+  const text = new TextDecoder()
+  for await (const chunk of answer.body ?? []) {
+    parser.write(text.decode(chunk, { stream: true }))
+    size += chunk.length
+    if (size >= PAGE_SIZE || found.has(places[0]!)) break
+  }
+  const image = places.map((place) => found.get(place)).find(Boolean)
+  return { image: image && new URL(image, answer.url).href }
+}

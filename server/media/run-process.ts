@@ -1,0 +1,32 @@
+import { execFile } from 'node:child_process'
+
+interface Program {
+  command: string
+  args: string[]
+  timeout_ms?: number
+  allow_non_zero_exit?: boolean
+}
+
+/** Runs an outside program without a shell and gives what it wrote. */
+export function runProcess({ command, args, timeout_ms = 10_000, allow_non_zero_exit = false }: Program) {
+  return new Promise<{ stdout: string; stderr: string; code: number }>((resolve, reject) => {
+    let late = false
+    const child = execFile(command, args, { maxBuffer: 64 * 1024 * 1024 }, (error, stdout, stderr) => {
+      clearTimeout(limit)
+      const code = error?.code ?? 0
+      if (late) reject(new Error(`Process timeout for ${command}`))
+      else if (typeof code !== 'number' || error?.signal) reject(error)
+      else if (code === 0 || allow_non_zero_exit) resolve({ stdout, stderr, code })
+      else reject(failed(`${command} exited with code ${code}: ${stderr || stdout}`, code))
+    })
+    const limit = setTimeout(() => {
+      late = true
+      child.kill('SIGKILL')
+    }, timeout_ms)
+    child.stdin?.end()
+  })
+}
+
+function failed(message: string, exit_code: number) {
+  return Object.assign(new Error(message), { code: 'process_non_zero_exit', exit_code })
+}

@@ -1,0 +1,125 @@
+import { mkdirSync, statSync } from 'node:fs'
+import { copyFile, cp, mkdir, readdir, rm } from 'node:fs/promises'
+import { join } from 'node:path'
+import type { ContentPath } from '#common/records.ts'
+import { dev } from '../log/dev-log.ts'
+import { getPathToUserContent } from '../store/paths.ts'
+
+/**
+ * The tree below `thumbs` mirrors the content folders. What belongs to one media lies directly in the folder's
+ * thumbnail folder, under names that begin with the media's own.
+ */
+const fullPathTo = (path_to_folder: ContentPath) => getPathToUserContent('thumbs', path_to_folder)
+
+const belongsTo = (name: string, media_filename: string) => name.startsWith(`${media_filename}.`)
+
+/** The absolute path of a folder's thumbnail folder, which exists from then on. */
+export function getThumbFolderPath(path_to_folder: ContentPath): string {
+  const full_path = fullPathTo(path_to_folder)
+  mkdirSync(full_path, { recursive: true })
+  return full_path
+}
+
+/** The time in whole milliseconds at which a file was made; nothing when it is missing or a crash left it empty. */
+export function timeOf(full_path: string): number | undefined {
+  const stats = statSync(full_path, { throwIfNoEntry: false })
+  return stats?.size ? Math.floor(stats.mtimeMs) : undefined
+}
+
+const making = new Map<string, Promise<unknown>>()
+
+/** Makes something of the thumbnail tree once, however many ask for it meanwhile. */
+export function makeOnce<Made>(full_path: string, make: () => Promise<Made>): Promise<Made> {
+  const underway = making.get(full_path) as Promise<Made> | undefined
+  if (underway) return underway
+  const made = make().finally(() => making.delete(full_path))
+  making.set(full_path, made)
+  return made
+}
+
+/** Waits for what is being made in a thumbnail folder, so that nothing appears there after its removal. */
+async function quiet(thumb_folder: string, media_filename = '') {
+  const start = join(thumb_folder, media_filename)
+  await Promise.allSettled([...making].filter(([path]) => path.startsWith(start)).map(([, made]) => made))
+}
+
+export async function removeFileThumbs({
+  path_to_folder,
+  media_filename,
+}: {
+  path_to_folder: ContentPath
+  media_filename: string
+}) {
+  const thumb_folder = fullPathTo(path_to_folder)
+  await quiet(thumb_folder, media_filename)
+  const names = await filesOf(thumb_folder, media_filename).catch(() => [])
+  await Promise.all(names.map((name) => rm(join(thumb_folder, name), { force: true })))
+}
+
+export async function removeFolderThumbs({ path_to_folder }: { path_to_folder: ContentPath }) {
+  const thumb_folder = fullPathTo(path_to_folder)
+  await quiet(thumb_folder)
+  await rm(thumb_folder, { recursive: true, force: true })
+}
+
+export async function duplicateThumbFolder({
+  path_to_source_folder,
+  path_to_destination_folder,
+}: {
+  path_to_source_folder: ContentPath
+  path_to_destination_folder: ContentPath
+}) {
+  await cp(getThumbFolderPath(path_to_source_folder), getThumbFolderPath(path_to_destination_folder), {
+    recursive: true,
+  })
+}
+
+export async function copyThumbFiles({
+  path_to_folder,
+  media_filename,
+  path_to_destination_folder,
+  new_filename,
+}: {
+  path_to_folder: ContentPath
+  media_filename: string
+  path_to_destination_folder: ContentPath
+  new_filename: string
+}) {
+  await copyAllThumbsForFile({
+    full_path_to_thumb: fullPathTo(path_to_folder),
+    full_path_to_new_thumb: fullPathTo(path_to_destination_folder),
+    media_filename,
+    new_filename,
+  })
+}
+
+/** Copies what was made from one media; what can't be copied is made again when it is asked for. */
+export async function copyAllThumbsForFile({
+  full_path_to_thumb,
+  full_path_to_new_thumb,
+  media_filename,
+  new_filename = media_filename,
+}: {
+  full_path_to_thumb: string
+  full_path_to_new_thumb: string
+  media_filename: string
+  new_filename?: string
+}) {
+  try {
+    const names = await filesOf(full_path_to_thumb, media_filename)
+    await mkdir(full_path_to_new_thumb, { recursive: true })
+    for (const name of names) {
+      const new_name = new_filename + name.slice(media_filename.length)
+      await copyFile(join(full_path_to_thumb, name), join(full_path_to_new_thumb, new_name))
+    }
+  } catch (error) {
+    dev.logverbose('The thumbnails were not all copied:', error)
+  }
+}
+
+async function filesOf(thumb_folder: string, media_filename: string): Promise<string[]> {
+  const entries = await readdir(thumb_folder, { withFileTypes: true })
+  return entries
+    .filter((entry) => !entry.isDirectory() && belongsTo(entry.name, media_filename))
+    .map((entry) => entry.name)
+}

@@ -1,0 +1,187 @@
+import { mkdir, readFile, rm, stat, writeFile } from 'node:fs/promises'
+import { createServer, type RequestListener } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import sharp from 'sharp'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import type { MediaType } from '#common/records.ts'
+import { getPathToUserContent } from '../store/paths.ts'
+import { makeTestContent } from '../store/test-content.ts'
+import { mediaMaker } from './media-maker.ts'
+import { colourAt, film, pdf, photo, picture, tone } from './test-media.ts'
+
+const path_to_folder = 'spaces/atelier/projects/masks'
+const at = (name: string) => getPathToUserContent(path_to_folder, name)
+const thumb = (name: string) => getPathToUserContent('thumbs', path_to_folder, name)
+const media = (media_type: MediaType, media_filename: string) => ({
+  media_type,
+  media_filename,
+  path_to_folder,
+})
+
+let clean: () => Promise<void>
+beforeAll(async () => {
+  clean = await makeTestContent()
+  await mkdir(getPathToUserContent(path_to_folder), { recursive: true })
+  await mkdir(getPathToUserContent('authors/ada'), { recursive: true })
+})
+afterAll(() => clean())
+
+const version = /\?v=\d+$/
+const named = (names: string[]) => names.map((name) => name.replace(version, ''))
+
+test('a picture has a thumbnail of each size, made once', async () => {
+  await photo(at('a.jpg'), { width: 400, height: 300, orientation: 6 })
+  const [one, other] = await Promise.all(
+    [1, 2].map(() => mediaMaker.makeThumbForMedia(media('image', 'a.jpg'))),
+  )
+  expect(one).toEqual(other)
+  expect(Object.keys(one!)).toEqual(['50', '220', '440', '1600'])
+  const names = Object.values<string>(one as Record<number, string>)
+  expect(named(names)).toEqual([50, 220, 440, 1600].map((size) => `a.jpg.${size}.jpeg`))
+
+  const { mtimeMs } = await stat(thumb('a.jpg.220.jpeg'))
+  expect(names[1]).toBe(`a.jpg.220.jpeg?v=${Math.floor(mtimeMs)}`)
+  expect(await sharp(thumb('a.jpg.220.jpeg')).metadata()).toMatchObject({ width: 165, height: 220 })
+  await mediaMaker.makeThumbForMedia(media('image', 'a.jpg'))
+  expect((await stat(thumb('a.jpg.220.jpeg'))).mtimeMs).toBe(mtimeMs)
+})
+
+test('a thumbnail that a crash left empty is made again', async () => {
+  await photo(at('b.png'))
+  await mediaMaker.makeThumbForMedia(media('image', 'b.png'))
+  await writeFile(thumb('b.png.50.png'), '')
+  await mediaMaker.makeThumbForMedia(media('image', 'b.png'))
+  expect((await sharp(thumb('b.png.50.png')).metadata()).width).toBe(50)
+})
+
+test('films, sounds and documents are shown by stills', async () => {
+  await film(at('clip.webm'), ...picture('320x180', 2), '-c:v', 'libvpx')
+  await film(at('song.mp3'), ...tone())
+  await pdf(at('letter.pdf'))
+
+  const clip = await mediaMaker.makeThumbForMedia(media('video', 'clip.webm'))
+  expect(Object.keys(clip)).toEqual(['0', '50pc'])
+  expect(await sharp(thumb('clip.webm.50pc.jpeg')).metadata()).toMatchObject({ width: 320, height: 180 })
+  const [first, middle] = await Promise.all(
+    ['0', '50pc'].map((kind) => readFile(thumb(`clip.webm.${kind}.jpeg`))),
+  )
+  expect(first!.equals(middle!)).toBe(false)
+
+  const song = await mediaMaker.makeThumbForMedia(media('audio', 'song.mp3'))
+  expect(song).toMatchObject({
+    waveform: { 50: expect.stringMatching(/^song\.mp3\.waveform\.png\.50\.png\?v=/) },
+  })
+
+  const letter = await mediaMaker.makeThumbForMedia(media('pdf', 'letter.pdf'))
+  expect(Object.keys(letter)).toEqual(['page-1'])
+  expect(await colourAt(thumb('letter.pdf.page-1.png.220.png'), 100, 90)).toEqual([255, 0, 0])
+})
+
+test('what has no preview is tried again only after its thumbnails were removed', async () => {
+  await writeFile(at('broken.mp4'), 'no film')
+  expect(await mediaMaker.makeThumbForMedia(media('video', 'broken.mp4'))).toEqual({})
+  await film(at('broken.mp4'), ...picture())
+  expect(await mediaMaker.makeThumbForMedia(media('video', 'broken.mp4'))).toEqual({})
+  await mediaMaker.removeFileThumbs({ path_to_folder, media_filename: 'broken.mp4' })
+  expect(Object.keys(await mediaMaker.makeThumbForMedia(media('video', 'broken.mp4')))).toHaveLength(2)
+})
+
+test('no thumbnails where the schema has no sizes or the media has no picture', async () => {
+  await writeFile(at('notes.txt'), 'hello')
+  await photo(getPathToUserContent('authors/ada', 'me.png'))
+  const portrait = { ...media('image', 'me.png'), path_to_folder: 'authors/ada' }
+  expect(await mediaMaker.makeThumbForMedia(portrait)).toBe(false)
+  expect(await mediaMaker.makeThumbForMedia(media('text', 'notes.txt'))).toBe(false)
+  await expect(mediaMaker.makeThumbForMedia(media('image', 'gone.png'))).rejects.toThrow(
+    'Media does not exist',
+  )
+})
+
+test('thumbnails follow their media under its new name and go with it', async () => {
+  await photo(at('c.jpg'))
+  await mediaMaker.makeThumbForMedia(media('image', 'c.jpg'))
+  await mediaMaker.getInfosForFile(media('image', 'c.jpg'))
+  const path_to_destination_folder = 'spaces/atelier/projects/copies'
+  const copied = (name: string) => stat(getPathToUserContent('thumbs', path_to_destination_folder, name))
+  await mediaMaker.copyThumbFiles({
+    ...{ path_to_folder, media_filename: 'c.jpg' },
+    ...{ path_to_destination_folder, new_filename: 'c-1.jpg' },
+  })
+  await copied('c-1.jpg.220.jpeg')
+  await copied('c-1.jpg.infos.txt')
+
+  const making = mediaMaker.makeThumbForMedia(media('image', 'c.jpg'))
+  await mediaMaker.removeFileThumbs({ path_to_folder, media_filename: 'c.jpg' })
+  await making
+  await expect(stat(thumb('c.jpg.50.jpeg'))).rejects.toThrow('ENOENT')
+})
+
+test('a folder cover has its sizes as JPEG, whatever it holds', async () => {
+  await sharp({ create: { width: 80, height: 40, channels: 4, background: '#0000' } })
+    .png()
+    .toFile(at('meta_cover.jpeg'))
+  const cover = await mediaMaker.makeFolderCover({ path_to_folder })
+  expect(Object.keys(cover)).toEqual(['50', '320', '640', '2000', 'original'])
+  expect(cover.original).toMatch(/^meta_cover\.jpeg\?v=\d+$/)
+  expect((await sharp(thumb('meta_cover.jpeg.320.jpeg')).metadata()).format).toBe('jpeg')
+  await mediaMaker.removeFolderCover({ path_to_folder })
+  await expect(stat(thumb('meta_cover.jpeg.320.jpeg'))).rejects.toThrow('ENOENT')
+})
+
+test('links show the picture that their page names', async () => {
+  const banner = await sharp({ create: { width: 60, height: 30, channels: 3, background: 'red' } })
+    .png()
+    .toBuffer()
+  const site = await serve((request, answer) => {
+    if (request.url === '/img/banner') answer.end(banner)
+    else if (request.url === '/fake') answer.end('not a picture')
+    else {
+      const image = request.url === '/page' ? '/img/banner' : '/fake'
+      answer.end(
+        `<head><meta name="og:image" content="/fake"><meta property="og:image" content="${image}"></head>`,
+      )
+    }
+  })
+  try {
+    await writeFile(at('url-1.txt'), `${site.host}/page`)
+    const link = await mediaMaker.makeThumbForMedia(media('url', 'url-1.txt'))
+    expect(Object.keys(link)).toEqual(['ogimage'])
+    expect(await colourAt(thumb('url-1.txt.ogimage.jpeg.50.jpeg'), 25, 10)).toEqual([254, 0, 0])
+
+    await writeFile(at('url-2.txt'), `${site.host}/other`)
+    expect(await mediaMaker.makeThumbForMedia(media('url', 'url-2.txt'))).toEqual({})
+  } finally {
+    site.close()
+  }
+})
+
+async function serve(listener: RequestListener) {
+  const server = createServer(listener)
+  await new Promise<void>((ready) => server.listen(0, '127.0.0.1', ready))
+  return { host: `127.0.0.1:${(server.address() as AddressInfo).port}`, close: () => server.close() }
+}
+
+test('media tell their size, length and digest', async () => {
+  await photo(at('tall.jpg'), { width: 400, height: 300, orientation: 5 })
+  expect(await mediaMaker.getInfosForFile(media('image', 'tall.jpg'))).toEqual({
+    ...{ width: 300, height: 400, ratio: 1.333 },
+    ...{
+      size: expect.any(Number),
+      mtimems: expect.any(Number),
+      hash: expect.stringMatching(/^[0-9a-f]{32}$/),
+    },
+  })
+
+  // As a browser records: a live stream without a length in its header.
+  await film(at('live.webm'), ...picture('320x180', 3), '-c:v', 'libvpx', '-f', 'webm', '-live', '1')
+  const live = await mediaMaker.getInfosForFile(media('video', 'live.webm'))
+  expect(live).toMatchObject({ width: 320, height: 180, ratio: 0.5625, duration: 3 })
+
+  await film(at('flat.mp4'), ...picture('320x180', 1))
+  await film(at('phone.mp4'), '-i', at('flat.mp4'), '-c', 'copy', '-metadata:s:v', 'rotate=90')
+  const phone = await mediaMaker.getInfosForFile(media('video', 'phone.mp4'))
+  expect(phone).toMatchObject({ width: 180, height: 320, ratio: 1.778 })
+
+  await rm(at('phone.mp4'))
+  expect(await mediaMaker.getInfosForFile(media('video', 'phone.mp4'))).toEqual(phone)
+})

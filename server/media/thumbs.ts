@@ -1,0 +1,134 @@
+import { existsSync } from 'node:fs'
+import { writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import type { ContentPath, Cover, MediaType, Thumbs, ThumbsBySize } from '#common/records.ts'
+import { dev } from '../log/dev-log.ts'
+import type { Media } from '../store/media-maker.ts'
+import { getPathToUserContent } from '../store/paths.ts'
+import { parseAndCheckSchema, schemaItemOf } from '../store/schema.ts'
+import { makeImagesFromPath } from './images.ts'
+import { makeLinkScreenshot } from './links.ts'
+import { captureMediaScreenshot, makePdfScreenshot } from './documents.ts'
+import { getThumbFolderPath, makeOnce, removeFileThumbs, timeOf } from './thumb-files.ts'
+import { makeVideoScreenshot, makeWaveform } from './videos.ts'
+
+interface Kind {
+  /** The key of its thumbnails in `$thumbs`. */
+  suffix: string
+  ext: 'jpeg' | 'png'
+  make(media: string, screenshot: string): Promise<void>
+}
+
+const model: Kind = { suffix: '0', ext: 'png', make: captureMediaScreenshot }
+
+/** The still pictures that stand for media which are no pictures themselves. */
+const kinds: Partial<Record<MediaType, Kind[]>> = {
+  video: [
+    { suffix: '0', ext: 'jpeg', make: (media, screenshot) => makeVideoScreenshot(media, screenshot, 0) },
+    { suffix: '50pc', ext: 'jpeg', make: (media, screenshot) => makeVideoScreenshot(media, screenshot, 0.5) },
+  ],
+  audio: [{ suffix: 'waveform', ext: 'png', make: makeWaveform }],
+  stl: [model],
+  obj: [model],
+  pdf: [{ suffix: 'page-1', ext: 'png', make: makePdfScreenshot }],
+  url: [{ suffix: 'ogimage', ext: 'jpeg', make: makeLinkScreenshot }],
+}
+
+/** The media's `$thumbs`, made where they are missing; false when its type or its folder's type has none. */
+export async function makeThumbForMedia(media: Media): Promise<Thumbs | 'no_preview' | false> {
+  const { media_type, media_filename, path_to_folder } = media
+  const resolutions = parseAndCheckSchema({ relative_path: path_to_folder })?.$files?.thumbs?.resolutions
+  if (!resolutions || !media_type) return false
+
+  const source = getPathToUserContent(path_to_folder, media_filename)
+  if (!existsSync(source)) throw new Error('Media does not exist')
+  const folder = getThumbFolderPath(path_to_folder)
+
+  try {
+    if (media_type === 'image') {
+      if (existsSync(join(folder, `${media_filename}.no_preview`))) return 'no_preview'
+      return await thumbsOf({ source, name: media_filename, folder, resolutions })
+    }
+    if (!kinds[media_type]) return false
+    const made = await Promise.all(
+      kinds[media_type].map(async (kind) => {
+        const name = `${media_filename}.${kind.suffix}.${kind.ext}`
+        const screenshot = join(folder, name)
+        if (!(await hasScreenshot(screenshot, () => kind.make(source, screenshot)))) return []
+        return [[kind.suffix, await thumbsOf({ source: screenshot, name, folder, resolutions })]]
+      }),
+    )
+    return Object.fromEntries(made.flat())
+  } catch (error) {
+    dev.error(`No thumbnails for ${media_filename}:`, error)
+    throw error
+  }
+}
+
+/** Makes a screenshot that is missing. One that can't be made leaves a marker, so that nobody tries at every read. */
+async function hasScreenshot(screenshot: string, make: () => Promise<void>): Promise<boolean> {
+  const marker = `${screenshot}.no_preview`
+  if (existsSync(marker)) return false
+  if (timeOf(screenshot) !== undefined) return true
+  await makeOnce(screenshot, async () => {
+    try {
+      await make()
+      if (timeOf(screenshot) === undefined) throw new Error('There was nothing to show')
+    } catch (error) {
+      dev.error(`No preview for ${screenshot}:`, error)
+      await writeFile(marker, '')
+    }
+  })
+  return !existsSync(marker)
+}
+
+interface ImageThumbs {
+  source: string
+  /** What the thumbnails are named after. */
+  name: string
+  folder: string
+  resolutions: number[]
+}
+
+async function thumbsOf({ source, name, folder, resolutions }: ImageThumbs): Promise<ThumbsBySize> {
+  const format = /\.(png|svg)$/i.test(name) ? 'png' : 'jpeg'
+  const sizes = resolutions.map((resolution) => ({
+    resolution,
+    new_path: join(folder, `${name}.${resolution}.${format}`),
+  }))
+  const missing = sizes.filter(({ new_path }) => timeOf(new_path) === undefined)
+  if (missing.length > 0)
+    await makeOnce(join(folder, name, 'sizes'), () =>
+      makeImagesFromPath({ full_path: source, sizes: missing, format }),
+    )
+  return Object.fromEntries(
+    sizes.map(({ resolution, new_path }) => [
+      resolution,
+      `${name}.${resolution}.${format}${version(new_path)}`,
+    ]),
+  )
+}
+
+/** Makes the address change with the file, so that no browser shows an older picture of the same name. */
+function version(full_path: string): string {
+  const time = timeOf(full_path)
+  return time === undefined ? '' : `?v=${time}`
+}
+
+const COVER = 'meta_cover.jpeg'
+
+export async function makeFolderCover({ path_to_folder }: { path_to_folder: ContentPath }): Promise<Cover> {
+  const { resolutions = [] } = schemaItemOf(path_to_folder).$cover?.thumbs ?? {}
+  const source = getPathToUserContent(path_to_folder, COVER)
+  const thumbs = await thumbsOf({
+    source,
+    name: COVER,
+    folder: getThumbFolderPath(path_to_folder),
+    resolutions,
+  })
+  return { ...thumbs, original: COVER + version(source) }
+}
+
+export async function removeFolderCover({ path_to_folder }: { path_to_folder: ContentPath }) {
+  await removeFileThumbs({ path_to_folder, media_filename: COVER })
+}

@@ -1,0 +1,78 @@
+import { join } from 'node:path'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { runtime } from '../runtime.ts'
+import { makeTestContent } from '../store/test-content.ts'
+import { ffmpegTracker } from './ffmpeg-tracker.ts'
+import { colourAt, film, picture, tone } from './test-media.ts'
+import { convertVideoToStandardFormat, getVideoMetaData, hasAudioTrack, type Conversion } from './videos.ts'
+
+let clean: () => Promise<void>
+const at = (name: string) => join(runtime.pathToCache, name)
+
+beforeAll(async () => {
+  clean = await makeTestContent()
+  const vp8 = ['-c:v', 'libvpx', '-b:v', '4M']
+  await Promise.all([
+    film(at('odd.webm'), ...picture('160x90', 2, 10), ...tone(2), '-vf', 'scale=161:91', ...vp8),
+    film(at('tv.mp4'), ...picture('360x288', 1), '-vf', 'setsar=64/45'),
+    film(at('noise.mp4'), '-f', 'lavfi', '-i', 'nullsrc=s=320x240:d=4,geq=random(1)*255:128:128'),
+  ])
+})
+afterAll(() => clean())
+
+async function convert(source: string, options: Partial<Conversion>) {
+  const destination = at('made.mp4')
+  await convertVideoToStandardFormat({ source: at(source), destination, ...options })
+  const { format, streams } = await ffmpegTracker.ffprobe(destination)
+  return { seconds: Number(format.duration), streams }
+}
+
+test.each<{ source: string; options: Partial<Conversion>; width: number; height: number }>([
+  { source: 'odd.webm', options: {}, width: 162, height: 92 },
+  { source: 'odd.webm', options: { image_width: 639, image_height: 359 }, width: 640, height: 360 },
+  { source: 'tv.mp4', options: {}, width: 512, height: 288 },
+])(
+  '$source becomes an MP4 of $width × $height that every browser plays',
+  async ({ source, options, ...size }) => {
+    const { streams } = await convert(source, options)
+    const shown = { sample_aspect_ratio: '1:1', r_frame_rate: '30/1', pix_fmt: 'yuv420p' }
+    expect(streams[0]).toMatchObject({ codec_name: 'h264', ...shown, ...size })
+  },
+)
+
+test('a film keeps its proportions between black bars', async () => {
+  await convert('tv.mp4', { image_width: 640, image_height: 180 })
+  await film(at('frame.png'), '-i', at('made.mp4'), '-frames:v', '1')
+  const across = await Promise.all([150, 170, 468, 490].map((left) => colourAt(at('frame.png'), left, 20)))
+  expect(across.map((colour) => Math.max(...colour) > 40)).toEqual([false, true, true, false])
+})
+
+test('the asked bitrate is a ceiling', async () => {
+  const { streams } = await convert('noise.mp4', { video_bitrate: 300 })
+  expect(Number((streams[0] as { bit_rate?: string }).bit_rate)).toBeLessThan(450_000)
+})
+
+test('a part of the sound alone, with its progress', async () => {
+  const reported: number[] = []
+  const { seconds, streams } = await convert('odd.webm', {
+    ...{ video_bitrate: 'no_video', audio_bitrate: 64, trim_start: 0.5, trim_end: 1.5 },
+    reportProgress: (percent) => reported.push(percent),
+  })
+  expect(streams.map(({ codec_name }) => codec_name)).toEqual(['aac'])
+  expect(seconds).toBeCloseTo(1, 1)
+  expect(reported.at(-1)).toBeCloseTo(50, -1)
+})
+
+test('without picture and sound nothing is left to convert', async () => {
+  await expect(
+    convert('odd.webm', { video_bitrate: 'no_video', audio_bitrate: 'no_audio' }),
+  ).rejects.toThrow()
+})
+
+test('lengths are told with three digits, and sounds by their sound', async () => {
+  await film(at('long.wav'), ...tone(1234.5), '-ar', '8000')
+  expect((await getVideoMetaData({ path: at('long.wav') })).duration).toBe(1230)
+  expect(await hasAudioTrack({ video_path: at('long.wav') })).toBe(true)
+  expect(await hasAudioTrack({ video_path: at('tv.mp4') })).toBe(false)
+  expect(await hasAudioTrack({ video_path: at('nowhere.mp4') })).toBe(false)
+})
