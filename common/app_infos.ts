@@ -48,3 +48,6 @@ export interface PageGlobals {
   /** The publication that an exported page shows; an empty list in every other page. */
   folder_data: FolderRecord | []
 }
+
+/** The desktop program's windows carry this mark in their user agent. */
+export const desktop_mark = 'tresk-desktop'

@@ -1,9 +1,11 @@
 import path from 'node:path'
+import { canSendMail } from './api/mail.ts'
 import { init as initExitHandler, onExit } from './exit-handler.ts'
 import { getDependenciesWithVersions } from './log/dependencies.ts'
 import { dev } from './log/dev-log.ts'
 import { journal } from './log/journal.ts'
 import { findBrowser } from './media/browser.ts'
+import * as tokens from './rights/tokens.ts'
 import { runtime } from './runtime.ts'
 import { cache } from './store/cache.ts'
 import { cacheManager } from './store/cache-manager.ts'
@@ -71,6 +73,11 @@ async function setupApp() {
   )
   dev.log(tell(`Will store contents in: ${runtime.pathToUserContent}`))
   if (journal.init()) dev.log('Journal logging started')
+  runtime.can_send_email = canSendMail()
+  tell(`Can send email: ${runtime.can_send_email}`)
+  await tokens.init()
+  tell('Auth module initialized')
+  tokens.createSuperadminToken()
 
   initExitHandler()
 

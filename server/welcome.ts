@@ -5,7 +5,7 @@ import { runtime } from './runtime.ts'
 import { cache } from './store/cache.ts'
 import { readMetaFile, saveMetaAtPath } from './store/meta-file.ts'
 import { hashPassword } from './store/passwords.ts'
-import { getLocalIPs } from './web/local-ips.ts'
+import { getLocalIPs } from './local-ips.ts'
 
 const admin = 'authors/admin'
 

@@ -5,7 +5,7 @@ import path from 'node:path'
 import { generate } from 'selfsigned'
 import { dev } from '../log/dev-log.ts'
 import type { Settings } from '../runtime.ts'
-import { getLocalIPs } from './local-ips.ts'
+import { getLocalIPs } from '../local-ips.ts'
 
 const day = 86_400_000
 /** Some browsers refuse certificates that are valid for longer. */

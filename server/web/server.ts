@@ -7,6 +7,8 @@ import express, { type NextFunction, type Request, type Response } from 'express
 import { slowDown } from 'express-slow-down'
 import helmet from 'helmet'
 import { codeOf } from '#common/errors.ts'
+import { init as initRoutes } from '../api/routes.ts'
+import { init as initSockets } from '../live/hub.ts'
 import { dev } from '../log/dev-log.ts'
 import { journal } from '../log/journal.ts'
 import { runtime } from '../runtime.ts'
@@ -44,6 +46,7 @@ export async function startServer({ slow_down_after }: { slow_down_after: number
 
   const server = await createServer(app)
   dev.logverbose('Starting server 2')
+  initSockets(server)
 
   app.use(guard)
   app.use(contentFiles())
@@ -51,7 +54,8 @@ export async function startServer({ slow_down_after }: { slow_down_after: number
   app.use(express.json({ limit: '4mb' }))
   journal.log({ message: 'Server up and running', from: 'server' })
 
-  app.get('/{*path}', firstPage)
+  initRoutes(app)
+  dev.logverbose('API ready')
   app.use(answerFailure)
 
   await once(server.listen(appInfos.port), 'listening')
@@ -74,12 +78,6 @@ async function createServer(app: express.Express): Promise<http.Server> {
 
 function redirect(req: http.IncomingMessage, res: http.ServerResponse) {
   res.writeHead(301, { Location: `https://${req.headers.host}${req.url}` }).end()
-}
-
-function firstPage(_req: Request, res: Response) {
-  res.send(
-    `<!doctype html><meta charset="utf-8"><title>tresk</title><div id="app"></div><script type="module" src="/_client/build.js"></script>`,
-  )
 }
 
 /** What went wrong outside a handler: its code and nothing else. */

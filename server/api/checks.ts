@@ -1,0 +1,41 @@
+import { codeOf } from '#common/errors.ts'
+import { ROOT } from '#common/paths.ts'
+import { dev } from '../log/dev-log.ts'
+import { demandInstancePassword, may, mayOpen, type Right } from '../rights/allow.ts'
+import { Refusal } from '../rights/refusal.ts'
+import type { Call, Check } from './router.ts'
+
+export const instancePassword: Check = ({ caller }) => demandInstancePassword(caller)
+
+/** Contributing to a folder, and to what it holds. */
+export const contribute = local('contribute')
+
+/** Creating a folder of the type that the address names: the schema says for some types who may. */
+export const create = local('create')
+
+/** Changing the folder itself or, for a type, the folder that holds it. */
+export const admin = local('admin')
+
+function local(right: Right): Check {
+  return async ({ place: { path_to_folder, path_to_type }, caller: { person } }) => {
+    if (!(await may(right, { path_to_folder, path_to_type, person })))
+      throw new Refusal(403, 'not_allowed', `not allowed to ${right} in folder ${path_to_folder}`)
+  }
+}
+
+export const instanceAdmin: Check = async ({ caller: { person } }) => {
+  const allowed = await may('admin', { path_to_folder: ROOT, person }).catch((error) => {
+    throw new Refusal(403, codeOf(error), String(error))
+  })
+  if (!allowed) throw new Refusal(403, 'token_not_allowed_must_admin', 'Token not allowed')
+}
+
+/** Private folders, and the lists of what is in them, open only for those who may contribute. */
+export const notPrivate: Check = async (call: Call) => {
+  const { path_to_folder, path_to_type } = call.place
+  const opens = await mayOpen({ path_to_folder, path_to_type, person: call.caller.person }).catch((error) => {
+    dev.logverbose(error)
+    throw new Refusal(404, 'not_found', `Cannot read folder ${path_to_folder}`)
+  })
+  if (!opens) throw new Refusal(401, 'folder_private', 'User NOT allowed to open private folder')
+}

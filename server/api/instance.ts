@@ -1,0 +1,102 @@
+import { finished } from 'node:stream/promises'
+import { CodedError, codeOf } from '#common/errors.ts'
+import * as sessions from '../live/sessions.ts'
+import * as users from '../live/users.ts'
+import { getLocalIPs } from '../local-ips.ts'
+import { journal } from '../log/journal.ts'
+import { notices } from '../notices.ts'
+import { demandSignupPassword } from '../rights/allow.ts'
+import { Refusal } from '../rights/refusal.ts'
+import { checkTokenValidity } from '../rights/tokens.ts'
+import { runtime } from '../runtime.ts'
+import { action } from './action.ts'
+import type { Call } from './router.ts'
+
+const success = { code: 'success' }
+
+export function getLocalNetworkInfos({ response }: Call) {
+  const { protocol } = runtime.settings
+  response.json({ local_ips: getLocalIPs(), protocol, port: runtime.appInfos.port })
+}
+
+/** Answers those whose checks let them pass. */
+export function confirm({ response }: Call) {
+  response.json(success)
+}
+
+export function checkToken({ caller, response }: Call) {
+  const { header, token, token_path } = caller
+  if (header === 'unreadable') throw new Refusal(401, 'invalid_authorization_header')
+  if (!token || !token_path)
+    throw new Refusal(401, 'no_token_submitted', 'Token and/or token_path missing in headers')
+  try {
+    checkTokenValidity({ token, token_path, purpose: 'auth' })
+  } catch (error) {
+    throw new Refusal(401, codeOf(error))
+  }
+  response.json(success)
+}
+
+export async function checkSignupPassword({ body, response }: Call) {
+  await demandSignupPassword(body.signup_password)
+  response.json(success)
+}
+
+export function getStoragePath({ response }: Call) {
+  response.json({ pathToUserContent: runtime.pathToUserContent })
+}
+
+/** The new content folder is used from the next start on. */
+export const setStoragePath = action({
+  event: 'set_storage_path',
+  about: [],
+  failure: () => 'Failed to set storage path',
+  async run({ body: { new_path } }) {
+    if (!runtime.shell) throw new Error('The storage path can be changed in the desktop program only')
+    if (typeof new_path !== 'string' || !new_path) throw new CodedError('invalid_path')
+    runtime.shell.saveNewPathToUserContent({ path: new_path })
+    return { answer: { status: 'ok' }, details: { new_path } }
+  },
+})
+
+export const restartApp = action({
+  event: 'restart_app',
+  about: [],
+  failure: () => 'Failed to restart',
+  run: async ({ response }) => ({
+    answer: { status: 'ok' },
+    async afterwards() {
+      await finished(response)
+      notices.emit('restartApp')
+    },
+  }),
+})
+
+export async function getLogs({ response }: Call) {
+  response.json({ logs: await journal.getLogs() })
+}
+
+export function downloadLog({ place, response }: Call) {
+  journal.downloadLog({ filename: place.name, res: response })
+}
+
+export function getAllUsers({ response }: Call) {
+  response.json(users.getAllUsers())
+}
+
+/** Each window says itself which page it shows. */
+export function updateUser({ place: { name: id }, caller, body, response }: Call) {
+  const { header, sessionID } = caller
+  if (header === 'unreadable') throw new Refusal(401, 'invalid_authorization_header')
+  if (!sessionID) throw new Refusal(401, 'no_session_id_submitted')
+  if (!sessions.findSession(sessionID)) throw new Refusal(401, 'session_not_found')
+  if (!sessions.isUserInSession(sessionID, id)) throw new Refusal(403, 'not_allowed')
+  const path = typeof body.path === 'string' ? body.path : ''
+  const user = users.updateUser(id, { path })
+  if (!user) {
+    response.status(404).json({ status: 'user not found' })
+    return
+  }
+  response.json(user)
+  notices.emit('userUpdated', { id, changed_data: { path } })
+}

@@ -1,0 +1,68 @@
+import type { NextFunction, Request, Response } from 'express'
+import type { Fields } from '#common/records.ts'
+import { dev } from '../log/dev-log.ts'
+import { callerOf, type Caller } from '../rights/credentials.ts'
+import { Refusal } from '../rights/refusal.ts'
+import { matcher, segmentsOf, somewhere, type Place } from './place.ts'
+
+/** One request, as checks and handlers see it. */
+export interface Call {
+  place: Place
+  caller: Caller
+  /** The JSON body; an empty record when there is none. */
+  body: Fields
+  request: Request
+  response: Response
+}
+
+/** Lets a request pass or fails with a `Refusal`. */
+export type Check = (call: Call) => Promise<void>
+export type Handler = (call: Call) => unknown
+
+export interface Route {
+  method: string
+  match: ReturnType<typeof matcher>
+  checks: Check[]
+  handler: Handler
+}
+
+const route = (method: string) => (pattern: string, checks: Check[], handler: Handler) =>
+  ({ method, match: matcher(pattern), checks, handler }) satisfies Route
+
+export const get = route('GET')
+export const post = route('POST')
+export const patch = route('PATCH')
+export const remove = route('DELETE')
+
+/** For the few routes without a check: the reason stands in the table. */
+export const open = (_why_nobody_is_refused: string): Check[] => []
+
+/** Runs the first route that a request matches, once its checks have let it pass. */
+export function serve(routes: Route[]) {
+  return async (request: Request, response: Response, next: NextFunction) => {
+    try {
+      const segments = segmentsOf(request.path)
+      if (!segments) throw new Refusal(400, 'invalid_path')
+      const method = request.method === 'HEAD' ? 'GET' : request.method
+      for (const { method: wanted, match, checks, handler } of routes) {
+        const place = method === wanted && match(segments)
+        if (!place) continue
+        const body = asRecord(request.body)
+        const call = { place: { ...somewhere, ...place }, caller: callerOf(request), body, request, response }
+        for (const check of checks) await check(call)
+        return await handler(call)
+      }
+      // an unknown address shows the page, which explains it better
+      if (method === 'GET') return next()
+      throw new Refusal(404, 'not_found')
+    } catch (error) {
+      if (!(error instanceof Refusal)) return next(error)
+      dev.error(error.message)
+      response.status(error.status).json({ code: error.code })
+    }
+  }
+}
+
+function asRecord(body: unknown): Fields {
+  return typeof body === 'object' && body !== null && !Array.isArray(body) ? (body as Fields) : {}
+}

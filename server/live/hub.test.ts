@@ -1,0 +1,188 @@
+import { once } from 'node:events'
+import { mkdir, writeFile } from 'node:fs/promises'
+import { createServer, type Server } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import path from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
+import { io, type Socket } from 'socket.io-client'
+import { afterEach, beforeEach, describe, expect, it } from 'vitest'
+import type { ClientToServerEvents, JoinRoom, ServerToClientEvents } from '#common/notices.ts'
+import type { ContentPath } from '#common/records.ts'
+import { notices } from '../notices.ts'
+import * as tokens from '../rights/tokens.ts'
+import { runtime } from '../runtime.ts'
+import { makeTestContent } from '../store/test-content.ts'
+import { init } from './hub.ts'
+import { isUserInSession } from './sessions.ts'
+
+type Client = Socket<ServerToClientEvents, ClientToServerEvents>
+
+const project = 'spaces/s/projects/p'
+const ana = 'authors/ana'
+let server: Server
+let cleanUp: () => Promise<void>
+let clients: Client[]
+
+beforeEach(async () => {
+  cleanUp = await makeTestContent()
+  await tokens.init()
+  server = createServer()
+  init(server)
+  await once(server.listen(0), 'listening')
+  clients = []
+  await store('spaces/s', '')
+  await store(project, `"$contributors" = ["${ana}"]`)
+})
+afterEach(async () => {
+  for (const client of clients) client.disconnect()
+  server.close()
+  notices.removeAllListeners()
+  await tokens.updateTokensFile()
+  await cleanUp()
+})
+
+async function store(path_to_folder: ContentPath, fields: string) {
+  const folder = path.join(runtime.pathToUserContent, path_to_folder)
+  await mkdir(folder, { recursive: true })
+  await writeFile(path.join(folder, 'meta.txt'), fields)
+}
+
+async function connect(auth: object = {}) {
+  const { port } = server.address() as AddressInfo
+  const client: Client = io(`http://localhost:${port}`, {
+    auth,
+    forceNew: true,
+    reconnection: false,
+    transports: ['websocket'],
+  })
+  clients.push(client)
+  const session = await new Promise<{ sessionID: string; userID: string }>((resolve) =>
+    client.on('session', resolve),
+  )
+  const heard: unknown[] = []
+  client.onAny((name, notice) => heard.push([name, notice.path_to_folder ?? notice]))
+  return { client, heard, ...session }
+}
+
+const join = (client: Client, request: JoinRoom) => client.timeout(2000).emitWithAck('joinRoom', request)
+
+/** Tells a change and gives it the time to arrive. */
+async function tell(room: string, changed_data = {}) {
+  notices.emit('folderUpdated', room, { path_to_folder: room, changed_data })
+  await wait(80)
+}
+
+describe('rooms', () => {
+  it('bring the notices of what was joined, until it is left', async () => {
+    const { client, heard } = await connect()
+    await join(client, { room: project })
+    await join(client, { room: project })
+    await tell(project)
+    await tell('spaces/s/projects')
+    client.emit('leaveRoom', { room: project })
+    await wait(30)
+    await tell(project)
+    expect(heard).toEqual([['folderUpdated', project]])
+  })
+
+  it('of private folders open for contributors alone', async () => {
+    await store(project, `"$status" = "private"\n"$contributors" = ["${ana}"]`)
+    const token = tokens.createAndStoreToken({ path_to_folder: ana })
+    const [stranger, liar, contributor] = [
+      await connect(),
+      await connect({ token_path: ana }),
+      await connect(),
+    ]
+    await join(stranger.client, { room: project })
+    await join(liar.client, { room: project, token: 'made up', token_path: ana })
+    await join(contributor.client, { room: project, token, token_path: ana })
+    await tell(project)
+    expect([stranger, liar, contributor].map(({ heard }) => heard.length)).toEqual([0, 0, 1])
+  })
+
+  it('close for those who may no longer see the folder', async () => {
+    const token = tokens.createAndStoreToken({ path_to_folder: ana })
+    const [stranger, contributor] = [await connect(), await connect()]
+    await join(stranger.client, { room: project })
+    await join(stranger.client, { room: `${project}/publications` })
+    await join(contributor.client, { room: project, token, token_path: ana })
+    await store(project, `"$status" = "private"\n"$contributors" = ["${ana}"]`)
+    await tell(project, { $status: 'private' })
+    await tell(project)
+    await tell(`${project}/publications`)
+    expect([stranger, contributor].map(({ heard }) => heard.length)).toEqual([1, 2])
+  })
+
+  it('need the password of the instance', async () => {
+    await writeFile(path.join(runtime.pathToUserContent, 'meta.txt'), 'general_password = "sesame"')
+    const all = await Promise.all(
+      [{}, { general_password: 'guess' }, { general_password: 'sesame' }].map(connect),
+    )
+    for (const { client } of all) {
+      await join(client, { room: project })
+      client.emit('trackUsers')
+    }
+    await tell(project)
+    notices.emit('userLeft', 'somebody')
+    await wait(50)
+    expect(all.map(({ heard }) => heard.length)).toEqual([0, 0, 2])
+  })
+
+  it('of tasks tell late comers the last that happened', async () => {
+    notices.emit('taskStatus', 'task_1', { task_id: '1', progress: 40 })
+    notices.emit('taskEnded', 'task_1', { task_id: '1', event: 'failed', message: { info: 'no space left' } })
+    notices.emit('taskStatus', 'task_1', { task_id: '1', progress: 41 })
+    const { client, heard } = await connect()
+    await join(client, { room: 'task_1' })
+    await wait(30)
+    expect(heard).toEqual([['taskEnded', expect.objectContaining({ event: 'failed' })]])
+  })
+
+  it('survive whatever a client sends', async () => {
+    const { client, heard } = await connect({
+      sessionID: {},
+      token: [],
+      token_path: 1,
+      general_password: null,
+    })
+    const send = client.emit.bind(client) as (...message: unknown[]) => void
+    for (const event of ['joinRoom', 'leaveRoom', 'trackUsers', 'leaveUsers'])
+      for (const junk of [undefined, null, 1, 'x', [], { room: 1 }, { room: '../..' }, { room: '__proto__' }])
+        send(event, junk, junk)
+    await join(client, { room: project })
+    await tell(project)
+    expect(heard).toEqual([['folderUpdated', project]])
+  })
+})
+
+describe('presence', () => {
+  it('belongs to a session that the server gives out', async () => {
+    const [first, stranger] = [await connect(), await connect({ sessionID: '_users/0123456789abcdef' })]
+    expect(first.sessionID).toMatch(/^_users\/[0-9a-f]{16}$/)
+    expect(stranger.sessionID).not.toBe('_users/0123456789abcdef')
+    const second = await connect({ sessionID: first.sessionID })
+    expect(second.sessionID).toBe(first.sessionID)
+    expect(second.userID).not.toBe(first.userID)
+    first.client.disconnect()
+    await wait(50)
+    expect([first, second].map(({ userID }) => isUserInSession(first.sessionID, userID))).toEqual([
+      false,
+      true,
+    ])
+  })
+
+  it('names an account only for its token', async () => {
+    const watcher = await connect()
+    watcher.client.emit('trackUsers')
+    await wait(30)
+    const token = tokens.createAndStoreToken({ path_to_folder: ana })
+    const [member, liar] = [await connect({ token, token_path: ana }), await connect({ token_path: ana })]
+    liar.client.disconnect()
+    await wait(50)
+    expect(watcher.heard).toEqual([
+      ['userJoined', { id: member.userID, meta: { token_path: ana } }],
+      ['userJoined', { id: liar.userID, meta: {} }],
+      ['userLeft', liar.userID],
+    ])
+  })
+})

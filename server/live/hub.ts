@@ -1,0 +1,186 @@
+import { randomUUID } from 'node:crypto'
+import type { Server as WebServer } from 'node:http'
+import { Server, type DefaultEventsMap, type Socket } from 'socket.io'
+import type {
+  ClientToServerEvents,
+  PresenceNotices,
+  RoomNotices,
+  ServerToClientEvents,
+} from '#common/notices.ts'
+import { parentPath, ROOT } from '#common/paths.ts'
+import type { ContentPath } from '#common/records.ts'
+import { inBackground } from '../log/background.ts'
+import { dev } from '../log/dev-log.ts'
+import { notices } from '../notices.ts'
+import { hasInstancePassword, mayOpen } from '../rights/allow.ts'
+import { credentialsOf, personOf, type Credentials } from '../rights/credentials.ts'
+import * as sessions from './sessions.ts'
+import { lastTold, remember } from './task-notices.ts'
+import * as users from './users.ts'
+
+interface Known {
+  sessionID: string
+  userID: string
+  /** The account that was logged in when the window connected. */
+  token_path?: ContentPath
+  general_password?: string
+  /** From each content room that the window is in to what it showed at the door. */
+  rooms: Map<ContentPath, Credentials>
+}
+
+type Hub = Server<ClientToServerEvents, ServerToClientEvents, DefaultEventsMap, Known>
+type Window = Socket<ClientToServerEvents, ServerToClientEvents, DefaultEventsMap, Known>
+
+const relayed = [
+  'folderCreated',
+  'folderUpdated',
+  'folderRemoved',
+  'fileCreated',
+  'fileUpdated',
+  'fileRemoved',
+  'filesRemoved',
+  'taskStatus',
+  'taskEnded',
+] as const satisfies (keyof RoomNotices)[]
+
+const rights_fields = ['$status', '$admins', '$contributors']
+const rooms_of_a_window = 1000
+const users_room = 'users'
+const contentRoom = (room: string) => `content/${room}`
+
+export function init(server: WebServer) {
+  const hub: Hub = new Server(server, { serveClient: false, maxHttpBufferSize: 100_000 })
+  hub.use((socket, next) => {
+    greet(socket)
+    next()
+  })
+  hub.on('connection', welcome)
+  relay(hub)
+  setInterval(() => sweep(hub), 5000).unref()
+  dev.log('Sockets module initialized')
+}
+
+function greet(socket: Window) {
+  const credentials = credentialsOf(socket.handshake.auth)
+  dev.logsockets('initSessionID')
+  Object.assign(socket.data, {
+    sessionID: sessions.getOrCreate(credentials.sessionID),
+    userID: randomUUID(),
+    token_path: personOf(credentials),
+    general_password: credentials.general_password,
+    rooms: new Map(),
+  } satisfies Known)
+}
+
+function welcome(socket: Window) {
+  const { sessionID, userID, token_path } = socket.data
+  dev.logsockets(`RECEIVED CONNECTION with sessionID: ${sessionID}`)
+
+  socket.on('joinRoom', (request, joined) =>
+    inBackground(
+      'joining a room',
+      join(socket, request).finally(typeof joined === 'function' ? joined : null),
+    ),
+  )
+  socket.on('leaveRoom', (request) => leave(socket, roomOf(request)))
+  socket.on('trackUsers', () => inBackground('joining the users', trackUsers(socket)))
+  socket.on('leaveUsers', () => void socket.leave(users_room))
+  socket.on('disconnect', () => {
+    sessions.removeSocketConnection(sessionID, userID)
+    tellLeft(userID)
+  })
+
+  sessions.addSocketConnection(sessionID, userID)
+  const user_agent = socket.handshake.headers['user-agent']
+  const user = users.addUser(userID, { user_agent, ...(token_path && { token_path }) })
+  if (user) notices.emit('userJoined', user)
+  socket.emit('session', { sessionID, userID })
+}
+
+/** The room that a message names; a message may hold anything at all. */
+function roomOf(request: unknown): string {
+  const room = (request as { room?: unknown } | null | undefined)?.room
+  return typeof room === 'string' ? room : ''
+}
+
+async function join(socket: Window, request: unknown) {
+  const room = roomOf(request)
+  const credentials = credentialsOf(request)
+  const { rooms } = socket.data
+  if (!room || room.length > 1000 || rooms.size >= rooms_of_a_window) return
+  rooms.set(room, credentials)
+  if (!(await mayListen(socket, room, credentials))) return leave(socket, room)
+  if (!rooms.has(room) || !socket.connected) return
+  dev.logrooms(`ROOMS — socket ${socket.id} is joining ${room}`)
+  await socket.join(contentRoom(room))
+  const told = lastTold(room)
+  if (told?.name === 'taskStatus') socket.emit('taskStatus', told.notice)
+  if (told?.name === 'taskEnded') socket.emit('taskEnded', told.notice)
+}
+
+async function trackUsers(socket: Window) {
+  if (await hasInstancePassword(socket.data)) await socket.join(users_room)
+}
+
+function leave(socket: Window, room: string) {
+  if (!socket.data.rooms.delete(room)) return
+  dev.logrooms(`ROOMS — socket ${socket.data.sessionID} is leaving ${room}`)
+  void socket.leave(contentRoom(room))
+}
+
+/** Whoever may read a folder or a list through the API may hear of its changes. */
+async function mayListen(socket: Window, room: string, credentials: Credentials): Promise<boolean> {
+  const names_folder = room === ROOT || room.split('/').length % 2 === 0
+  const place = names_folder
+    ? { path_to_folder: room, path_to_type: parentPath(room) }
+    : { path_to_folder: parentPath(room), path_to_type: room }
+  try {
+    return (
+      (await hasInstancePassword(socket.data)) && (await mayOpen({ ...place, person: personOf(credentials) }))
+    )
+  } catch (error) {
+    dev.logverbose(`No room ${room}:`, error)
+    return false
+  }
+}
+
+function relay(hub: Hub) {
+  for (const name of relayed) {
+    notices.on(name, (room: string, notice: RoomNotices[typeof name]) => {
+      if (name === 'taskStatus' || name === 'taskEnded') remember(room, { name, notice } as never)
+      hub.to(contentRoom(room)).emit(name, notice as never)
+    })
+  }
+  for (const name of ['userJoined', 'userUpdated', 'userLeft'] as const)
+    notices.on(name, (notice: PresenceNotices[typeof name]) => {
+      hub.to(users_room).emit(name, notice as never)
+    })
+  notices.on('folderUpdated', (room, { path_to_folder, changed_data }) => {
+    const rights_changed = path_to_folder === ROOT || rights_fields.some((field) => field in changed_data)
+    if (room === path_to_folder && rights_changed)
+      inBackground('closing rooms', closeRooms(hub, path_to_folder))
+  })
+}
+
+/** Takes everybody out of the rooms of a folder, and of those in it, that they may no longer see. */
+async function closeRooms(hub: Hub, path_to_folder: ContentPath) {
+  for (const socket of hub.sockets.sockets.values()) {
+    // a new instance password is no part of any notice
+    if (path_to_folder === ROOT && !(await hasInstancePassword(socket.data))) void socket.leave(users_room)
+    for (const [room, credentials] of socket.data.rooms) {
+      if (path_to_folder !== ROOT && room !== path_to_folder && !room.startsWith(`${path_to_folder}/`))
+        continue
+      if (!(await mayListen(socket, room, credentials))) leave(socket, room)
+    }
+  }
+}
+
+/** Forgets those whose window is gone without a word. */
+function sweep(hub: Hub) {
+  const connected = new Set([...hub.sockets.sockets.values()].map((socket) => socket.data.userID))
+  for (const { id } of users.getAllUsers()) if (!connected.has(id)) tellLeft(id)
+}
+
+function tellLeft(userID: string) {
+  if (users.userLeft(userID)) notices.emit('userLeft', userID)
+}

@@ -1,0 +1,35 @@
+import { randomBytes } from 'node:crypto'
+
+/** More browsers than any school has; beyond it the oldest that are gone are forgotten. */
+const most_sessions = 20_000
+
+/** From each browser's session to the ids of its connected windows. */
+const sessions = new Map<string, Set<string>>()
+
+/** Keeps a session that this run gave out; nobody chooses their own. */
+export function getOrCreate(sessionID: string | undefined): string {
+  if (sessionID && sessions.has(sessionID)) return sessionID
+  if (sessions.size >= most_sessions) {
+    for (const [id, userIDs] of sessions) {
+      if (userIDs.size > 0) continue
+      sessions.delete(id)
+      break
+    }
+  }
+  const created = `_users/${randomBytes(8).toString('hex')}`
+  sessions.set(created, new Set())
+  return created
+}
+
+export const findSession = (sessionID: string) => sessions.get(sessionID)
+
+export function addSocketConnection(sessionID: string, userID: string) {
+  sessions.get(sessionID)?.add(userID)
+}
+
+export function removeSocketConnection(sessionID: string, userID: string) {
+  sessions.get(sessionID)?.delete(userID)
+}
+
+export const isUserInSession = (sessionID: string, userID: string) =>
+  sessions.get(sessionID)?.has(userID) ?? false

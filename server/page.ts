@@ -1,0 +1,158 @@
+import { readFile } from 'node:fs/promises'
+import path from 'node:path'
+import { desktop_mark, type CustomFont, type InstanceMeta, type PageGlobals } from '#common/app_infos.ts'
+import type { FolderRecord } from '#common/records.ts'
+import type { SchemaItem } from '#common/schema.ts'
+import { runtime } from './runtime.ts'
+
+export interface PageValues {
+  schema?: SchemaItem
+  debug_mode?: boolean
+  /** The client comes from its development server and follows its sources. */
+  is_livereload?: boolean
+  instance_meta?: Partial<InstanceMeta>
+  enable_indexing?: boolean
+  favicon_url?: string
+  custom_fonts?: CustomFont[]
+  stadia_maps_api_key?: string
+  /** The page is a file of its own that shows one publication, `folder_data`. */
+  page_is_standalone_html?: boolean
+  folder_data?: FolderRecord
+}
+
+const empty_instance: InstanceMeta = {
+  name: '',
+  presentation: '',
+  contactmail: '',
+  hero_background_color: '',
+  text_background_color: '',
+  text_image_layout: '',
+  has_general_password: false,
+  has_signup_password: false,
+  can_send_email: false,
+  require_signup_to_contribute: false,
+  require_mail_to_signup: false,
+  users_must_accept_terms_to_signup: false,
+  terms_in_footer: false,
+  confidentiality_in_footer: false,
+  enable_events: false,
+  enable_chats: false,
+  $admins: [],
+  $contributors: [],
+  topbar_thumb: '',
+  hero_thumb: '',
+}
+
+/** The one page of the client, whatever its address. */
+export async function renderPage(values: PageValues): Promise<string> {
+  const standalone = values.page_is_standalone_html === true
+  const instance_meta = { ...empty_instance, ...values.instance_meta }
+  const app_infos: Omit<PageGlobals['app_infos'], 'is_desktop'> = {
+    schema: values.schema ?? {},
+    version: runtime.appInfos.version,
+    debug_mode: values.debug_mode ?? false,
+    page_is_standalone_html: standalone,
+    stadia_maps_api_key: values.stadia_maps_api_key ?? '',
+    instance_meta,
+    custom_fonts: values.custom_fonts ?? [],
+  }
+  const head = [
+    `<base href="${standalone ? '.' : '/'}" />`,
+    '<meta charset="UTF-8" />',
+    '<meta name="viewport" content="width=device-width, initial-scale=1, maximum-scale=5.0" />',
+    '<meta name="apple-mobile-web-app-capable" content="yes" />',
+    standalone && '<meta name="referrer" content="origin-when-cross-origin" />',
+    !values.enable_indexing && '<meta name="robots" content="noindex" />',
+    !values.enable_indexing && '<meta name="pinterest" content="nopin" />',
+    `<title>${escapeHTML(instance_meta.name || 'tresk')}</title>`,
+    `<link rel="shortcut icon" href="${escapeHTML(values.favicon_url || '_client/favicon.ico')}" />`,
+    '<link rel="manifest" href="site.webmanifest" />',
+    '<link rel="stylesheet" href="_client/fonts/fira.css" />',
+    '<link rel="stylesheet" href="_client/fonts/default_fonts.css" />',
+  ]
+  return `<!doctype html>
+<html>
+  <head>
+    ${head.filter(Boolean).join('\n    ')}
+    <script>
+      window.app_infos = ${json(app_infos)}
+      window.app_infos.is_desktop = navigator.userAgent.toLowerCase().includes('${desktop_mark}')
+      window.folder_data = ${json(values.folder_data ?? [])}
+    </script>
+  </head>
+  <body>
+    <div id="app"></div>
+    <div hidden>${await playerIcons()}</div>
+    ${standalone ? await inlineClient() : clientScripts(values.is_livereload)}
+  </body>
+</html>
+`
+}
+
+function clientScripts(is_livereload = false) {
+  if (!is_livereload) return '<script type="module" src="_client/build.js"></script>'
+  const address = 'https://localhost:5173/_client'
+  return ['@vite/client', 'src/main.ts']
+    .map((file) => `<script type="module" src="${address}/${file}"></script>`)
+    .join('\n    ')
+}
+
+async function inlineClient() {
+  const code = await readFile(path.join(runtime.appRoot, 'dist/standalone/bundle.js'), 'utf8')
+  return `<script>${script(code)}</script>`
+}
+
+/** The player would fetch its icons from another site if the page had none. */
+async function playerIcons() {
+  const file = path.join(runtime.appRoot, 'node_modules/plyr/dist/plyr.svg')
+  const sprite = await readFile(file, 'utf8').catch(() => '')
+  return sprite.slice(Math.max(0, sprite.indexOf('<svg')))
+}
+
+/** A page of many small copies of the instance, to see how it bears them. */
+export function renderLoadTest(): string {
+  return `<!doctype html>
+<html lang="en">
+  <head>
+    <meta charset="UTF-8" />
+    <title>Perf tester</title>
+    <style>
+      body { margin: 10px; }
+      #frames { display: flex; flex-wrap: wrap; gap: 5px; margin-top: 10px; }
+      iframe { border: 0; height: 700px; }
+    </style>
+  </head>
+  <body>
+    <label>Address <input id="address" type="url" size="40" /></label>
+    <label>Number <input id="number" type="number" min="0" value="2" /></label>
+    <label>Width <input id="width" type="range" min="100" max="800" value="600" /></label>
+    <div id="frames"></div>
+    <script>
+      const [address, number, width, frames] = ['address', 'number', 'width', 'frames'].map((id) =>
+        document.getElementById(id),
+      )
+      address.value = location.origin
+      const show = () => {
+        while (frames.children.length > number.value) frames.lastChild.remove()
+        while (frames.children.length < number.value) frames.append(document.createElement('iframe'))
+        for (const frame of frames.children) {
+          frame.width = width.value
+          if (frame.getAttribute('src') !== address.value) frame.src = address.value
+        }
+      }
+      for (const input of [address, number, width]) input.addEventListener('change', show)
+      width.addEventListener('input', show)
+      show()
+    </script>
+  </body>
+</html>
+`
+}
+
+/** JSON as a script may hold it: no text in it can end the script. */
+const json = (value: unknown) => JSON.stringify(value).replaceAll('<', '\\u003c')
+
+const script = (code: string) => code.replace(/<\/(?=script)/gi, '<\\/').replaceAll('<!--', '\\x3c!--')
+
+const entities: Record<string, string> = { '&': '&amp;', '<': '&lt;', '>': '&gt;', '"': '&quot;' }
+const escapeHTML = (text: string) => text.replace(/[&<>"]/g, (character) => entities[character]!)

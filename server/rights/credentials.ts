@@ -1,0 +1,55 @@
+import type { IncomingMessage } from 'node:http'
+import type { ContentPath } from '#common/records.ts'
+import { checkTokenValidity } from './tokens.ts'
+
+/** What a client presents with each request and each socket; every field is its own claim, to be tested. */
+export interface Credentials {
+  general_password?: string
+  token?: string
+  token_path?: ContentPath
+  sessionID?: string
+}
+
+export interface Caller extends Credentials {
+  header: 'absent' | 'unreadable' | 'read'
+  /** The account that is logged in: the one claim that was tested. */
+  person?: ContentPath
+}
+
+export function callerOf(request: IncomingMessage): Caller {
+  const text = request.headers.authorization
+  if (text === undefined) return { header: 'absent' }
+  try {
+    const value: unknown = JSON.parse(text)
+    if (!isRecord(value)) return { header: 'unreadable' }
+    const credentials = credentialsOf(value)
+    return { header: 'read', ...credentials, person: personOf(credentials) }
+  } catch {
+    return { header: 'unreadable' }
+  }
+}
+
+export function credentialsOf(value: unknown): Credentials {
+  const credentials: Credentials = {}
+  if (!isRecord(value)) return credentials
+  for (const name of ['general_password', 'token', 'token_path', 'sessionID'] as const) {
+    const field = value[name]
+    if (typeof field === 'string' && field) credentials[name] = field
+  }
+  return credentials
+}
+
+/** The account that the token logs in, if it does. */
+export function personOf({ token, token_path }: Credentials): ContentPath | undefined {
+  if (!token || !token_path) return
+  try {
+    checkTokenValidity({ token, token_path, purpose: 'auth' })
+    return token_path
+  } catch {
+    return
+  }
+}
+
+function isRecord(value: unknown): value is Record<string, unknown> {
+  return typeof value === 'object' && value !== null && !Array.isArray(value)
+}

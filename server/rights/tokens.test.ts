@@ -1,0 +1,113 @@
+import { readFile, writeFile } from 'node:fs/promises'
+import path from 'node:path'
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
+import { codeOf } from '#common/errors.ts'
+import { runtime } from '../runtime.ts'
+import { makeTestContent } from '../store/test-content.ts'
+import * as tokens from './tokens.ts'
+
+const ana = 'authors/ana'
+const minute = 60_000
+const file = () => path.join(runtime.pathToUserContent, 'tokens.json')
+const stored = async () => JSON.parse(await readFile(file(), 'utf8')) as Record<string, object>
+const login = (path_to_folder = ana) => tokens.createAndStoreToken({ path_to_folder })
+const resetToken = () =>
+  tokens.createAndStoreToken({ path_to_folder: ana, purpose: 'password_reset', expires_in_minutes: 60 })
+
+/** The reason why a token is refused, or nothing. */
+function problem(token: string, token_path = ana, purpose: 'auth' | 'password_reset' = 'auth') {
+  try {
+    tokens.checkTokenValidity({ token, token_path, purpose })
+  } catch (error) {
+    return codeOf(error)
+  }
+}
+
+let cleanUp: () => Promise<void>
+beforeEach(async () => {
+  cleanUp = await makeTestContent()
+  await tokens.init()
+})
+afterEach(async () => {
+  vi.useRealTimers()
+  await tokens.updateTokensFile()
+  await cleanUp()
+})
+
+describe('tokens', () => {
+  it('open one path for one purpose', () => {
+    const token = login()
+    expect(token).toMatch(/^[0-9a-f]{64}$/)
+    expect(problem(token)).toBeUndefined()
+    expect(problem(token, 'authors/ben')).toBe('token_path_mismatch')
+    expect(problem(token, ana, 'password_reset')).toBe('token_purpose_mismatch')
+    expect(problem(resetToken())).toBe('token_purpose_mismatch')
+    expect(problem('constructor')).toBe('token_does_not_exist')
+  })
+
+  it('outlive a restart without being readable in their file', async () => {
+    const token = login()
+    await tokens.updateTokensFile()
+    expect(await readFile(file(), 'utf8')).not.toContain(token)
+    await tokens.init()
+    expect(problem(token)).toBeUndefined()
+  })
+
+  it('written in clear by an older version are hidden when they are read', async () => {
+    const token = 'ab'.repeat(32)
+    await writeFile(file(), JSON.stringify({ [token]: { token_path: ana, issued: Date.now() } }))
+    await tokens.init()
+    expect(problem(token)).toBeUndefined()
+    expect(await readFile(file(), 'utf8')).not.toContain(token)
+  })
+
+  it('end after their time', async () => {
+    vi.useFakeTimers({ toFake: ['Date'] })
+    const [token, reset] = [login(), resetToken()]
+    vi.advanceTimersByTime(61 * minute)
+    expect(problem(reset, ana, 'password_reset')).toBe('token_expired')
+    vi.advanceTimersByTime(30 * 24 * 60 * minute - 61 * minute)
+    expect(problem(token)).toBeUndefined()
+    vi.advanceTimersByTime(minute)
+    expect(await tokens.removeObsoleteTokens()).toBe(1)
+    expect(await stored()).toEqual({})
+  })
+
+  it('end with a new password, except the one that set it', async () => {
+    const [kept, other, bens] = [login(), login(), login('authors/ben')]
+    await tokens.removeAllTokensForFolderExcept({ token_path: ana, except_token: kept })
+    expect([kept, other].map((token) => problem(token))).toEqual([undefined, 'token_does_not_exist'])
+    expect(problem(bens, 'authors/ben')).toBeUndefined()
+    expect(Object.keys(await stored())).toHaveLength(2)
+  })
+
+  it('of a mail work once, also for two who come together, and end the others', async () => {
+    const [token, another, session] = [resetToken(), resetToken(), login()]
+    const claim = { token, token_path: ana, purpose: 'password_reset' } as const
+    const work = vi.fn(async () => 'done')
+    const results = await Promise.allSettled([tokens.spendToken(claim, work), tokens.spendToken(claim, work)])
+    expect(results.map(({ status }) => status)).toEqual(['fulfilled', 'rejected'])
+    expect(work).toHaveBeenCalledOnce()
+    expect(problem(another, ana, 'password_reset')).toBe('token_does_not_exist')
+    expect(problem(session)).toBeUndefined()
+  })
+
+  it('of a mail stay good when the password could not be set', async () => {
+    const claim = { token: resetToken(), token_path: ana, purpose: 'password_reset' } as const
+    await expect(tokens.spendToken(claim, () => Promise.reject(new Error('disk full')))).rejects.toThrow()
+    expect(problem(claim.token, ana, 'password_reset')).toBeUndefined()
+  })
+})
+
+it('only this run knows its own token', () => {
+  expect(tokens.checkSuperadminToken('')).toBe(false)
+  tokens.createSuperadminToken()
+  const before = tokens.getSuperadminToken()
+  expect(tokens.checkSuperadminToken(before)).toBe(true)
+  tokens.createSuperadminToken()
+  expect([before, undefined, [tokens.getSuperadminToken()]].map(tokens.checkSuperadminToken)).toEqual([
+    false,
+    false,
+    false,
+  ])
+})

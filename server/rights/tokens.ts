@@ -1,0 +1,194 @@
+import { randomBytes } from 'node:crypto'
+import { readFile } from 'node:fs/promises'
+import path from 'node:path'
+import { codeOf, CodedError } from '#common/errors.ts'
+import { inTurn } from '#common/in-turn.ts'
+import type { ContentPath } from '#common/records.ts'
+import { dev } from '../log/dev-log.ts'
+import { runtime } from '../runtime.ts'
+import { storeContent } from '../store/meta-file.ts'
+import { digest_mark, digestOf, sameSecret } from './secrets.ts'
+
+type Purpose = 'auth' | 'password_reset'
+
+interface TokenRecord {
+  token_path: ContentPath
+  issued: number
+  purpose?: Purpose
+  expires_in_minutes?: number
+}
+
+interface Claim {
+  token: string
+  token_path: ContentPath
+  purpose?: Purpose
+}
+
+const hour = 3_600_000
+const day_in_minutes = 60 * 24
+
+/** From the digest of each token to what it opens; the tokens themselves are known to their holders alone. */
+const tokens = new Map<string, TokenRecord>()
+let file: string | undefined
+let clean_up: NodeJS.Timeout | undefined
+let superadmin_token = ''
+
+/** Reads the tokens of the content folder and keeps them free of expired ones. */
+export async function init() {
+  try {
+    file = path.join(runtime.pathToUserContent, 'tokens.json')
+    await load(file)
+    clearInterval(clean_up)
+    clean_up = setInterval(() => void tidy('Error during token cleanup:'), hour).unref()
+    await tidy('Error during initial token cleanup:')
+    dev.log('Auth module initialized successfully')
+  } catch (error) {
+    dev.error('Error initializing auth module:', error)
+    throw error
+  }
+}
+
+async function load(full_path: string) {
+  tokens.clear()
+  let text: string
+  try {
+    text = await readFile(full_path, 'utf8')
+  } catch (error) {
+    if (codeOf(error) === 'ENOENT') await updateTokensFile()
+    return
+  }
+  let older = false
+  for (const [key, record] of Object.entries(JSON.parse(text) as Record<string, TokenRecord>)) {
+    const digested = key.startsWith(digest_mark)
+    tokens.set(digested ? key : digestOf(key), record)
+    older ||= !digested
+  }
+  if (older) await updateTokensFile()
+}
+
+async function tidy(complaint: string) {
+  await removeObsoleteTokens().catch((error) => dev.error(complaint, error))
+}
+
+export function createAndStoreToken({
+  path_to_folder,
+  purpose = 'auth',
+  expires_in_minutes,
+}: {
+  path_to_folder: ContentPath
+  purpose?: Purpose
+  expires_in_minutes?: number
+}): string {
+  const token = drawToken()
+  const token_path = path_to_folder.replaceAll('\\', '/')
+  tokens.set(digestOf(token), { token_path, issued: Date.now(), purpose, expires_in_minutes })
+  dev.logfunction('New token for', { path_to_folder, purpose })
+  saveSoon()
+  return token
+}
+
+/** Fails with the reason when the token doesn't open the path for the purpose. */
+export function checkTokenValidity({ token, token_path, purpose }: Claim) {
+  const record = tokens.get(digestOf(token))
+  if (!record) throw new CodedError('token_does_not_exist')
+  if (record.token_path !== token_path) throw new CodedError('token_path_mismatch')
+  if (purpose && purposeOf(record) !== purpose) throw new CodedError('token_purpose_mismatch')
+  if (hasExpired(record)) {
+    tokens.delete(digestOf(token))
+    saveSoon()
+    throw new CodedError('token_expired')
+  }
+}
+
+/**
+ * Runs what a token of a mail allows, once: nobody else can use it meanwhile, and once the work is done, the
+ * other such tokens of the account end as well. When the work fails, the token is as good as before.
+ */
+export async function spendToken<Result>(
+  claim: Claim & { purpose: Purpose },
+  work: () => Promise<Result>,
+): Promise<Result> {
+  checkTokenValidity(claim)
+  const digest = digestOf(claim.token)
+  const record = tokens.get(digest)!
+  tokens.delete(digest)
+  let result: Result
+  try {
+    await updateTokensFile()
+    result = await work()
+  } catch (error) {
+    tokens.set(digest, record)
+    saveSoon()
+    throw error
+  }
+  await removeTokens((other) => other.token_path === claim.token_path && purposeOf(other) === claim.purpose)
+  return result
+}
+
+export async function removeObsoleteTokens(): Promise<number> {
+  const now = Date.now()
+  const removed = await removeTokens((record) => hasExpired(record, now))
+  if (removed) dev.log(`Cleaned up ${removed} expired tokens`)
+  return removed
+}
+
+export async function revokeToken({ token_to_revoke }: { token_to_revoke: string }) {
+  tokens.delete(digestOf(token_to_revoke))
+  await updateTokensFile()
+}
+
+export async function removeAllTokensForFolder({ token_path }: { token_path: ContentPath }) {
+  await removeTokens((record) => record.token_path === token_path)
+}
+
+export async function removeAllTokensForFolderExcept({
+  token_path,
+  except_token,
+}: {
+  token_path: ContentPath
+  except_token: string | undefined
+}) {
+  const kept = except_token && digestOf(except_token)
+  const removed = await removeTokens((record, digest) => record.token_path === token_path && digest !== kept)
+  if (removed) dev.log(`Revoked ${removed} token(s) for folder after password change`)
+}
+
+async function removeTokens(ends: (record: TokenRecord, digest: string) => boolean): Promise<number> {
+  const ended = [...tokens].filter(([digest, record]) => ends(record, digest))
+  for (const [digest] of ended) tokens.delete(digest)
+  if (ended.length) await updateTokensFile()
+  return ended.length
+}
+
+/** Writes all tokens as they stand when the file's turn comes, so that the last of several writes has them all. */
+export async function updateTokensFile() {
+  if (!file) throw new Error('Auth module not initialized. Call auth.init() first.')
+  const full_path = file
+  await inTurn(full_path, () =>
+    storeContent({ full_path, meta: JSON.stringify(Object.fromEntries(tokens), null, 2) }),
+  )
+}
+
+function saveSoon() {
+  updateTokensFile().catch((error) => dev.error('Failed to save tokens:', error))
+}
+
+const purposeOf = (record: TokenRecord): Purpose => record.purpose ?? 'auth'
+
+function hasExpired({ issued, expires_in_minutes }: TokenRecord, now = Date.now()) {
+  const lifetime = expires_in_minutes || (runtime.settings.tokenIsValidForXDays || 60) * day_in_minutes
+  return (now - issued) / 60_000 > lifetime
+}
+
+const drawToken = () => randomBytes(32).toString('hex')
+
+/** Draws the token with which this run's own page captures read folders that visitors may not. */
+export function createSuperadminToken() {
+  superadmin_token = drawToken()
+}
+
+export const getSuperadminToken = () => superadmin_token
+
+export function checkSuperadminToken(submitted: unknown): boolean {
+  return typeof submitted === 'string' && superadmin_token !== '' && sameSecret(submitted, superadmin_token)
+}
