@@ -120,9 +120,12 @@ export function createFolderStore({
       return listAt(key) ?? []
     },
 
-    /** Once its room is joined, an entry that was fetched before may have missed a change. */
-    async catchUp(path: ContentPath) {
-      if (!(path in store) || fetched.get(path)?.joined) return
+    /**
+     * Once its room is joined, an entry that was fetched before may have missed a change. What is `needed` is
+     * fetched even if no screen has asked yet.
+     */
+    async catchUp(path: ContentPath, { needed }: { needed: boolean }) {
+      if (path in store ? fetched.get(path)?.joined : !needed) return
       await refresh(path).catch((error) => console.warn(`${path} stays as it was`, error))
     },
 

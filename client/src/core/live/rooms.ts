@@ -31,7 +31,7 @@ export function createRooms({ login, store }: { login: Login; store: () => Folde
     if (rooms.get(room) !== subscription || !socket.connected) return
     subscription.joined = admitted !== false
     stopWaiting(subscription)
-    if (subscription.joined) await store().catchUp(room)
+    if (subscription.joined) await store().catchUp(room, { needed: subscription.pinned })
   }
 
   function stopWaiting(subscription: Subscription) {

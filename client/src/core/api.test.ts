@@ -1,0 +1,139 @@
+import { beforeEach, describe, expect, it, vi } from 'vitest'
+import { app_infos } from './app-infos.ts'
+import { fakeServer, Refusal } from './fake-server.ts'
+import { toasts } from './toasts.ts'
+
+beforeEach(() => {
+  localStorage.clear()
+  toasts.length = 0
+  app_infos.instance_meta.has_general_password = false
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  vi.spyOn(console, 'warn').mockImplementation(() => {})
+})
+
+describe('who asks', () => {
+  it('goes with every request, in letters that a header can carry', async () => {
+    const { api, requests } = fakeServer({ 'GET spaces': [], 'GET _authCheck': {} })
+    await api.getFolders({ path: 'spaces' })
+    expect(requests[0]!.authorization).toBe(
+      '{"token":"","token_path":"","general_password":"","sessionID":null}',
+    )
+
+    await api.submitGeneralPassword({ password: 'clé €🔑' })
+    await api.getFolders({ path: 'authors' }).catch(() => {})
+    const header = requests.at(-1)!.authorization
+    expect(header).toMatch(/^[\x20-\x7e]+$/)
+    expect(JSON.parse(header).general_password).toBe('clé €🔑')
+  })
+
+  it('is restored at the next visit, and forgotten only when the server refuses it', async () => {
+    const stored = JSON.stringify({ token: 'abc', token_path: 'authors/ana' })
+    const cases: [answer: unknown, kept: boolean][] = [
+      [{}, true],
+      [new Refusal(401, 'token_expired'), false],
+      [new Refusal(401, 'token_path_mismatch'), false],
+      [() => Promise.reject(new Error('no network')), true],
+    ]
+    for (const [answer, kept] of cases) {
+      localStorage.setItem('tokenpath', stored)
+      const { api } = fakeServer({ 'GET _tokenCheck': answer })
+      await api.init()
+      expect(localStorage.getItem('tokenpath')).toBe(kept ? stored : null)
+      expect(api.tokenpath.token).toBe(kept ? 'abc' : '')
+    }
+  })
+
+  it('loses its login with the first request that finds it expired', async () => {
+    const { api } = fakeServer({
+      'POST authors/ana/_login': { token: 'abc' },
+      'GET authors/ana': { $path: 'authors/ana', name: 'Ana' },
+      'GET spaces': new Refusal(401, 'token_expired'),
+    })
+    await api.loginToFolder({ path: 'authors/ana', password: 'secret' })
+    expect(api.store['authors/ana']).toMatchObject({ name: 'Ana' })
+    await expect(api.getFolders({ path: 'spaces' })).rejects.toMatchObject({ code: 'token_expired' })
+    expect(api.tokenpath).toEqual({ token: '', token_path: '' })
+    expect(localStorage.getItem('tokenpath')).toBeNull()
+  })
+
+  it('is asked for the instance password when the remembered one is refused', async () => {
+    app_infos.instance_meta.has_general_password = true
+    localStorage.setItem('general_password', 'old')
+    const { api, hub, socket, answers, names } = fakeServer({
+      'GET _authCheck': new Refusal(401, 'submitted_general_password_is_wrong'),
+    })
+    const asked = vi.fn()
+    hub.on('app.prompt_general_password', asked)
+    await api.init()
+    expect(asked).toHaveBeenCalled()
+    expect(localStorage.getItem('general_password')).toBeNull()
+
+    Object.assign(answers, {
+      'GET _authCheck': {},
+      'GET _users': [],
+      'GET authors': [{ $path: 'authors/ana' }],
+    })
+    socket.sent.length = 0
+    await api.submitGeneralPassword({ password: 'new', remember_on_this_device: true })
+    await vi.waitFor(() => expect(api.store.authors).toHaveLength(1))
+    expect(socket.sent).toContain('joinRoom authors')
+    expect(names().at(-1)).toBe('GET authors')
+    expect(localStorage.getItem('general_password')).toBe('new')
+  })
+})
+
+describe('a failure', () => {
+  it('becomes a record with its code, and does what the code asks', async () => {
+    const { api, hub, answers } = fakeServer()
+    const notified = vi.fn()
+    hub.on('app.notify_error', notified)
+    const cases = [
+      [new Refusal(403, 'not_allowed'), { code: 'not_allowed' }],
+      [new Refusal(500, 'ENOENT'), { code: 'folder_is_missing' }],
+      [new Refusal(500, 'unique_field_taken', 'title'), { code: 'unique_field_taken', err_infos: 'title' }],
+    ]
+    for (const [answer, record] of cases) {
+      answers['PATCH spaces/a'] = answer
+      await expect(api.updateMeta({ path: 'spaces/a', new_meta: {} })).rejects.toEqual(record)
+    }
+    expect(notified.mock.calls).toEqual([['not_allowed']])
+  })
+
+  it('tells why a download was refused, although the answer comes as a file', async () => {
+    const why = new Blob(['{"code":"not_allowed"}'])
+    const refused = Object.assign(new Refusal(403, ''), { body: why })
+    const { api } = fakeServer({ 'GET spaces/a.zip': refused })
+    await expect(api.downloadFolder({ path: 'spaces/a' })).rejects.toMatchObject({ code: 'not_allowed' })
+  })
+})
+
+it('removes any number of files, a hundred at a time, and tells which stayed', async () => {
+  const { api, requests } = fakeServer({
+    'POST spaces/a/_removefiles': ({ meta_filenames }: { meta_filenames: string[] }) => ({
+      success: meta_filenames.slice(1),
+      failed: [{ meta_filename: meta_filenames[0], code: 'ENOENT' }],
+    }),
+  })
+  const meta_filenames = Array.from({ length: 230 }, (_, i) => `${i}.jpg.meta.txt`)
+  const { success, failed } = await api.deleteItems({ path: 'spaces/a', meta_filenames })
+  expect(requests.map(({ data }) => (data as { meta_filenames: string[] }).meta_filenames.length)).toEqual([
+    100, 100, 30,
+  ])
+  expect([success.length, failed.length]).toEqual([227, 3])
+  expect(toasts.map(({ message }) => message)).toEqual(['3 file(s) could not be deleted.'])
+})
+
+it('says whether an export goes to the folder above, unless its caller did', async () => {
+  const { api, requests } = fakeServer({
+    'POST p/_export': { task_id: '1' },
+    'POST p/m/_optimize': { task_id: '2' },
+  })
+  await api.exportFolder({ path: 'p', instructions: {} })
+  await api.exportFolder({ path: 'p', instructions: { export_to_parent_folder: false } })
+  await api.optimizeFile({ path: 'p/m', instructions: {} })
+  expect(requests.map(({ data }) => data)).toEqual([
+    { export_to_parent_folder: true },
+    { export_to_parent_folder: false },
+    { export_to_parent_folder: false },
+  ])
+})

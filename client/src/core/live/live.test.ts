@@ -1,0 +1,154 @@
+import { beforeEach, describe, expect, it, vi } from 'vitest'
+import type { FolderRecord } from '#common/records.ts'
+import { fakeServer } from '../fake-server.ts'
+import { normalizeRoomPath } from './room-name.ts'
+
+const project = 'spaces/s/projects/p'
+const photo = { $path: `${project}/photo.jpg.meta.txt`, caption: 'A tree' }
+
+beforeEach(() => {
+  localStorage.clear()
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  vi.spyOn(console, 'warn').mockImplementation(() => {})
+})
+
+async function connected(answers: Record<string, unknown> = {}) {
+  const server = fakeServer({ 'GET authors': [], 'GET _users': [], ...answers })
+  await server.api.init()
+  server.requests.length = server.socket.sent.length = 0
+  return server
+}
+
+describe('a folder on screen', () => {
+  it('follows changes, and answers later readers without a request', async () => {
+    const { api, socket, names } = await connected({
+      [`GET ${project}`]: { $path: project, title: 'Robots', $files: [photo] },
+    })
+    await api.join({ room: project })
+    const shown = await api.getFolder({ path: project })
+    const file = shown.$files![0]!
+    socket.receive('folderUpdated', { path_to_folder: project, changed_data: { title: 'Machines' } })
+    socket.receive('fileUpdated', { path_to_meta: photo.$path, changed_data: { caption: 'An oak' } })
+    socket.receive('fileCreated', { path_to_folder: project, meta: { $path: `${project}/new.txt` } })
+    expect(shown.title).toBe('Machines')
+    expect(file.caption).toBe('An oak')
+    expect(shown.$files).toHaveLength(2)
+    socket.receive('filesRemoved', { path_to_folder: project, paths_to_meta: [photo.$path] })
+    expect(shown.$files).toHaveLength(1)
+    expect(await api.getFolder({ path: project })).toBe(shown)
+    expect(names()).toEqual([`GET ${project}`])
+  })
+
+  it('shows an upload once, as soon as it is answered', async () => {
+    const { api, socket } = await connected({
+      [`GET ${project}`]: { $path: project, $files: [] },
+      [`POST ${project}/_upload`]: { uploaded_meta: photo, meta_filename: 'photo.jpg.meta.txt' },
+    })
+    await api.join({ room: project })
+    const shown = await api.getFolder({ path: project })
+    await api.uploadText({ path: project, filename: 'photo.jpg' })
+    const [held] = shown.$files!
+    socket.receive('fileCreated', { path_to_folder: project, meta: { ...photo, caption: 'Later' } })
+    expect(shown.$files).toHaveLength(1)
+    expect(held!.caption).toBe('Later')
+  })
+
+  it('keeps a change that arrives while the answer is on its way', async () => {
+    let answer = (_folder: unknown) => {}
+    const { api, socket } = await connected({
+      [`GET ${project}`]: () => new Promise((resolve) => (answer = resolve)),
+    })
+    await api.join({ room: project })
+    const reading = api.getFolder({ path: project })
+    await vi.waitFor(() => expect(answer).toHaveLength(1))
+    await new Promise((resolve) => setTimeout(resolve))
+    socket.receive('folderUpdated', { path_to_folder: project, changed_data: { title: 'New' } })
+    answer({ $path: project, title: 'Old' })
+    expect((await reading).title).toBe('New')
+  })
+
+  it('is brought up to date in place after a lost connection, its room joined first', async () => {
+    const { api, socket, answers, names } = await connected({
+      'GET spaces': [
+        { $path: 'spaces/a', title: 'A' },
+        { $path: 'spaces/b', title: 'B' },
+      ],
+    })
+    await api.join({ room: 'spaces' })
+    const list = await api.getFolders({ path: 'spaces' })
+    const [a] = list as [FolderRecord]
+    socket.lose()
+    answers['GET spaces'] = [{ $path: 'spaces/c' }, { $path: 'spaces/a', title: 'A new' }]
+    socket.sent.length = 0
+    socket.connect()
+    await vi.waitFor(() => expect(list.map(({ $path }) => $path)).toEqual(['spaces/c', 'spaces/a']))
+    expect(a.title).toBe('A new')
+    expect(socket.sent).toEqual(['joinRoom authors', 'joinRoom spaces', 'trackUsers'])
+    expect(names().filter((name) => name === 'GET spaces')).toHaveLength(2)
+  })
+})
+
+it('asks again for what no room keeps current, after two seconds or a change of our own', async () => {
+  vi.useFakeTimers({ toFake: ['Date'] })
+  const { api, requests } = await connected({
+    'GET spaces': [],
+    'POST spaces/_create': { new_folder_slug: 'x' },
+  })
+  const fetches = async () => {
+    await api.getFolders({ path: 'spaces' })
+    return requests.filter(({ name }) => name === 'GET spaces').length
+  }
+  expect([await fetches(), await fetches()]).toEqual([1, 1])
+  vi.setSystemTime(Date.now() + 2100)
+  expect(await fetches()).toBe(2)
+  await api.createFolder({ path: 'spaces' })
+  expect(await fetches()).toBe(3)
+  vi.useRealTimers()
+})
+
+it('leaves a room with its last screen, and pinned ones never', async () => {
+  const { api, socket } = await connected({ 'GET spaces': [] })
+  await api.join({ room: 'spaces' })
+  await api.join({ room: '/spaces/' })
+  await api.getFolders({ path: 'spaces' })
+  api.leave({ room: 'spaces' })
+  expect(api.store).toHaveProperty('spaces')
+  api.leave({ room: 'spaces' })
+  api.leave({ room: 'authors' })
+  expect(api.store).not.toHaveProperty('spaces')
+  expect(socket.sent).toEqual(['joinRoom spaces', 'leaveRoom spaces'])
+})
+
+it('tells each new connection which page is shown, and who the others are', async () => {
+  const { api, socket, requests } = await connected({
+    'PATCH _users/me': {},
+    'PATCH _users/me2': {},
+    'GET _users': [{ id: 'other', meta: {} }],
+  })
+  await api.updateSelfPath(project)
+  expect(requests).toHaveLength(0)
+  socket.receive('session', { sessionID: 's', userID: 'me' })
+  socket.receive('session', { sessionID: 's', userID: 'me2' })
+  await vi.waitFor(() =>
+    expect(requests.map(({ data }) => data)).toEqual([{ path: project }, { path: project }]),
+  )
+  expect(localStorage.getItem('sessionID')).toBe('s')
+
+  socket.receive('userJoined', { id: 'me2', meta: {} })
+  socket.receive('userUpdated', { id: 'stranger', changed_data: { path: '/' } })
+  await vi.waitFor(() =>
+    expect(api.other_devices_connected).toEqual([{ id: 'other', meta: {}, is_self: false }]),
+  )
+  socket.receive('userLeft', 'other')
+  expect(api.other_devices_connected).toEqual([])
+})
+
+it('spells each room one way', () => {
+  const cases: [unknown, string][] = [
+    ['\\spaces\\a\\', 'spaces/a'],
+    [' //spaces///a/ ', 'spaces/a'],
+    [7, ''],
+    ['.', '.'],
+  ]
+  for (const [written, room] of cases) expect(normalizeRoomPath(written)).toBe(room)
+})
