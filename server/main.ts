@@ -5,11 +5,14 @@ import { getDependenciesWithVersions } from './log/dependencies.ts'
 import { dev } from './log/dev-log.ts'
 import { journal } from './log/journal.ts'
 import { findBrowser } from './media/browser.ts'
+import { ffmpegTracker } from './media/ffmpeg-tracker.ts'
+import { mediaMaker } from './media/media-maker.ts'
 import * as tokens from './rights/tokens.ts'
 import { runtime } from './runtime.ts'
 import { cache } from './store/cache.ts'
 import { cacheManager } from './store/cache-manager.ts'
 import { copyAndRenameUserFolder } from './store/content-folder.ts'
+import { useMediaMaker } from './store/media-maker.ts'
 import { init as announce } from './web/bonjour.ts'
 import { findPort } from './web/find-port.ts'
 import { startServer } from './web/server.ts'
@@ -64,6 +67,9 @@ async function setupApp() {
   const { settings, appInfos, shell } = runtime
   dev.log(`——— Starting app version ${appInfos.version}`)
   await cacheManager.init()
+  ffmpegTracker.init()
+  useMediaMaker(mediaMaker)
+  onExit('transcoder clean-up', ffmpegTracker.onExit)
   onExit('cache cleanup', cacheManager.onExit)
   if (settings.cache_content === true) cache.init()
 

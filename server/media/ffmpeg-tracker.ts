@@ -3,6 +3,7 @@ import { existsSync } from 'node:fs'
 import { setPriority } from 'node:os'
 import { dirname, join } from 'node:path'
 import { createInterface } from 'node:readline'
+import { endWithUs } from '../exit-handler.ts'
 import { dev } from '../log/dev-log.ts'
 import { runtime, type Settings } from '../runtime.ts'
 import { runProcess } from './run-process.ts'
@@ -156,6 +157,7 @@ async function probe(path: string, ask: string[]): Promise<string> {
 
 function track(child: ChildProcess, priority: number) {
   running.add(child)
+  endWithUs(child)
   dev.logverbose(`FFMPEG-TRACKER • Added process to tracking (total: ${running.size})`)
   try {
     if (priority) setPriority(child.pid!, priority)
