@@ -66,7 +66,7 @@ export interface ServerToClientEvents {
 }
 
 export interface ClientToServerEvents {
-  joinRoom: (request: JoinRoom, joined?: (admitted?: boolean) => void) => void
+  joinRoom: (request: JoinRoom, joined?: (admitted: boolean) => void) => void
   leaveRoom: (request: { room: string }) => void
   trackUsers: () => void
   leaveUsers: () => void

@@ -77,10 +77,7 @@ function welcome(socket: Window) {
   dev.logsockets(`RECEIVED CONNECTION with sessionID: ${sessionID}`)
 
   socket.on('joinRoom', (request, joined) =>
-    inBackground(
-      'joining a room',
-      join(socket, request).finally(typeof joined === 'function' ? joined : null),
-    ),
+    inBackground('joining a room', join(socket, request).then(typeof joined === 'function' ? joined : null)),
   )
   socket.on('leaveRoom', (request) => leave(socket, roomOf(request)))
   socket.on('trackUsers', () => inBackground('joining the users', trackUsers(socket)))
@@ -103,19 +100,21 @@ function roomOf(request: unknown): string {
   return typeof room === 'string' ? room : ''
 }
 
-async function join(socket: Window, request: unknown) {
+/** Resolves with whether the window was let in. */
+async function join(socket: Window, request: unknown): Promise<boolean> {
   const room = roomOf(request)
   const credentials = credentialsOf(request)
   const { rooms } = socket.data
-  if (!room || room.length > 1000 || rooms.size >= rooms_of_a_window) return
+  if (!room || room.length > 1000 || rooms.size >= rooms_of_a_window) return false
   rooms.set(room, credentials)
-  if (!(await mayListen(socket, room, credentials))) return leave(socket, room)
-  if (!rooms.has(room) || !socket.connected) return
+  if (!(await mayListen(socket, room, credentials))) leave(socket, room)
+  if (!rooms.has(room) || !socket.connected) return false
   dev.logrooms(`ROOMS — socket ${socket.id} is joining ${room}`)
   await socket.join(contentRoom(room))
   const told = lastTold(room)
   if (told?.name === 'taskStatus') socket.emit('taskStatus', told.notice)
   if (told?.name === 'taskEnded') socket.emit('taskEnded', told.notice)
+  return true
 }
 
 async function trackUsers(socket: Window) {
