@@ -1,0 +1,106 @@
+import { computed, nextTick, ref, watch, type Ref } from 'vue'
+import { inTurn } from '#common/in-turn.ts'
+import { codeOf, type ErrorCode } from '#common/errors.ts'
+import type { ContentPath, Fields } from '#common/records.ts'
+import { api } from '@/core/api.ts'
+import { copy } from '@/core/copy.ts'
+import { t } from '@/core/i18n/index.ts'
+import { toast } from '@/core/toasts.ts'
+
+export interface FieldSaveOptions<T> {
+  /** The value as it is stored, usually a property of the field. */
+  stored: () => T
+  /** The folder or file that holds the value. Without one nothing is sent: see `announce`. */
+  path?: () => ContentPath | undefined
+  /** What is written for a value; several keys may travel together. */
+  fields: (value: T) => Fields
+  /** Hands the value to the field's user, who stores it; called when there is no path. */
+  announce?: (value: T) => void
+  /** Goes on editing after a failure, so that what was typed can be mended; otherwise the stored state shows again. */
+  keep_draft?: boolean
+  /** The sentence for a failure that the field can explain, in place of the usual ones. */
+  explain?: (code: ErrorCode) => string | undefined
+}
+
+/**
+ * How every field of the kit edits and saves its value. Only `save` writes, and only a person's act may call it;
+ * a value that merely arrives replaces the draft, unless somebody is changing it.
+ */
+export function useFieldSave<T>(options: FieldSaveOptions<T>) {
+  const draft = ref(copy(options.stored())) as Ref<T>
+  /** What the draft was last equal to without anybody's doing. */
+  const base = ref(copy(options.stored())) as Ref<T>
+  const is_editing = ref(false)
+  const saves_under_way = ref(0)
+
+  const touched = computed(() => !isSame(draft.value, base.value))
+  const saving = computed(() => saves_under_way.value > 0)
+
+  watch(
+    () => copy(options.stored()),
+    (arrived, former) => {
+      if (isSame(arrived, former)) return
+      if (!touched.value && !saving.value) draft.value = copy(arrived)
+      base.value = arrived
+    },
+  )
+
+  function showStored() {
+    base.value = copy(options.stored())
+    draft.value = copy(base.value)
+  }
+
+  function edit() {
+    showStored()
+    is_editing.value = true
+  }
+
+  function cancel() {
+    showStored()
+    is_editing.value = false
+  }
+
+  /** Saves the draft, or the value given, which becomes the draft. Answers whether it is stored. */
+  async function save(value: T = draft.value): Promise<boolean> {
+    const sent = copy(value)
+    const path = options.path?.()
+    draft.value = copy(sent)
+    if (path !== undefined) return send(path, sent)
+    base.value = copy(sent)
+    is_editing.value = false
+    options.announce?.(sent)
+    return true
+  }
+
+  async function send(path: ContentPath, sent: T) {
+    const former = copy(options.stored())
+    saves_under_way.value++
+    try {
+      await inTurn(path, () => api.updateMeta({ path, new_meta: options.fields(sent) }))
+      await nextTick() // the stored value comes back through the property
+      base.value = isSame(options.stored(), former) ? sent : copy(options.stored())
+      if (isSame(draft.value, sent)) draft.value = copy(base.value)
+      is_editing.value = false
+      return true
+    } catch (error) {
+      report(codeOf(error))
+      if (!options.keep_draft && saves_under_way.value === 1) cancel()
+      return false
+    } finally {
+      saves_under_way.value--
+    }
+  }
+
+  function report(code: ErrorCode) {
+    const explanation = options.explain?.(code)
+    if (explanation) return toast.error(explanation)
+    toast.error(t('couldntbesaved'))
+    toast.error(code)
+  }
+
+  return { draft, touched, saving, is_editing, edit, save, cancel }
+}
+
+export function isSame(one: unknown, other: unknown) {
+  return one === other || JSON.stringify(one) === JSON.stringify(other)
+}
