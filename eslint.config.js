@@ -61,6 +61,7 @@ export default defineConfig(
     rules: {
       'vue/multi-word-component-names': 'off',
       'vue/require-default-prop': 'off',
+      'vue/prop-name-casing': 'off',
       'vue/no-v-html': 'error',
     },
   },

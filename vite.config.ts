@@ -1,5 +1,6 @@
 import { fileURLToPath } from 'node:url'
 import vue from '@vitejs/plugin-vue'
+import { fontSheets } from './client/font-sheets.ts'
 import { iconDrawings } from './client/icon-drawings.ts'
 import { defineConfig } from 'vite'
 
@@ -7,7 +8,7 @@ import { defineConfig } from 'vite'
 export default defineConfig({
   root: 'client',
   base: '/_client/',
-  plugins: [vue(), iconDrawings],
+  plugins: [vue(), iconDrawings, fontSheets],
   resolve: { alias: { '@': fileURLToPath(new URL('client/src', import.meta.url)) } },
   build: {
     outDir: '../dist/client',

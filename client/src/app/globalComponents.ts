@@ -1,12 +1,12 @@
 import type { App } from 'vue'
-import BIcon from '@/kit/icons/BIcon.vue'
-import TreskIcon from '@/kit/icons/TreskIcon.vue'
+import { kitComponents } from '@/kit/global-components.ts'
 import DebugBtn from './DebugBtn.vue'
+import * as standIns from './stand-ins.ts'
 
 /** What every template may use without importing it; each room adds its own. */
 const globalComponents = {
-  BIcon,
-  TreskIcon,
+  ...standIns,
+  ...kitComponents,
   DebugBtn,
 }
 

@@ -10,5 +10,8 @@ declare module 'vue-router' {
 
 export const router = createRouter({
   history: createWebHistory('/'),
-  routes: [{ path: '/:any(.*)*', name: 'NotFound', component: NotFound }],
+  routes: [
+    { path: '/_ui', name: 'UI (dev only)', component: () => import('@/kit/samples/UIView.vue') },
+    { path: '/:any(.*)*', name: 'NotFound', component: NotFound },
+  ],
 })

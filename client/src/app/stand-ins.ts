@@ -1,0 +1,43 @@
+import { h, type FunctionalComponent } from 'vue'
+import type { ContentPath, FileRecord } from '#common/records.ts'
+
+/** Plain forms of components whose rooms aren't built yet; each goes when the real one is registered. */
+
+interface EditorProps {
+  content?: string | number
+  custom_formats?: string[]
+  can_edit?: boolean
+  is_collaborative?: boolean
+  mode?: string
+  autofocus?: boolean
+  onEnter?: () => boolean
+}
+export const CollaborativeEditor3: FunctionalComponent<EditorProps, { input: (text: string) => void }> = (
+  { content, can_edit },
+  { emit },
+) =>
+  h('textarea', {
+    value: content,
+    disabled: !can_edit,
+    onInput: ({ target }: Event) => emit('input', (target as HTMLTextAreaElement).value),
+  })
+CollaborativeEditor3.emits = ['input']
+
+interface CoverProps {
+  cover?: unknown
+  context?: string
+  path?: ContentPath
+  title?: string
+  placeholder?: string
+  preview_format?: string
+  can_edit?: boolean
+}
+export const CoverField: FunctionalComponent<CoverProps> = ({ placeholder }) => h('span', placeholder)
+
+interface MediaContentProps {
+  file: FileRecord
+  resolution?: number
+  context?: 'preview' | 'full'
+}
+export const MediaContent: FunctionalComponent<MediaContentProps> = ({ file }) =>
+  h('span', file.$media_filename)
