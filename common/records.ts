@@ -108,6 +108,7 @@ export interface SourceMedia {
 /** An earlier content of a text file. */
 export interface TextVersion {
   filename: string
-  date?: Moment
+  /** In milliseconds. */
+  date?: number
   content?: string
 }

@@ -1,6 +1,8 @@
 import { randomBytes } from 'node:crypto'
-import { open, rename, rm } from 'node:fs/promises'
+import { constants } from 'node:fs'
+import { copyFile, link, open, rename, rm } from 'node:fs/promises'
 import path from 'node:path'
+import { codeOf } from '#common/errors.ts'
 
 /** What is still being made lies beside its place under such a name; the bin purge removes what a crash left. */
 const ASIDE = '.aside-'
@@ -29,5 +31,22 @@ async function writeFlushed(full_path: string, content: string | Uint8Array) {
     await file.sync()
   } finally {
     await file.close()
+  }
+}
+
+/** Copies a file to a place where nothing lies yet, and sees it safely on the disk. */
+export async function copyFlushed(source: string, destination: string): Promise<void> {
+  await copyFile(source, destination, constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE)
+  const file = await open(destination, 'r+')
+  await file.sync().finally(() => file.close())
+}
+
+/** Gives a file that is about to leave its place a second one, without copying it where the disk allows. */
+export async function linkOrCopy(source: string, destination: string): Promise<void> {
+  try {
+    await link(source, destination)
+  } catch (error) {
+    if (['ENOENT', 'EEXIST'].includes(codeOf(error))) throw error
+    await copyFlushed(source, destination)
   }
 }

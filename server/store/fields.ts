@@ -3,6 +3,7 @@ import { CodedError } from '#common/errors.ts'
 import type { Fields } from '#common/records.ts'
 import type { FieldDeclaration } from '#common/schema.ts'
 import { dev } from '../log/dev-log.ts'
+import { storable } from './copy.ts'
 import { firstFree } from './names.ts'
 import { hashPassword } from './passwords.ts'
 import { systemFields } from './schema.ts'
@@ -95,4 +96,13 @@ export async function protectPassword(fields: Fields): Promise<Fields> {
   if ($password === '' || $password === null) return fields
   if (typeof $password !== 'string' || $password === SHOWN_PASSWORD) return others
   return { ...others, $password: await hashPassword({ password: $password }) }
+}
+
+/** What a write changed, as its caller may know it; null stands for a field that went. */
+export function changedFields(before: Fields, written: Fields): Fields {
+  const after = storable(written)
+  const changed = Object.keys(written).filter(
+    (name) => name === '$date_modified' || JSON.stringify(after[name]) !== JSON.stringify(before[name]),
+  )
+  return maskPassword(Object.fromEntries(changed.map((name) => [name, after[name] ?? null])))
 }

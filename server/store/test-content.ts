@@ -1,3 +1,5 @@
+import type { IncomingMessage } from 'node:http'
+import { Readable } from 'node:stream'
 import { mkdir, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
@@ -15,3 +17,18 @@ export async function makeTestContent(root_fields = ''): Promise<() => Promise<v
   await writeFile(path.join(runtime.pathToUserContent, 'meta.txt'), `tresk_version = "10"\n${root_fields}`)
   return () => rm(folder, { recursive: true, force: true })
 }
+
+/** For tests: a request that uploads a file, as a browser sends it. */
+export function upload(name: string, content: string, fields?: object): IncomingMessage {
+  const form = new FormData()
+  if (fields) form.append(name, JSON.stringify(fields))
+  form.append('file', new Blob([content]), name)
+  const { headers, body } = new Response(form)
+  return Object.assign(Readable.from(body!), {
+    headers: { 'content-type': headers.get('content-type') },
+    complete: true,
+  }) as unknown as IncomingMessage
+}
+
+/** For tests: a request whose JSON body was read. */
+export const sent = (body: object) => ({ body }) as unknown as IncomingMessage & { body: unknown }

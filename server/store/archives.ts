@@ -1,0 +1,68 @@
+import { constants } from 'node:fs'
+import { copyFile, mkdir, readdir, readFile, rm, rmdir } from 'node:fs/promises'
+import path from 'node:path'
+import { codeOf } from '#common/errors.ts'
+import type { ContentPath, TextVersion } from '#common/records.ts'
+import { dev } from '../log/dev-log.ts'
+import { getPathToMedia, getPathToUserContent } from './paths.ts'
+
+interface TextMedia {
+  path_to_folder: ContentPath
+  media_filename: string
+}
+
+/** The versions of `notes.md` lie in `archives/<folder>/notes`, named by the moment at which each was replaced. */
+const getPathToVersions = ({ path_to_folder, media_filename }: TextMedia) =>
+  getPathToUserContent('archives', path_to_folder, path.parse(media_filename).name)
+
+/** Keeps a copy of a text that is about to change. */
+export async function archiveVersion(media: TextMedia): Promise<void> {
+  const folder = getPathToVersions(media)
+  const source = getPathToMedia(media.path_to_folder, media.media_filename)
+  await mkdir(folder, { recursive: true })
+  for (let time = Date.now(); ; time++) {
+    const version = path.join(folder, time + path.extname(media.media_filename))
+    try {
+      return await copyFile(source, version, constants.COPYFILE_EXCL)
+    } catch (error) {
+      if (codeOf(error) !== 'EEXIST') throw error
+    }
+  }
+}
+
+/** The earlier contents of a text, oldest first. */
+export async function getVersions(media: TextMedia): Promise<TextVersion[]> {
+  try {
+    const folder = getPathToVersions(media)
+    const entries = await readdir(folder, { withFileTypes: true })
+    const names = entries.filter((entry) => !entry.isDirectory()).map((entry) => entry.name)
+    return await Promise.all(
+      names.sort().map(async (filename) => ({
+        date: parseInt(filename),
+        filename,
+        content: await readFile(path.join(folder, filename), 'utf8'),
+      })),
+    )
+  } catch (error) {
+    dev.logverbose('No archives for', media.media_filename, error)
+    return []
+  }
+}
+
+/** Removes the versions of one text; its folder may also hold those of a namesake with another extension. */
+export async function removeFileArchives(media: TextMedia): Promise<void> {
+  const folder = getPathToVersions(media)
+  const ext = path.extname(media.media_filename)
+  const names = await readdir(folder).catch(() => [])
+  const own = names.filter((name) => path.extname(name) === ext && /^\d+$/.test(path.parse(name).name))
+  await Promise.all(own.map((name) => rm(path.join(folder, name), { force: true })))
+  await rmdir(folder).catch(() => {})
+}
+
+export async function removeFolderArchives({
+  path_to_folder,
+}: {
+  path_to_folder: ContentPath
+}): Promise<void> {
+  await rm(getPathToUserContent('archives', path_to_folder), { recursive: true, force: true })
+}

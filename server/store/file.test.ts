@@ -1,0 +1,267 @@
+import { access, readdir, readFile, rm, utimes, writeFile } from 'node:fs/promises'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import type { Fields } from '#common/records.ts'
+import { dev } from '../log/dev-log.ts'
+import { cache } from './cache.ts'
+import {
+  addFileToFolder,
+  copyFile,
+  getArchives,
+  getFile,
+  getFiles,
+  getFilesBin,
+  getFilesCount,
+  importFile,
+  removeBinFile,
+  removeFile,
+  restoreFileFromBin,
+  updateFile,
+} from './file.ts'
+import { createFolder, updateFolder } from './folder.ts'
+import { readMetaFile } from './meta-file.ts'
+import { getPathToUserContent } from './paths.ts'
+import { makeTestContent, sent, upload } from './test-content.ts'
+
+const path_to_folder = 'spaces/s/projects/p'
+const inFolder = (name: string) => `${path_to_folder}/${name}`
+const namesIn = async (path: string) => (await readdir(getPathToUserContent(path))).sort()
+const textOf = (path: string) => readFile(getPathToUserContent(path), 'utf8')
+const add = (name: string, content = 'x', fields?: object) =>
+  importFile({ path_to_folder, req: upload(name, content, fields) })
+
+let clear: () => Promise<void>
+beforeEach(async () => {
+  clear = await makeTestContent()
+  cache.init()
+  vi.spyOn(dev, 'error').mockImplementation(() => {})
+  vi.spyOn(dev, 'log').mockImplementation(() => {})
+  await createFolder({ path_to_type: 'spaces', data: { requested_slug: 's' } })
+  await createFolder({ path_to_type: 'spaces/s/projects', data: { requested_slug: 'p' } })
+})
+afterEach(async () => {
+  vi.restoreAllMocks()
+  await clear()
+})
+
+test('an upload becomes a media with its meta file', async () => {
+  const { meta_filename, meta } = await add('Été à la MER.JPG', 'photo', {
+    caption: 'Us',
+    $type: '',
+    $date_created: 1741856759981,
+    $location: { latitude: 0, longitude: 3 },
+    $password: 'p',
+    other: 1,
+  })
+  expect(meta_filename).toBe('ete-a-la-mer.JPG.meta.txt')
+  expect(meta.$password).toBe('_active')
+  const file = await getFile({ path_to_meta: inFolder(meta_filename) })
+  expect(file).toMatchObject({
+    $path: inFolder(meta_filename),
+    $media_filename: 'ete-a-la-mer.JPG',
+    $type: 'image',
+    $status: 'private',
+    $password: '_active',
+    $date_created: new Date(1741856759981),
+    caption: 'Us',
+  })
+  expect(file).not.toHaveProperty('other')
+  expect(await textOf(inFolder('ete-a-la-mer.JPG'))).toBe('photo')
+})
+
+test('forty tablets send their image.jpg at once', async () => {
+  const sending = Array.from({ length: 40 }, (_, n) => add('image.jpg', `photo ${n}`))
+  const added = await Promise.all(sending)
+  const names = added.map(({ meta_filename }) => meta_filename)
+  expect(new Set(names).size).toBe(40)
+  expect(names).toContain('image-39.jpg.meta.txt')
+  const contents = await Promise.all(added.map(({ meta }) => textOf(inFolder(meta.$media_filename!))))
+  expect(contents).toEqual(sending.map((_, n) => `photo ${n}`))
+  expect(await getFilesCount({ path_to_folder })).toBe(40)
+})
+
+test('hostile names stay in their folder and replace nothing', async () => {
+  const before = await textOf(inFolder('meta.txt'))
+  const kept = async (name: string) => (await add(name)).meta.$media_filename
+  expect(await kept('meta.txt')).toBe('meta-1.txt')
+  expect(await kept('META.TXT')).toBe('meta-1.TXT')
+  expect(await kept('photo.jpg.meta.txt')).toBe('photo-jpg-meta.txt')
+  expect(await kept('..\\..\\up.md')).toBe('up.md')
+  expect(await kept('../../up.md')).toBe('up-1.md')
+  expect(await kept('.htaccess')).toBe('htaccess')
+  expect(await kept('..')).toBe('untitled')
+  expect(await kept(`${'long'.repeat(200)}.${'ext'.repeat(50)}`)).toHaveLength(100)
+  expect(await textOf(inFolder('meta.txt'))).toBe(before)
+
+  const root = await importFile({ path_to_folder: '.', req: upload('tokens.json', '{}') })
+  expect(root.meta.$media_filename).toBe('tokens-1.json')
+})
+
+test('records without media are named by their moment', async () => {
+  const req = sent({ requested_slug: 'Note 1', caption: 'c' })
+  const names = await Promise.all(
+    Array.from({ length: 9 }, async () => (await importFile({ path_to_folder, req })).meta_filename),
+  )
+  expect(new Set(names).size).toBe(9)
+  for (const name of names) expect(name).toMatch(/^note-1-\d{13}\.meta\.txt$/)
+  expect(await readMetaFile(inFolder(names[0]!))).not.toHaveProperty('requested_slug')
+  await expect(importFile({ path_to_folder, req: sent({}) })).rejects.toMatchObject({
+    code: 'failed_to_save_file',
+  })
+})
+
+test('a folder is read without its broken files, and callers keep their copies', async () => {
+  await add('b.md', '# Été')
+  await add('a.jpg')
+  await writeFile(getPathToUserContent(inFolder('broken.meta.txt')), '= nonsense')
+  const files = await getFiles({ path_to_folder })
+  expect(files.map((file) => file.$media_filename)).toEqual(['a.jpg', 'b.md'])
+  expect(files[1]!.$content).toBe('# Été')
+  files[1]!.$content = 'changed'
+  expect((await getFile({ path_to_meta: inFolder('b.md.meta.txt') })).$content).toBe('# Été')
+  expect(await getFiles({ path_to_folder: 'spaces/s/projects/none' })).toEqual([])
+})
+
+test('public pages get the media of the project, or a notice', async () => {
+  await add('a.jpg')
+  await createFolder({ path_to_type: `${path_to_folder}/publications`, data: { requested_slug: 'b' } })
+  const publication = `${path_to_folder}/publications/b`
+  const source_medias = ['a.jpg.meta.txt', 'gone.meta.txt', 'meta.txt'].map((meta_filename_in_project) => ({
+    meta_filename_in_project,
+  }))
+  await importFile({
+    path_to_folder: publication,
+    req: sent({ source_medias: [...source_medias, { path: 'x' }] }),
+  })
+  const [module] = await getFiles({ path_to_folder: publication, embed_source: true })
+  const medias = module!.source_medias.map((source: Fields) => source._media)
+  expect(medias).toMatchObject([
+    { $media_filename: 'a.jpg' },
+    { $status: 'missing', $requested_meta_path: inFolder('gone.meta.txt'), $error_code: 'ENOENT' },
+    { $status: 'missing', $error_code: 'invalid_filename' },
+    undefined,
+  ])
+})
+
+test('two people who save two fields of one file both win', async () => {
+  await add('a.jpg')
+  const path_to_meta = inFolder('a.jpg.meta.txt')
+  await Promise.all([
+    updateFile({ path_to_meta, data: { caption: 'c', $type: 'video', unknown: 1 } }),
+    updateFile({ path_to_meta, data: { keywords: ['k'] } }),
+    updateFile({ path_to_meta, data: { fav: true, $password: 'p' } }),
+  ])
+  const file = await getFile({ path_to_meta })
+  expect(file).toMatchObject({
+    caption: 'c',
+    keywords: ['k'],
+    fav: true,
+    $type: 'image',
+    $password: '_active',
+  })
+  expect((await readMetaFile(path_to_meta)).$password).toHaveLength(193)
+  expect(await updateFile({ path_to_meta, data: { caption: null } })).toEqual({
+    caption: null,
+    $date_modified: expect.any(Date),
+  })
+})
+
+test('a text keeps its earlier versions, apart from those of its namesakes', async () => {
+  await add('a.md', 'one')
+  await add('a.txt', 'other')
+  const path_to_meta = inFolder('a.md.meta.txt')
+  const write = ($content: unknown) => updateFile({ path_to_meta, data: { $content } })
+  expect(await write('one')).toEqual({ $content: 'one', $date_modified: expect.any(Date) })
+  await write('two')
+  await write('three')
+  await updateFile({ path_to_meta: inFolder('a.txt.meta.txt'), data: { $content: 'other 2' } })
+  expect((await getFile({ path_to_meta })).$content).toBe('three')
+  const contents = async () =>
+    (await getArchives({ path_to_meta: inFolder('a.txt.meta.txt') })).map((v) => v.content)
+  expect(await contents()).toEqual(['one', 'two', 'other'])
+  await expect(write(3)).rejects.toThrow('not a string')
+
+  await removeFile({ path_to_meta })
+  expect(await contents()).toEqual(['other'])
+})
+
+test('a record that shows another media takes its type, and the media stays while somebody shows it', async () => {
+  await add('a.jpg', 'old')
+  await add('b.mp4', 'film')
+  const path_to_meta = inFolder('a.jpg.meta.txt')
+  const shown = await updateFile({ path_to_meta, data: { $media_filename: 'b.mp4' } })
+  expect(shown).toMatchObject({ $path: path_to_meta, $type: 'video', $media_filename: 'b.mp4' })
+  for (const name of ['../p/b.mp4', '..', 'meta.txt', 'gone.jpg'])
+    await expect(updateFile({ path_to_meta, data: { $media_filename: name } })).rejects.toThrow()
+
+  await removeFile({ path_to_meta: inFolder('b.mp4.meta.txt') })
+  expect(await textOf(inFolder('b.mp4'))).toBe('film')
+  await removeFile({ path_to_meta })
+  expect(await namesIn(path_to_folder)).toEqual(['_bin', 'a.jpg', 'meta.txt'])
+  expect(await restoreFileFromBin({ path_to_folder, meta_filename: 'b.mp4.meta.txt' })).toBe('b.mp4.meta.txt')
+  expect(await textOf(inFolder('b.mp4'))).toBe('film')
+})
+
+test('a removed file waits in the bin and comes back', async () => {
+  await add('a.jpg', 'first', { caption: 'c' })
+  const long_ago = new Date(0)
+  await utimes(getPathToUserContent(inFolder('a.jpg')), long_ago, long_ago)
+  const path_to_meta = inFolder('a.jpg.meta.txt')
+  await removeFile({ path_to_meta })
+  await expect(removeFile({ path_to_meta })).rejects.toMatchObject({ code: 'ENOENT' })
+  expect(await getFiles({ path_to_folder })).toEqual([])
+
+  await add('a.jpg', 'second')
+  const { size, items } = await getFilesBin({ path_to_folder })
+  expect(size).toBeGreaterThan(0)
+  expect(items).toMatchObject([{ $path: inFolder('_bin/a.jpg.meta.txt'), caption: 'c' }])
+
+  expect(await restoreFileFromBin({ path_to_folder, meta_filename: 'a.jpg.meta.txt' })).toBe(
+    'a-1.jpg.meta.txt',
+  )
+  expect(await textOf(inFolder('a-1.jpg'))).toBe('first')
+  expect(await namesIn(inFolder('_bin'))).toEqual([])
+
+  await removeFile({ path_to_meta })
+  await rm(getPathToUserContent(inFolder('_bin/a.jpg')))
+  await expect(restoreFileFromBin({ path_to_folder, meta_filename: 'a.jpg.meta.txt' })).rejects.toThrow(
+    'ENOENT',
+  )
+  await removeBinFile({ path_to_folder, meta_filename: 'a.jpg.meta.txt' })
+  await updateFolder({ path_to_folder: '.', data: { remove_permanently: true } })
+  await removeFile({ path_to_meta: inFolder('a-1.jpg.meta.txt') })
+  expect(await getFilesBin({ path_to_folder })).toMatchObject({ items: [] })
+  expect(await namesIn(path_to_folder)).toEqual(['_bin', 'meta.txt'])
+})
+
+test('a file that cannot be moved is not reported as removed', async () => {
+  await add('a.jpg')
+  await writeFile(getPathToUserContent(inFolder('_bin')), 'in the way')
+  await expect(removeFile({ path_to_meta: inFolder('a.jpg.meta.txt') })).rejects.toThrow()
+  await access(getPathToUserContent(inFolder('a.jpg')))
+  expect(await getFilesCount({ path_to_folder })).toBe(1)
+})
+
+test('copies and results of tasks take the next free name', async () => {
+  await add('a.jpg', 'photo', { caption: 'c', $date_created: 5 })
+  const copy = { path_to_meta: inFolder('a.jpg.meta.txt'), path_to_destination_folder: path_to_folder }
+  expect(await copyFile({ ...copy, new_meta: { caption: 'd' } })).toBe('a-1.jpg.meta.txt')
+  expect(await readMetaFile(inFolder('a-1.jpg.meta.txt'))).toMatchObject({
+    caption: 'd',
+    $media_filename: 'a-1.jpg',
+    $date_created: new Date(5),
+  })
+  const { meta_filename } = await importFile({ path_to_folder, req: sent({ requested_slug: 'module' }) })
+  const copied = await copyFile({ ...copy, path_to_meta: inFolder(meta_filename) })
+  expect(copied).toBe(meta_filename.replace('.', '-1.'))
+
+  const full_path_to_file = getPathToUserContent('result.pdf')
+  await writeFile(full_path_to_file, 'made')
+  const result = { full_path_to_file, desired_filename: 'pdf', path_to_folder }
+  const additional_meta = { caption: 'c', keywords: ['k'], fav: true, $origin: 'publish', title: 't' }
+  expect(await addFileToFolder({ ...result, additional_meta })).toBe('pdf.pdf.meta.txt')
+  expect(await addFileToFolder(result)).toBe('pdf-1.pdf.meta.txt')
+  const { title, ...kept } = additional_meta
+  const stored = await readMetaFile(inFolder('pdf.pdf.meta.txt'))
+  expect(stored).toMatchObject({ ...kept, $type: 'pdf', $date_created: expect.any(Date) })
+  expect(stored).not.toHaveProperty('title', title)
+})

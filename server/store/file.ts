@@ -1,0 +1,20 @@
+import { parentPath } from '#common/paths.ts'
+import type { ContentPath, TextVersion } from '#common/records.ts'
+import { getVersions } from './archives.ts'
+import { readFileMeta } from './files/read.ts'
+
+/** The store of files: what the rooms after this one may ask of it. */
+export { getFilesBin, removeBinFile, restoreFileFromBin } from './files/bin.ts'
+export { addFileToFolder, copyFile } from './files/copy.ts'
+export { importFile, type ImportRequest } from './files/import.ts'
+export { getFile, getFiles, getFilesCount } from './files/read.ts'
+export { removeFile } from './files/remove.ts'
+export { regenerateThumbs } from './files/thumbs.ts'
+export { updateFile } from './files/write.ts'
+
+/** The earlier contents of a file's text; none when it has no text, or none was kept. */
+export async function getArchives({ path_to_meta }: { path_to_meta: ContentPath }): Promise<TextVersion[]> {
+  const meta = await readFileMeta(path_to_meta).catch(() => undefined)
+  const media_filename = meta?.$media_filename
+  return media_filename ? getVersions({ path_to_folder: parentPath(path_to_meta), media_filename }) : []
+}

@@ -1,0 +1,135 @@
+import { rm } from 'node:fs/promises'
+import type { IncomingMessage } from 'node:http'
+import { CodedError, codeOf } from '#common/errors.ts'
+import { ROOT } from '#common/paths.ts'
+import type { ContentPath, Fields, FileRecord, Place } from '#common/records.ts'
+import { dev } from '../../log/dev-log.ts'
+import { isMoment } from '../copy.ts'
+import { asideIn } from '../disk.ts'
+import { downloadFileFromUrl } from '../download.ts'
+import { maskPassword, protectPassword, validateMeta } from '../fields.ts'
+import { readFolderMeta } from '../folders/read.ts'
+import { mediaMaker } from '../media-maker.ts'
+import { typeByExtension } from '../media-types.ts'
+import { slug } from '../names.ts'
+import { getPathToFolder, getPathToMedia } from '../paths.ts'
+import { schemaItemOf } from '../schema.ts'
+import { handleForm } from '../upload-form.ts'
+import { mediaNameFor, placeMeta, placeWithMedia } from './place.ts'
+
+/** A request whose JSON body, when it has one, was read before. */
+export type ImportRequest = IncomingMessage & { body?: unknown }
+
+interface Import {
+  additional_meta: Fields
+  /** What arrived, for a file that has a media. */
+  received?: { name: string; full_path: string }
+}
+
+/** Adds a file: an upload, the file at `url`, or a record of fields alone. */
+export async function importFile({
+  path_to_folder,
+  req,
+}: {
+  path_to_folder: ContentPath
+  req: ImportRequest
+}): Promise<{ meta: FileRecord; meta_filename: string }> {
+  const { fields } = schemaItemOf(path_to_folder).$files ?? {}
+  const { additional_meta, received } = await receive(path_to_folder, req)
+  try {
+    const kept = await protectPassword(validateMeta({ fields, new_meta: additional_meta }))
+    let meta: Fields = {}
+    const metaFor = async (media_filename?: string) =>
+      (meta = { ...kept, ...(await initMeta({ additional_meta, media_filename, path_to_folder })) })
+
+    const meta_filename = received
+      ? await placeWithMedia({ ...received, path_to_folder, wished: mediaNameFor(received.name) }, metaFor)
+      : await placeRecord(await metaFor(), path_to_folder, additional_meta.requested_slug)
+    return { meta: maskPassword(meta) as FileRecord, meta_filename }
+  } finally {
+    if (received) await rm(received.full_path, { force: true })
+  }
+}
+
+async function receive(path_to_folder: ContentPath, req: ImportRequest): Promise<Import> {
+  const body = asFields(req.body)
+  const has_body = Object.keys(body).length > 0
+  if (has_body && !body.url) return { additional_meta: body }
+
+  const settings = await readFolderMeta(ROOT)
+  const upload_max_file_size_in_mo: number | undefined = settings.upload_max_file_size_in_mo || undefined
+  if (has_body) {
+    dev.log('Importing a file downloaded from URL into', path_to_folder)
+    const destination_path = asideIn(getPathToFolder(path_to_folder))
+    const max_file_size_in_mo = upload_max_file_size_in_mo
+    const { filename } = await downloadFileFromUrl({
+      url: String(body.url),
+      destination_path,
+      max_file_size_in_mo,
+    })
+    return { additional_meta: body, received: { name: filename, full_path: destination_path } }
+  }
+  try {
+    dev.log('Importing an uploaded file into', path_to_folder)
+    const form = await handleForm({ path_to_folder, req, upload_max_file_size_in_mo })
+    return {
+      additional_meta: asFields(form.user_additional_meta),
+      received: { name: form.originalFilename, full_path: form.path_to_temp_file },
+    }
+  } catch (error) {
+    if (codeOf(error) === 'upload_aborted') throw error
+    if (codeOf(error) === 'file_size_limit_exceeded')
+      throw new CodedError('file_size_limit_exceeded', 'File size limit exceeded', {
+        upload_max_file_size_in_mo,
+      })
+    dev.error('Failed to handle form', error)
+    throw new CodedError('failed_to_save_file', 'Failed to save file')
+  }
+}
+
+const asFields = (value: unknown): Fields =>
+  typeof value === 'object' && value !== null && !Array.isArray(value) ? (value as Fields) : {}
+
+/** A record without media is named by its moment, which moves on when another one took it. */
+function placeRecord(meta: Fields, path_to_folder: ContentPath, requested_slug: unknown): Promise<string> {
+  const start = requested_slug ? slug(requested_slug) : 'infos'
+  const time = (meta.$date_uploaded as Date).getTime()
+  const named = (_name: string, n: number) => `${start}-${time + n}.meta.txt`
+  return placeMeta(meta, { path_to_folder, wished: named('', 0), numbered: named })
+}
+
+/** The fields that every new file gets, whatever its folder's type. */
+export async function initMeta({
+  additional_meta,
+  media_filename,
+  path_to_folder,
+}: {
+  additional_meta: Fields
+  media_filename?: string
+  /** Given when the position that a camera wrote into the picture counts. */
+  path_to_folder?: ContentPath
+}): Promise<Fields> {
+  const { $date_created, $status, $origin, $authors, $type, $location, $credits, $processing } =
+    additional_meta
+  const now = new Date()
+  const created = new Date($date_created as string | number)
+  const meta: Fields = $date_created && isMoment(created) ? { $date_created: created } : {}
+  Object.assign(meta, { $date_uploaded: now, $date_modified: now })
+  if (media_filename) meta.$media_filename = media_filename
+  meta.$status = $status || 'private'
+  if (typeof $origin === 'string') meta.$origin = $origin
+  if (Array.isArray($authors)) meta.$authors = $authors
+  const type = $type || (media_filename && typeByExtension(media_filename))
+  if (type) meta.$type = type
+  const place = $location as Place | undefined
+  if (place?.latitude && place.longitude) meta.$location = place
+  else if (type === 'image' && media_filename && path_to_folder) {
+    const gps = await mediaMaker
+      .getGPSFromFile(getPathToMedia(path_to_folder, media_filename))
+      .catch(() => undefined)
+    if (gps) meta.$location = gps
+  }
+  if ($credits) meta.$credits = $credits
+  if (Array.isArray($processing)) meta.$processing = $processing
+  return meta
+}

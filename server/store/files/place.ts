@@ -1,0 +1,96 @@
+import { link, open, readdir, rename, rm } from 'node:fs/promises'
+import path from 'node:path'
+import { codeOf } from '#common/errors.ts'
+import type { ContentPath, Fields } from '#common/records.ts'
+import { asideIn } from '../disk.ts'
+import { forgetFile } from '../forget.ts'
+import { storeContent } from '../meta-file.ts'
+import { numberedFile, slug } from '../names.ts'
+import { fileOfFolder, getPathToFolder, getPathToMedia, isMediaFilename, isMetaFilename } from '../paths.ts'
+
+/**
+ * Gives a finished file its name in the folder, or the first free one after it: `a.jpg`, `a-1.jpg`, `a-2.jpg`. Ten
+ * tablets may send their `image.jpg` at once, so the name is taken and never found free.
+ */
+async function placeFile(
+  full_path: string,
+  { path_to_folder, wished, isAllowed, numbered = numberedFile }: Place,
+): Promise<string> {
+  const folder = getPathToFolder(path_to_folder)
+  const present = new Set(await readdir(folder))
+  for (let n = 0; ; n++) {
+    const name = n === 0 ? wished : numbered(wished, n)
+    if (isAllowed(name) && !present.has(name) && (await takeName(full_path, path.join(folder, name))))
+      return name
+  }
+}
+
+interface Place {
+  path_to_folder: ContentPath
+  wished: string
+  isAllowed: (name: string) => boolean
+  numbered?: (name: string, n: number) => string
+}
+
+async function takeName(full_path: string, destination: string): Promise<boolean> {
+  try {
+    await link(full_path, destination)
+    await rm(full_path)
+    return true
+  } catch (error) {
+    if (codeOf(error) === 'EEXIST') return false
+    if (codeOf(error) === 'ENOENT') throw error
+  }
+  // Disks without links, such as memory sticks: an empty file holds the place.
+  try {
+    await (await open(destination, 'wx')).close()
+  } catch (error) {
+    if (codeOf(error) === 'EEXIST') return false
+    throw error
+  }
+  await rename(full_path, destination)
+  return true
+}
+
+/**
+ * Puts a finished media in its place, and beside it the meta file that `metaFor` its new name gives; neither stays
+ * without the other.
+ */
+export async function placeWithMedia(
+  { full_path, path_to_folder, wished }: { full_path: string; path_to_folder: ContentPath; wished: string },
+  metaFor: (media_filename: string) => Promise<Fields>,
+): Promise<string> {
+  const media_filename = await placeFile(full_path, { path_to_folder, wished, isAllowed: isMediaFilename })
+  try {
+    const meta = await metaFor(media_filename)
+    return await placeMeta(meta, { path_to_folder, wished: `${media_filename}.meta.txt` })
+  } catch (error) {
+    await rm(getPathToMedia(path_to_folder, media_filename), { force: true })
+    throw error
+  }
+}
+
+/** Writes the meta file of a new file under the first free name. */
+export async function placeMeta(
+  meta: Fields,
+  place: { path_to_folder: ContentPath; wished: string; numbered?: Place['numbered'] },
+): Promise<string> {
+  const aside = asideIn(getPathToFolder(place.path_to_folder))
+  try {
+    await storeContent({ full_path: aside, meta })
+    const meta_filename = await placeFile(aside, { ...place, isAllowed: isMetaFilename })
+    forgetFile(fileOfFolder(place.path_to_folder, meta_filename))
+    return meta_filename
+  } finally {
+    await rm(aside, { force: true })
+  }
+}
+
+/** The name under which a received file is kept: the slug of its own, and its extension as it came. */
+export function mediaNameFor(received_name: string): string {
+  const name = received_name.slice(
+    Math.max(received_name.lastIndexOf('/'), received_name.lastIndexOf('\\')) + 1,
+  )
+  const ext = path.extname(name)
+  return /^\.[^\0-\x1f"]{1,20}$/.test(ext) ? slug(name.slice(0, -ext.length)) + ext : slug(name)
+}

@@ -1,0 +1,102 @@
+import { readdir } from 'node:fs/promises'
+import { statSync } from 'node:fs'
+import { joinPath, parentPath } from '#common/paths.ts'
+import type { ContentPath, FileInfos, FileRecord } from '#common/records.ts'
+import { dev } from '../../log/dev-log.ts'
+import { cache } from '../cache.ts'
+import { maskPassword } from '../fields.ts'
+import { mediaMaker } from '../media-maker.ts'
+import { hasReadableContent } from '../media-types.ts'
+import { parseMeta } from '../meta-file.ts'
+import { getPathToFolder, getPathToMedia, getPathToMeta, isMetaFilename } from '../paths.ts'
+import { readSmallText, sideBySide } from '../slices.ts'
+import { embedSourceMedias } from './embed.ts'
+
+/** Larger texts are there to be downloaded: they would weigh on every list that names them. */
+const LONGEST_CONTENT = 16_000_000
+
+export async function getFile({ path_to_meta }: { path_to_meta: ContentPath }): Promise<FileRecord> {
+  return cache.read({ key: path_to_meta, fromDisk: () => readFileRecord(path_to_meta) })
+}
+
+/** The records of a folder's files in the order of their names; one that can't be read is left out. */
+export async function getFiles({
+  path_to_folder,
+  embed_source = false,
+}: {
+  path_to_folder: ContentPath
+  embed_source?: boolean
+}): Promise<FileRecord[]> {
+  dev.logfunction({ path_to_folder, embed_source })
+  const names = await getMetasInFolder(path_to_folder)
+  const files = await sideBySide(names, async (name) => {
+    try {
+      const meta = await getFile({ path_to_meta: joinPath(path_to_folder, name) })
+      return embed_source ? await embedSourceMedias({ meta }) : meta
+    } catch (error) {
+      dev.error(`Failed to get file ${name}`, error)
+      return undefined
+    }
+  })
+  return files.filter((file) => file !== undefined)
+}
+
+export async function getFilesCount({ path_to_folder }: { path_to_folder: ContentPath }): Promise<number> {
+  return (await getMetasInFolder(path_to_folder)).length
+}
+
+export async function getMetasInFolder(path_to_folder: ContentPath): Promise<string[]> {
+  try {
+    const entries = await readdir(getPathToFolder(path_to_folder), { withFileTypes: true })
+    return entries
+      .filter((entry) => !entry.isDirectory() && isMetaFilename(entry.name))
+      .map((entry) => entry.name)
+      .sort()
+  } catch {
+    return []
+  }
+}
+
+/** The stored fields alone, as they lie on the disk at this moment. */
+export async function readFileMeta(path_to_meta: ContentPath): Promise<FileRecord> {
+  return parseMeta(await readSmallText(getPathToMeta(path_to_meta))) as FileRecord
+}
+
+async function readFileRecord(path_to_meta: ContentPath): Promise<FileRecord> {
+  const file = maskPassword(await readFileMeta(path_to_meta))
+  file.$path = path_to_meta
+  const { $media_filename: media_filename, $type: media_type } = file
+  if (!media_filename) return file
+
+  const path_to_folder = parentPath(path_to_meta)
+  const full_path_to_media = getPathToMedia(path_to_folder, media_filename)
+  const media = { media_type, media_filename, path_to_folder }
+  const [content, thumbs, infos] = await Promise.all([
+    hasReadableContent(media_filename) ? readContent(full_path_to_media) : undefined,
+    media_type ? makeThumbs(media) : undefined,
+    mediaMaker.getInfosForFile(media),
+  ])
+  if (content !== undefined) file.$content = content
+  if (thumbs) file.$thumbs = thumbs
+  return withInfos(file, infos)
+}
+
+async function readContent(full_path: string): Promise<string | undefined> {
+  return statSync(full_path).size > LONGEST_CONTENT ? undefined : readSmallText(full_path)
+}
+
+async function makeThumbs(media: Parameters<typeof mediaMaker.makeThumbForMedia>[0]) {
+  try {
+    return await mediaMaker.makeThumbForMedia(media)
+  } catch (error) {
+    dev.error(`Failed to make thumbs for ${media.media_filename}`, error)
+    return false
+  }
+}
+
+/** The position that a camera wrote into its picture stands for the one nobody gave. */
+function withInfos(file: FileRecord, { gps, ...infos }: FileInfos): FileRecord {
+  if (gps && !file.$location) file.$location = gps
+  file.$infos = infos
+  return file
+}

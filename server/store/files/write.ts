@@ -1,0 +1,81 @@
+import { access, readFile } from 'node:fs/promises'
+import { parentPath } from '#common/paths.ts'
+import type { ContentPath, Fields, FileRecord } from '#common/records.ts'
+import { dev } from '../../log/dev-log.ts'
+import { runtime } from '../../runtime.ts'
+import { archiveVersion } from '../archives.ts'
+import { changedFields, protectPassword, validateMeta } from '../fields.ts'
+import { forgetFile } from '../forget.ts'
+import { typeByExtension } from '../media-types.ts'
+import { storeContent } from '../meta-file.ts'
+import { getPathToMedia, getPathToMeta } from '../paths.ts'
+import { schemaItemOf } from '../schema.ts'
+import { inTurnOfFile } from '../turns.ts'
+import { getFile, readFileMeta } from './read.ts'
+
+/**
+ * Saves the given fields and answers with those that changed. `$content` replaces the text of the file's media;
+ * `$media_filename` makes the record show another media of its folder.
+ */
+export async function updateFile({
+  path_to_meta,
+  data = {},
+}: {
+  path_to_meta: ContentPath
+  data?: Fields
+}): Promise<Fields> {
+  dev.logfunction({ path_to_meta, data })
+  const { $content, $media_filename, ...fields } = data
+  const path_to_folder = parentPath(path_to_meta)
+
+  const changed = await inTurnOfFile(path_to_meta, async () => {
+    const stored = await readFileMeta(path_to_meta)
+    const meta: FileRecord = { ...stored, ...(await protectPassword(cleanFileFields(path_to_meta, fields))) }
+    if ($media_filename) await showMedia(meta, path_to_folder, $media_filename)
+    if ($content !== undefined) await updateTextContent({ path_to_folder, meta, $content })
+    await saveFileMeta(path_to_meta, meta)
+    return changedFields(stored, meta)
+  })
+
+  const answer: Fields = $media_filename ? await getFile({ path_to_meta }) : changed
+  return $content === undefined ? answer : { ...answer, $content }
+}
+
+/** Writes the fields of a file with the present time; to be called in the file's turn. */
+export async function saveFileMeta(path_to_meta: ContentPath, meta: FileRecord): Promise<void> {
+  meta.$date_modified = new Date()
+  await storeContent({ full_path: getPathToMeta(path_to_meta), meta })
+  forgetFile(path_to_meta)
+}
+
+/** Folder types that declare no fields for their files take them as they come. */
+function cleanFileFields(path_to_meta: ContentPath, new_meta: Fields): Fields {
+  const { fields } = schemaItemOf(path_to_meta).$files ?? {}
+  return fields ? validateMeta({ fields, new_meta, context: 'update' }) : new_meta
+}
+
+async function showMedia(meta: FileRecord, path_to_folder: ContentPath, $media_filename: unknown) {
+  await access(getPathToMedia(path_to_folder, $media_filename))
+  const type = typeByExtension($media_filename as string)
+  // A link stays a link, and a table a table, as long as another text stands for it.
+  if (type !== typeByExtension(meta.$media_filename ?? '')) meta.$type = type
+  meta.$media_filename = $media_filename as string
+}
+
+async function updateTextContent({
+  path_to_folder,
+  meta,
+  $content,
+}: {
+  path_to_folder: ContentPath
+  meta: FileRecord
+  $content: unknown
+}) {
+  if (typeof $content !== 'string') throw new Error('Content (text) is not a string')
+  const { $media_filename: media_filename } = meta
+  if (!media_filename) throw new Error('This file has no text')
+  const full_path = getPathToMedia(path_to_folder, media_filename)
+  if ((await readFile(full_path, 'utf8')) === $content) return
+  if (runtime.settings.versioning === true) await archiveVersion({ path_to_folder, media_filename })
+  await storeContent({ full_path, meta: $content })
+}

@@ -1,0 +1,179 @@
+import { mkdir, readdir, readFile, rm, writeFile } from 'node:fs/promises'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import type { Fields } from '#common/records.ts'
+import { dev } from '../log/dev-log.ts'
+import { runtime } from '../runtime.ts'
+import { cache } from './cache.ts'
+import { importFile } from './file.ts'
+import {
+  createFolder,
+  getFolder,
+  getFolders,
+  getFoldersBySlugs,
+  getFoldersCount,
+  updateFolder,
+} from './folder.ts'
+import { readMetaFile } from './meta-file.ts'
+import { getPathToUserContent } from './paths.ts'
+import { makeTestContent, sent } from './test-content.ts'
+
+let clear: () => Promise<void>
+beforeEach(async () => {
+  clear = await makeTestContent()
+  cache.init()
+  vi.spyOn(dev, 'error').mockImplementation(() => {})
+  vi.spyOn(dev, 'log').mockImplementation(() => {})
+})
+afterEach(async () => {
+  vi.restoreAllMocks()
+  await clear()
+})
+
+const makeSpace = (title = 'Space', more = {}) =>
+  createFolder({ path_to_type: 'spaces', data: { title, requested_slug: title, ...more } })
+
+test('a new folder gets a slug of its own and is stored whole', async () => {
+  expect(await makeSpace('Atelier', { $password: 'secret', nonsense: 1 })).toBe('atelier')
+  expect(await createFolder({ path_to_type: 'spaces', data: { requested_slug: 'Atelier' } })).toBe(
+    'atelier-1',
+  )
+  expect(await createFolder({ path_to_type: 'spaces', data: {} })).toBe('untitled')
+
+  const stored = await readMetaFile('spaces/atelier/meta.txt')
+  expect(Object.keys(stored).sort()).toEqual([
+    '$date_created',
+    '$date_modified',
+    '$password',
+    '$status',
+    'title',
+  ])
+  expect(stored.$password).toHaveLength(193)
+
+  const folder = await getFolder({ path_to_folder: 'spaces/atelier', detailed: true })
+  expect(folder).toMatchObject({
+    $path: 'spaces/atelier',
+    $status: 'private',
+    title: 'Atelier',
+    $password: '_active',
+  })
+  expect(folder.$infos!.size).toBeGreaterThan(100)
+  expect(await getFolder({ path_to_folder: 'spaces/atelier' })).not.toHaveProperty('$infos')
+})
+
+test('nothing is made in a folder that is not there', async () => {
+  await expect(createFolder({ path_to_type: 'spaces/gone/projects', data: {} })).rejects.toThrow('ENOENT')
+  await expect(importFile({ path_to_folder: 'spaces/gone', req: sent({ a: 1 }) })).rejects.toThrow('ENOENT')
+  expect(await readdir(getPathToUserContent('.'))).toEqual(['meta.txt'])
+})
+
+test('people who act at the same moment all win', async () => {
+  const slugs = await Promise.all(Array.from({ length: 30 }, () => makeSpace('', { requested_slug: 'same' })))
+  expect(new Set(slugs).size).toBe(30)
+
+  const twins = await Promise.allSettled([makeSpace('Twin'), makeSpace('Twin'), makeSpace('Twin')])
+  expect(twins.map(({ status }) => status).sort()).toEqual(['fulfilled', 'rejected', 'rejected'])
+
+  const path_to_folder = 'spaces/twin'
+  const fields = Object.fromEntries(
+    ['subtitle', 'description', '$credits'].map((name) => [name, `new ${name}`]),
+  )
+  await Promise.all([
+    ...Object.entries(fields).map(([name, value]) =>
+      updateFolder({ path_to_folder, data: { [name]: value } }),
+    ),
+    ...Array.from({ length: 20 }, (_, n) =>
+      updateFolder({
+        path_to_folder,
+        admin_meta: (stored) => ({ $list_of_remixes: [...((stored.$list_of_remixes as []) ?? []), `r${n}`] }),
+      }),
+    ),
+  ])
+  const folder = await getFolder({ path_to_folder })
+  expect(folder).toMatchObject(fields)
+  expect(folder.$list_of_remixes).toHaveLength(20)
+})
+
+test('an update answers with what changed', async () => {
+  await makeSpace('One', { subtitle: 'old' })
+  await makeSpace('Two')
+  const path_to_folder = 'spaces/one'
+  const update = (data: Fields) => updateFolder({ path_to_folder, data })
+  const $date_modified = expect.any(Date)
+
+  expect(await update({ title: 'One', $path: 'x' })).toEqual({ $date_modified })
+  expect(await update({ subtitle: null, $password: 'a' })).toEqual({
+    subtitle: null,
+    $password: '_active',
+    $date_modified,
+  })
+  expect(await getFolder({ path_to_folder })).not.toHaveProperty('subtitle')
+  expect(await update({ $password: '' })).toEqual({ $password: '', $date_modified })
+  await expect(update({ title: 'Two' })).rejects.toMatchObject({
+    code: 'unique_field_taken',
+    err_infos: 'title',
+  })
+
+  await updateFolder({ path_to_folder: '.', data: { name_of_instance: 'Our school' } })
+  expect(await getFolder({ path_to_folder: '' })).toMatchObject({
+    name_of_instance: 'Our school',
+    $path: '.',
+  })
+  expect((await readMetaFile('meta.txt')).tresk_version).toBe('10')
+})
+
+test('a preview is shown while it can be read', async () => {
+  await makeSpace()
+  const path_to_folder = 'spaces/space'
+  const { meta_filename } = await importFile({ path_to_folder, req: sent({ $credits: 'me' }) })
+  const changed = await updateFolder({ path_to_folder, data: { $preview: meta_filename } })
+  expect(changed.$preview).toMatchObject({ $credits: 'me', $path: `${path_to_folder}/${meta_filename}` })
+  expect((await getFolder({ path_to_folder })).$preview).toMatchObject({ $credits: 'me' })
+
+  for (const secret of ['../../authors/a/meta.txt', 'meta.txt'])
+    expect(await updateFolder({ path_to_folder, data: { $preview: secret } })).not.toHaveProperty('$preview')
+  expect(await getFolder({ path_to_folder })).not.toHaveProperty('$preview')
+})
+
+test('lists leave out what is hidden or broken', async () => {
+  expect(await getFolders({ path_to_type: 'spaces' })).toEqual([])
+  await makeSpace('Good')
+  await makeSpace('Shy')
+  await createFolder({ path_to_type: 'spaces/good/projects', data: {} })
+  for (const name of ['_bin', '.hidden', 'empty', 'broken'])
+    await mkdir(getPathToUserContent('spaces', name), { recursive: true })
+  await writeFile(getPathToUserContent('spaces/broken/meta.txt'), 'title = ')
+
+  const folders = await getFolders({ path_to_type: 'spaces' })
+  expect(folders.map((folder) => folder.title).sort()).toEqual(['Good', 'Shy'])
+  expect(await getFoldersCount({ path_to_folder: 'spaces/good' })).toBe(1)
+
+  const read = await getFoldersBySlugs({
+    path_to_type: 'spaces',
+    folder_slugs: ['shy', 'good', 'good', 'gone', '..'],
+    can_read_folder: async ({ path_to_folder }) => path_to_folder !== 'spaces/shy',
+  })
+  expect(read.folders.map(({ title, $files }) => ({ title, $files }))).toEqual([
+    { title: 'Good', $files: [] },
+  ])
+  expect(read.failed).toEqual([
+    { folder_slug: 'shy', code: 'folder_private' },
+    { folder_slug: 'gone', code: 'ENOENT' },
+    { folder_slug: '..', code: 'invalid_path' },
+  ])
+})
+
+test('numbered types never give a number twice', async () => {
+  const events = runtime.settings.schema.$folders!.events!
+  Object.assign(events, { slug_naming: 'sequence', slug_sequence_start: 100 })
+  for (const slug of ['3', 'abc']) await mkdir(getPathToUserContent('events', slug), { recursive: true })
+  const make = () => createFolder({ path_to_type: 'events', data: { requested_slug: 'x' } })
+
+  expect(await make()).toBe('100')
+  await rm(getPathToUserContent('events/100'), { recursive: true })
+  expect(await make()).toBe('101')
+  await mkdir(getPathToUserContent('events/102'))
+  expect(await make()).toBe('103')
+  expect(await readFile(getPathToUserContent('events/.slug-sequence.json'), 'utf8')).toBe(
+    '{\n  "last_id": 103\n}',
+  )
+})

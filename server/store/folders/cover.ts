@@ -1,0 +1,61 @@
+import { rename, rm } from 'node:fs/promises'
+import type { IncomingMessage } from 'node:http'
+import { parentPath } from '#common/paths.ts'
+import type { ContentPath } from '#common/records.ts'
+import { dev } from '../../log/dev-log.ts'
+import { asideIn } from '../disk.ts'
+import { getFile } from '../files/read.ts'
+import { forgetFolder } from '../forget.ts'
+import { mediaMaker } from '../media-maker.ts'
+import { isExtensionLosslessImageFormat } from '../media-types.ts'
+import { getPathToFolder, getPathToMedia, getPathToUserContent } from '../paths.ts'
+import { schemaItemOf } from '../schema.ts'
+import { inTurnOfFolder } from '../turns.ts'
+import { handleForm } from '../upload-form.ts'
+import { COVER_FILENAME } from './read.ts'
+
+/** Gives the folder the cover made from a media or an upload; an empty `path_to_meta` takes its cover away. */
+export async function updateCover({
+  path_to_folder,
+  path_to_meta,
+  req,
+}: {
+  path_to_folder: ContentPath
+  path_to_meta?: unknown
+  req?: IncomingMessage
+}): Promise<void> {
+  if (!schemaItemOf(path_to_folder).$cover) return dev.error(`no cover allowed on ${path_to_folder}`)
+
+  // The new image is complete before the old one goes.
+  const made = asideIn(getPathToFolder(path_to_folder))
+  try {
+    if (path_to_meta) await makeFromMedia(String(path_to_meta), made)
+    else if (path_to_meta === undefined && req) await makeFromUpload(path_to_folder, req, made)
+
+    await inTurnOfFolder(path_to_folder, async () => {
+      const cover = getPathToUserContent(path_to_folder, COVER_FILENAME)
+      if (path_to_meta === '') await rm(cover, { force: true })
+      else await rename(made, cover)
+      await mediaMaker.removeFolderCover({ path_to_folder })
+      forgetFolder(path_to_folder)
+    })
+  } finally {
+    await rm(made, { force: true })
+  }
+}
+
+async function makeFromMedia(path_to_meta: ContentPath, new_path: string) {
+  const { $media_filename } = await getFile({ path_to_meta })
+  const full_path = getPathToMedia(parentPath(path_to_meta), $media_filename)
+  await mediaMaker.makeImageFromPath({ full_path, new_path, resolution: 4000, withoutEnlargement: true })
+}
+
+async function makeFromUpload(path_to_folder: ContentPath, req: IncomingMessage, new_path: string) {
+  const { originalFilename, path_to_temp_file } = await handleForm({ path_to_folder, req })
+  try {
+    const format = isExtensionLosslessImageFormat(originalFilename) ? 'png' : 'jpeg'
+    await mediaMaker.makeImageFromPath({ full_path: path_to_temp_file, new_path, resolution: 2000, format })
+  } finally {
+    await rm(path_to_temp_file, { force: true })
+  }
+}

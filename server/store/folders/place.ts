@@ -1,0 +1,33 @@
+import { mkdir, rename, rm } from 'node:fs/promises'
+import { joinPath } from '#common/paths.ts'
+import type { ContentPath } from '#common/records.ts'
+import { asideIn } from '../disk.ts'
+import { forgetTree } from '../forget.ts'
+import { getPathToFolder, getPathToType } from '../paths.ts'
+import { allocateNewFolderSlug, mkdirOfType, type WishedSlug } from './slugs.ts'
+
+/**
+ * Makes a new folder aside, out of everybody's sight, and gives back what `work` answers; what is left aside
+ * afterwards is removed. So a folder appears whole or not at all.
+ */
+export async function withFolderAside<T>(
+  path_to_type: ContentPath,
+  work: (full_path_aside: string) => Promise<T>,
+): Promise<T> {
+  await mkdirOfType(path_to_type)
+  const aside = asideIn(getPathToType(path_to_type))
+  try {
+    await mkdir(aside)
+    return await work(aside)
+  } finally {
+    await rm(aside, { recursive: true, force: true })
+  }
+}
+
+/** Gives a finished folder its name; to be called in the type's turn. */
+export async function placeFolder(full_path: string, wish: WishedSlug): Promise<ContentPath> {
+  const path_to_folder = joinPath(wish.path_to_type, await allocateNewFolderSlug(wish))
+  await rename(full_path, getPathToFolder(path_to_folder))
+  forgetTree(path_to_folder)
+  return path_to_folder
+}

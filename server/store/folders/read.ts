@@ -1,0 +1,162 @@
+import { existsSync } from 'node:fs'
+import { readdir } from 'node:fs/promises'
+import { codeOf, type ErrorCode } from '#common/errors.ts'
+import { joinPath, ROOT } from '#common/paths.ts'
+import type { ContentPath, Cover, FileRecord, FolderRecord } from '#common/records.ts'
+import type { SchemaItem } from '#common/schema.ts'
+import { dev } from '../../log/dev-log.ts'
+import { cache } from '../cache.ts'
+import { maskPassword } from '../fields.ts'
+import { getFile, getFiles } from '../files/read.ts'
+import { getFolderSize } from '../folder-size.ts'
+import { folderKey } from '../forget.ts'
+import { mediaMaker } from '../media-maker.ts'
+import { FOLDER_META, parseMeta } from '../meta-file.ts'
+import {
+  fileOfFolder,
+  folderOfType,
+  getPathToFolder,
+  getPathToType,
+  getPathToUserContent,
+  isFolderSlug,
+} from '../paths.ts'
+import { parseAndCheckSchema, schemaItemOf } from '../schema.ts'
+import { readSmallText, sideBySide } from '../slices.ts'
+
+export const COVER_FILENAME = 'meta_cover.jpeg'
+
+export async function getFolder({
+  path_to_folder,
+  detailed = false,
+}: {
+  path_to_folder: ContentPath
+  detailed?: boolean
+}): Promise<FolderRecord> {
+  dev.logfunction({ path_to_folder, detailed })
+  const path = path_to_folder || ROOT
+  const folder = await cache.read({ key: folderKey(path), fromDisk: () => readFolderRecord(path) })
+  if (detailed) folder.$infos = { size: await getFolderSize(path) }
+  return folder
+}
+
+/** The folders of a type in the order of their directory; one that can't be read is left out. */
+export async function getFolders({
+  path_to_type,
+  detailed = false,
+}: {
+  path_to_type: ContentPath
+  detailed?: boolean
+}): Promise<FolderRecord[]> {
+  dev.logfunction({ path_to_type, detailed })
+  const slugs = await getFolderSlugs(path_to_type)
+  const folders = await sideBySide(slugs, async (slug) => {
+    try {
+      return await getFolder({ path_to_folder: joinPath(path_to_type, slug), detailed })
+    } catch (error) {
+      dev.error('Failed to get folder', slug, error)
+      return undefined
+    }
+  })
+  return folders.filter((folder) => folder !== undefined)
+}
+
+export async function getFoldersBySlugs({
+  path_to_type,
+  folder_slugs,
+  detailed = false,
+  no_files = false,
+  can_read_folder = async () => true,
+}: {
+  path_to_type: ContentPath
+  folder_slugs: string[]
+  detailed?: boolean
+  no_files?: boolean
+  can_read_folder?: (folder: { path_to_folder: ContentPath }) => Promise<boolean>
+}): Promise<{ folders: FolderRecord[]; failed: { folder_slug: string; code: ErrorCode }[] }> {
+  dev.logfunction({ path_to_type, folder_slugs, detailed, no_files })
+  const read = await sideBySide([...new Set(folder_slugs)], async (folder_slug) => {
+    try {
+      const path_to_folder = folderOfType(path_to_type, folder_slug)
+      if (!(await can_read_folder({ path_to_folder }))) return { folder_slug, code: 'folder_private' }
+      const folder = await getFolder({ path_to_folder, detailed })
+      if (!no_files) folder.$files = await getFiles({ path_to_folder })
+      return { folder }
+    } catch (error) {
+      return { folder_slug, code: codeOf(error) }
+    }
+  })
+  return {
+    folders: read.flatMap(({ folder }) => folder ?? []),
+    failed: read.flatMap(({ folder_slug, code }) => (code ? { folder_slug, code } : [])),
+  }
+}
+
+/** How many folders a folder holds, over all types; bins don't count. */
+export async function getFoldersCount({ path_to_folder }: { path_to_folder: ContentPath }): Promise<number> {
+  const types = Object.keys(parseAndCheckSchema({ relative_path: path_to_folder })?.$folders ?? {})
+  const slugs = await Promise.all(types.map((type) => getFolderSlugs(joinPath(path_to_folder, type))))
+  return slugs.flat().length
+}
+
+/** The names of a type's visible folders; none when the type has no directory yet. */
+export async function getFolderSlugs(path_to_type: ContentPath): Promise<string[]> {
+  try {
+    const entries = await readdir(getPathToType(path_to_type), { withFileTypes: true })
+    return entries.filter((entry) => entry.isDirectory() && isFolderSlug(entry.name)).map(({ name }) => name)
+  } catch (error) {
+    if (codeOf(error) === 'no_schema_for_folder') throw error
+    dev.logverbose('No dir or folder found', path_to_type)
+    return []
+  }
+}
+
+/** The stored fields alone, as they lie on the disk at this moment, with the password's stored form. */
+export async function readFolderMeta(path_to_folder: ContentPath): Promise<FolderRecord> {
+  return parseMeta(await readSmallText(`${getPathToFolder(path_to_folder)}/${FOLDER_META}`)) as FolderRecord
+}
+
+async function readFolderRecord(path_to_folder: ContentPath): Promise<FolderRecord> {
+  const item = schemaItemOf(path_to_folder)
+  const folder = maskPassword(await readFolderMeta(path_to_folder))
+  const [cover, preview] = await Promise.all([
+    getFolderCover({ path_to_folder, item }),
+    getFolderPreview({ path_to_folder, $preview: folder.$preview }),
+  ])
+  folder.$path = path_to_folder
+  if (cover) folder.$cover = cover
+  if (preview === undefined) delete folder.$preview
+  else folder.$preview = preview
+  return folder
+}
+
+export async function getFolderCover({
+  path_to_folder,
+  item = schemaItemOf(path_to_folder),
+}: {
+  path_to_folder: ContentPath
+  item?: SchemaItem
+}): Promise<Cover | false> {
+  if (!item.$cover || !existsSync(getPathToUserContent(path_to_folder, COVER_FILENAME))) return false
+  try {
+    return await mediaMaker.makeFolderCover({ path_to_folder })
+  } catch (error) {
+    dev.error("couldn't make cover thumbs, returning false", error)
+    return false
+  }
+}
+
+/** The file that stands for its folder; nothing when it can't be read. */
+export async function getFolderPreview({
+  path_to_folder,
+  $preview,
+}: {
+  path_to_folder: ContentPath
+  $preview: unknown
+}): Promise<FileRecord | '' | undefined> {
+  if (!$preview) return $preview === '' ? '' : undefined
+  try {
+    return await getFile({ path_to_meta: fileOfFolder(path_to_folder, $preview) })
+  } catch {
+    return undefined
+  }
+}

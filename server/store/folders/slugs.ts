@@ -1,0 +1,82 @@
+import { appendFile, mkdir, readFile } from 'node:fs/promises'
+import path from 'node:path'
+import { codeOf } from '#common/errors.ts'
+import { joinPath } from '#common/paths.ts'
+import type { ContentPath } from '#common/records.ts'
+import { storeContent } from '../meta-file.ts'
+import { firstFree, slug } from '../names.ts'
+import { getPathToType } from '../paths.ts'
+import { binName, schemaItemOf } from '../schema.ts'
+import { getFolderSlugs } from './read.ts'
+
+/** Rights name people by their account's path, so nobody may get the path of somebody who left. */
+const ACCOUNTS: ContentPath = 'authors'
+const RETIRED_FILENAME = '.retired-slugs.txt'
+const SEQUENCE_FILENAME = '.slug-sequence.json'
+
+export interface WishedSlug {
+  path_to_type: ContentPath
+  mode: 'create' | 'copy' | 'move' | 'restore'
+  wished: string
+}
+
+/** Finds a name for a new folder of a type; to be called, and the folder put in place, in the type's turn. */
+export async function allocateNewFolderSlug({ path_to_type, mode, wished }: WishedSlug): Promise<string> {
+  const item = schemaItemOf(path_to_type)
+  const living = await getFolderSlugs(path_to_type)
+  if (item.slug_naming === 'sequence' && (mode === 'create' || mode === 'copy'))
+    return nextSequentialSlug(path_to_type, living, item.slug_sequence_start)
+
+  const retired = mode === 'restore' ? [] : await getRetiredSlugs(path_to_type)
+  const taken = new Set([...living, ...retired].map((name) => name.toLowerCase()))
+  return firstFree(mode === 'copy' ? `${wished}-copy` : wished, (name) => taken.has(name.toLowerCase()))
+}
+
+/** The slug that a client asks for, when it does. */
+export const requestedSlug = (requested_slug: unknown) => slug(requested_slug || '')
+
+/** To be called before an account goes, to its bin or for good. */
+export async function retireSlug(path_to_type: ContentPath, folder_slug: string) {
+  if (path_to_type !== ACCOUNTS) return
+  await appendFile(path.join(getPathToType(path_to_type), RETIRED_FILENAME), `${folder_slug}\n`)
+}
+
+async function getRetiredSlugs(path_to_type: ContentPath): Promise<string[]> {
+  if (path_to_type !== ACCOUNTS) return []
+  const binned = await getFolderSlugs(joinPath(path_to_type, binName()))
+  const retired = await readFile(path.join(getPathToType(path_to_type), RETIRED_FILENAME), 'utf8').catch(
+    unlessMissing,
+  )
+  return [...binned, ...retired.split('\n')]
+}
+
+async function nextSequentialSlug(path_to_type: ContentPath, living: string[], start = 1): Promise<string> {
+  const full_path = getPathToType(path_to_type)
+  const state = path.join(full_path, SEQUENCE_FILENAME)
+  const last_id = await readFile(state, 'utf8').then(
+    (text) => positive(JSON.parse(text).last_id),
+    () => 0,
+  )
+  const numbers = living.filter((name) => /^[0-9]+$/.test(name)).map(Number)
+  let next = 1 + numbers.reduce((a, b) => Math.max(a, b), Math.max((positive(start) || 1) - 1, last_id))
+  while (living.includes(String(next))) next++
+
+  await mkdirOfType(path_to_type)
+  await storeContent({ full_path: state, meta: JSON.stringify({ last_id: next }, null, 2) })
+  return String(next)
+}
+
+const positive = (value: unknown) =>
+  Number.isSafeInteger(value) && (value as number) > 0 ? (value as number) : 0
+
+/** A type's directory comes with its first folder, but never without the folder that holds it. */
+export async function mkdirOfType(path_to_type: ContentPath) {
+  await mkdir(getPathToType(path_to_type)).catch((error) => {
+    if (codeOf(error) !== 'EEXIST') throw error
+  })
+}
+
+function unlessMissing(error: unknown): string {
+  if (codeOf(error) === 'ENOENT') return ''
+  throw error
+}

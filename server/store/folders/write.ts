@@ -1,0 +1,88 @@
+import type { IncomingMessage } from 'node:http'
+import path from 'node:path'
+import { lastSegment, parentPath } from '#common/paths.ts'
+import type { ContentPath, Fields } from '#common/records.ts'
+import { dev } from '../../log/dev-log.ts'
+import { changedFields, protectPassword } from '../fields.ts'
+import { forgetFolder } from '../forget.ts'
+import { FOLDER_META, saveMetaAtPath, storeContent } from '../meta-file.ts'
+import { inTurnOfFolder, inTurnOfType } from '../turns.ts'
+import { updateCover } from './cover.ts'
+import { cleanFields, setsUniqueField } from './fields.ts'
+import { placeFolder, withFolderAside } from './place.ts'
+import { getFolderCover, getFolderPreview, readFolderMeta } from './read.ts'
+import { requestedSlug } from './slugs.ts'
+
+/** Makes a folder of the type and answers with its slug. */
+export async function createFolder({
+  path_to_type,
+  data,
+}: {
+  path_to_type: ContentPath
+  data: Fields
+}): Promise<string> {
+  dev.logfunction({ path_to_type, data })
+  const { $cover: _given_later, ...given } = data
+  return inTurnOfType(path_to_type, async () => {
+    const fields = await cleanFields({ meta: given, path_to_type })
+    const meta = newFolderMeta(await protectPassword(fields))
+    const path_to_folder = await withFolderAside(path_to_type, async (aside) => {
+      await storeContent({ full_path: path.join(aside, FOLDER_META), meta })
+      return placeFolder(aside, { path_to_type, mode: 'create', wished: requestedSlug(data.requested_slug) })
+    })
+    return lastSegment(path_to_folder)
+  })
+}
+
+export function newFolderMeta(fields: Fields): Fields {
+  const now = new Date()
+  return { ...fields, $date_created: now, $date_modified: now, $status: fields.$status || 'private' }
+}
+
+/** Fields that server code sets, unchecked; as a function they follow from the stored ones, in the same turn. */
+export type AdminFields = Fields | ((stored: Fields) => Fields | Promise<Fields>)
+
+/** Saves the given fields and answers with those that changed. */
+export async function updateFolder({
+  path_to_folder,
+  data = {},
+  admin_meta = {},
+  update_cover_req = false,
+}: {
+  path_to_folder: ContentPath
+  data?: Fields
+  admin_meta?: AdminFields
+  /** The request that carries a cover, or true when `data.path_to_meta` names a media to make it from. */
+  update_cover_req?: IncomingMessage | boolean
+}): Promise<Fields> {
+  dev.logfunction({ path_to_folder, data })
+  const path_to_type = parentPath(path_to_folder)
+
+  const save = () =>
+    inTurnOfFolder(path_to_folder, async () => {
+      const stored = await readFolderMeta(path_to_folder)
+      const fields = await cleanFields({ meta: data, path_to_type, path_to_folder, context: 'update' })
+      const meta = {
+        ...stored,
+        ...(await protectPassword(fields)),
+        ...(typeof admin_meta === 'function' ? await admin_meta(stored) : admin_meta),
+        $date_modified: new Date(),
+      }
+      await saveMetaAtPath({ relative_path: path_to_folder, meta })
+      forgetFolder(path_to_folder)
+      return changedFields(stored, meta)
+    })
+  const changed = await (setsUniqueField(path_to_type, data) ? inTurnOfType(path_to_type, save) : save())
+
+  if (changed.$preview) {
+    const preview = await getFolderPreview({ path_to_folder, $preview: changed.$preview })
+    if (preview) changed.$preview = preview
+    else delete changed.$preview
+  }
+  if (update_cover_req) {
+    const req = update_cover_req === true ? undefined : update_cover_req
+    await updateCover({ path_to_folder, path_to_meta: data.path_to_meta, req })
+    changed.$cover = await getFolderCover({ path_to_folder })
+  }
+  return changed
+}

@@ -1,0 +1,72 @@
+import { appendFile, readFile } from 'node:fs/promises'
+import type { ContentPath, Fields } from '#common/records.ts'
+import { getPathToUserContent } from './paths.ts'
+
+export const META_ARCHIVE_FILENAME = 'meta_archive.jsonl'
+
+const left_out = new Set([
+  '$path',
+  '$date_created',
+  '$date_modified',
+  '$cover',
+  '$files',
+  '$preview',
+  '$archives',
+  '$infos',
+])
+const secret = new Set(['$password', 'general_password', 'signup_password'])
+
+export type HistoryEntry = { ts: string; author: ContentPath | '' } & (
+  { event: 'created'; fields: Fields } | { event: 'updated'; field: string; value: unknown }
+)
+
+/** The fields that a history keeps; of secrets only that they were set. */
+const remembered = (meta: Fields): [name: string, value: unknown][] =>
+  Object.entries(meta)
+    .filter(([name]) => !left_out.has(name))
+    .map(([name, value]) => [name, secret.has(name) ? null : value])
+
+export async function appendCreated(creation: {
+  path_to_folder: ContentPath
+  meta: Fields
+  author_path?: ContentPath
+}) {
+  const fields = Object.fromEntries(remembered(creation.meta))
+  if (Object.keys(fields).length > 0) await append(creation, [{ event: 'created', fields }])
+}
+
+export async function appendUpdated(update: {
+  path_to_folder: ContentPath
+  data: Fields
+  author_path?: ContentPath
+}) {
+  const changes = remembered(update.data).map(([field, value]) => ({ event: 'updated', field, value }))
+  if (changes.length > 0) await append(update, changes)
+}
+
+/** All lines are written at once. The file comes with its first line, its folder doesn't: that one may be gone. */
+async function append(
+  { path_to_folder, author_path }: { path_to_folder: ContentPath; author_path?: ContentPath },
+  events: Fields[],
+) {
+  const ts = new Date().toISOString()
+  const lines = events.map((event) => JSON.stringify({ ts, ...event, author: author_path ?? '' }) + '\n')
+  await appendFile(getPathToUserContent(path_to_folder, META_ARCHIVE_FILENAME), lines.join(''))
+}
+
+/** The history of a folder, oldest first; a line that can't be read is left out. */
+export async function getEntries({
+  path_to_folder,
+}: {
+  path_to_folder: ContentPath
+}): Promise<HistoryEntry[]> {
+  const full_path = getPathToUserContent(path_to_folder, META_ARCHIVE_FILENAME)
+  const text = await readFile(full_path, 'utf8').catch(() => '')
+  return text.split('\n').flatMap((line) => {
+    try {
+      return line ? [JSON.parse(line)] : []
+    } catch {
+      return []
+    }
+  })
+}

@@ -1,0 +1,36 @@
+import { readFileSync } from 'node:fs'
+import { setImmediate as nextRound } from 'node:timers/promises'
+
+const SLICE_MS = 20
+let slice_ends = 0
+
+/** Lets waiting requests through once a slice of work is used up; called before each small piece of a long job. */
+export async function giveWay(): Promise<void> {
+  if (performance.now() < slice_ends) return
+  await nextRound()
+  slice_ends = performance.now() + SLICE_MS
+}
+
+/** Reads a small text at once: for hundreds of them that is far quicker than the thread pool, one by one. */
+export async function readSmallText(full_path: string): Promise<string> {
+  await giveWay()
+  return readFileSync(full_path, 'utf8')
+}
+
+/** Works on a few items side by side and answers in their order. */
+export async function sideBySide<Item, Result>(
+  items: Item[],
+  work: (item: Item) => Promise<Result>,
+  at_once = 8,
+): Promise<Result[]> {
+  const results = new Array<Result>(items.length)
+  let next = 0
+  const workThrough = async () => {
+    while (next < items.length) {
+      const place = next++
+      results[place] = await work(items[place]!)
+    }
+  }
+  await Promise.all(Array.from({ length: Math.min(at_once, items.length) }, workThrough))
+  return results
+}

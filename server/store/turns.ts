@@ -1,0 +1,15 @@
+import { inTurn } from '#common/in-turn.ts'
+import type { ContentPath } from '#common/records.ts'
+
+/**
+ * Changes of one meta file run one after the other, and so do those that give names or unique values within a type.
+ * Who needs both takes the type's turn first.
+ */
+export const inTurnOfType = <T>(path_to_type: ContentPath, job: () => Promise<T>) =>
+  inTurn(`type ${path_to_type}`, job)
+
+export const inTurnOfFolder = <T>(path_to_folder: ContentPath, job: () => Promise<T>) =>
+  inTurn(`folder ${path_to_folder}`, job)
+
+export const inTurnOfFile = <T>(path_to_meta: ContentPath, job: () => Promise<T>) =>
+  inTurn(`file ${path_to_meta}`, job)
