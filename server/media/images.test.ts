@@ -66,6 +66,17 @@ test('a small file that unfolds into too many pixels is refused', async () => {
   await expect(made).rejects.toMatchObject({ code: 'image_too_large' })
 })
 
+test('a drawing shows no other file', async () => {
+  await photo(at('secret.png'), { colour: 'red' })
+  const inside = '<image href="secret.png" width="100" height="50"/>'
+  await writeFile(
+    at('x.svg'),
+    `<svg xmlns="http://www.w3.org/2000/svg" width="100" height="50">${inside}</svg>`,
+  )
+  await makeImageFromPath({ full_path: at('x.svg'), new_path: at('x.jpeg'), resolution: 100 })
+  expect(await colourAt(at('x.jpeg'), 50, 25)).toEqual([255, 255, 255])
+})
+
 test('photos tell where they were taken', async () => {
   expect(await getGPSFromFile(phonePhoto)).toEqual({
     latitude: expect.closeTo(48.8583, 3),

@@ -33,12 +33,14 @@ export async function checkImage(source: string | Buffer): Promise<Metadata> {
 async function openImage(source: string | Buffer): Promise<Sharp> {
   const { format, compression } = await checkImage(source)
   if (format === 'heif' && compression === 'hevc') {
-    const photo = typeof source === 'string' ? await readFile(source) : source
-    const { data, ...size } = await decodeHeic(photo)
+    const { data, ...size } = await decodeHeic(await bytesOf(source))
     return sharp(data, { raw: { ...size, channels: 4 } })
   }
-  return sharp(source, { failOn: 'none' }).autoOrient()
+  // A drawing opened by its path may show what stands in the files around it.
+  return sharp(format === 'svg' ? await bytesOf(source) : source, { failOn: 'none' }).autoOrient()
 }
+
+const bytesOf = async (source: string | Buffer) => (typeof source === 'string' ? readFile(source) : source)
 
 function encode(image: Sharp, format: ImageFormat): Sharp {
   return format === 'png' ? image.png() : image.jpeg({ quality: runtime.settings.mediaThumbQuality })
