@@ -9,6 +9,7 @@ import { ffmpegTracker } from './media/ffmpeg-tracker.ts'
 import { mediaMaker } from './media/media-maker.ts'
 import * as tokens from './rights/tokens.ts'
 import { runtime } from './runtime.ts'
+import { binCleanup } from './store/bin-cleanup.ts'
 import { cache } from './store/cache.ts'
 import { cacheManager } from './store/cache-manager.ts'
 import { copyAndRenameUserFolder } from './store/content-folder.ts'
@@ -69,6 +70,7 @@ async function setupApp() {
   await cacheManager.init()
   ffmpegTracker.init()
   useMediaMaker(mediaMaker)
+  onExit('bin cleanup', binCleanup.onExit)
   onExit('transcoder clean-up', ffmpegTracker.onExit)
   onExit('cache cleanup', cacheManager.onExit)
   if (settings.cache_content === true) cache.init()
@@ -84,6 +86,8 @@ async function setupApp() {
   await tokens.init()
   tell('Auth module initialized')
   tokens.createSuperadminToken()
+  await binCleanup.init()
+  tell('Bin cleanup module initialized')
 
   initExitHandler()
 

@@ -1,3 +1,13 @@
 /** The store of typed folders: what the rooms after this one may ask of it. */
+export { copyFolder } from './folders/copy.ts'
+export { importFolder } from './folders/import.ts'
+export { login } from './folders/login.ts'
 export { getFolder, getFolders, getFoldersBySlugs, getFoldersCount } from './folders/read.ts'
+export {
+  getFolderBinContent,
+  removeBinFolder,
+  removeFolder,
+  removeFolders,
+  restoreFromBin,
+} from './folders/remove.ts'
 export { createFolder, updateFolder, type AdminFields } from './folders/write.ts'

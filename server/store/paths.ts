@@ -64,6 +64,12 @@ export function fileOfFolder(path_to_folder: ContentPath, meta_filename: unknown
   return joinPath(path_to_folder, meta_filename)
 }
 
+/** The segments of an archive entry's path; nothing when it could lead out of the folder that it is unpacked into. */
+export function segmentsOfEntry(path_in_archive: string): string[] | undefined {
+  const segments = path_in_archive.replace(/\/$/, '').split('/')
+  return segments.every(isSegment) ? segments : undefined
+}
+
 /** Where a folder goes when it is removed. */
 export function getBinFolder(path_to_folder: ContentPath): ContentPath {
   return joinPath(parentPath(path_to_folder), binName(), lastSegment(path_to_folder))

@@ -19,7 +19,11 @@ export async function makeTestContent(root_fields = ''): Promise<() => Promise<v
 }
 
 /** For tests: a request that uploads a file, as a browser sends it. */
-export function upload(name: string, content: string, fields?: object): IncomingMessage {
+export function upload(
+  name: string,
+  content: string | Buffer<ArrayBuffer>,
+  fields?: object,
+): IncomingMessage {
   const form = new FormData()
   if (fields) form.append(name, JSON.stringify(fields))
   form.append('file', new Blob([content]), name)

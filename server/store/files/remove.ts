@@ -41,11 +41,13 @@ export async function removeFileForGood({ path_to_meta }: { path_to_meta: Conten
 /** The bin holds the whole file before anything leaves the folder, so that a crash loses nothing. */
 async function moveToBin(path_to_meta: ContentPath, { $media_filename }: FileRecord) {
   const path_to_folder = parentPath(path_to_meta)
-  const bin = path.join(getPathToFolder(path_to_folder), binName())
+  const path_to_bin = joinPath(path_to_folder, binName())
+  const bin = getPathToFolder(path_to_bin)
   await mkdir(bin).catch(unless('EEXIST'))
   if (isMediaFilename($media_filename)) {
     const binned = path.join(bin, $media_filename)
     await rm(binned, { force: true })
+    await mediaMaker.removeFileThumbs({ path_to_folder: path_to_bin, media_filename: $media_filename })
     await linkOrCopy(getPathToMedia(path_to_folder, $media_filename), binned).catch(unless('ENOENT'))
     // The purge goes by age, and a photo may be older than its bin allows.
     const now = new Date()
@@ -53,7 +55,7 @@ async function moveToBin(path_to_meta: ContentPath, { $media_filename }: FileRec
   }
   await rename(getPathToMeta(path_to_meta), path.join(bin, lastSegment(path_to_meta)))
   forgetFile(path_to_meta)
-  forgetFile(joinPath(path_to_folder, binName(), lastSegment(path_to_meta)))
+  forgetFile(joinPath(path_to_bin, lastSegment(path_to_meta)))
   await removeMedia(path_to_meta, { $media_filename })
 }
 

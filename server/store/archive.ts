@@ -1,0 +1,58 @@
+import { createWriteStream } from 'node:fs'
+import { mkdir } from 'node:fs/promises'
+import path from 'node:path'
+import { buffer } from 'node:stream/consumers'
+import { pipeline } from 'node:stream/promises'
+import { getFileNameLowLevel, openPromise, type Entry } from 'yauzl'
+import { dev } from '../log/dev-log.ts'
+import { segmentsOfEntry } from './paths.ts'
+
+const FILE_KIND = 0o170000
+const LINK = 0o120000
+
+export interface ArchiveEntry {
+  /** With slashes, as the archive has it; a directory's ends with one. */
+  name: string
+  /** Nothing for an entry that must not be unpacked: it is a link, or would leave its folder. */
+  segments?: string[]
+  read: () => Promise<NodeJS.ReadableStream>
+}
+
+/** Opens a ZIP archive for as long as `work` takes. */
+export async function withArchive<T>(
+  full_path: string,
+  work: (entries: ArchiveEntry[]) => Promise<T>,
+): Promise<T> {
+  // Names are decoded and checked one by one: by itself the library refuses the whole archive for one bad name.
+  const archive = await openPromise(full_path, { autoClose: false, decodeStrings: false })
+  try {
+    const entries: ArchiveEntry[] = []
+    for await (const entry of archive.eachEntry()) {
+      const name = nameOf(entry)
+      const is_link = ((entry.externalFileAttributes >>> 16) & FILE_KIND) === LINK
+      const read = () => archive.openReadStreamPromise(entry)
+      entries.push({ name, segments: is_link ? undefined : segmentsOfEntry(name), read })
+    }
+    return await work(entries)
+  } finally {
+    archive.close()
+  }
+}
+
+const nameOf = (entry: Entry) =>
+  getFileNameLowLevel(entry.generalPurposeBitFlag, entry.fileNameRaw, entry.extraFields, false)
+
+export const readEntryText = async (entry: ArchiveEntry) =>
+  (await buffer(await entry.read())).toString('utf8')
+
+/** Unpacks one entry below a folder; one that can't be written is left out. */
+export async function unpackEntry(entry: ArchiveEntry, full_path_to_folder: string, segments: string[]) {
+  const full_path = path.join(full_path_to_folder, ...segments)
+  try {
+    if (entry.name.endsWith('/')) return void (await mkdir(full_path, { recursive: true }))
+    await mkdir(path.dirname(full_path), { recursive: true })
+    await pipeline(await entry.read(), createWriteStream(full_path, { flush: true }))
+  } catch (error) {
+    dev.error('Failed to extract', entry.name, error)
+  }
+}

@@ -1,0 +1,97 @@
+import type { Dirent } from 'node:fs'
+import { readdir, rm, stat } from 'node:fs/promises'
+import path from 'node:path'
+import { codeOf } from '#common/errors.ts'
+import { dev } from '../log/dev-log.ts'
+import { runtime } from '../runtime.ts'
+import { isAside } from './disk.ts'
+import { retireSlug } from './folders/slugs.ts'
+import { binName } from './schema.ts'
+
+const DAY = 86_400_000
+const LONGEST_IN_BIN = 30 * DAY
+let timer: NodeJS.Timeout | undefined
+
+async function init() {
+  timer = setInterval(cleanupBins, DAY).unref()
+  await cleanupBins()
+}
+
+function stopCleanupInterval() {
+  clearInterval(timer)
+  timer = undefined
+}
+
+function onExit() {
+  dev.logverbose('Stopping bin cleanup interval...')
+  stopCleanupInterval()
+}
+
+/** Deletes what has been in a bin for more than 30 days, and what a crash left half-made. */
+async function cleanupBins() {
+  if (!runtime.pathToUserContent) return dev.logverbose('Content path not available, skipping bin cleanup')
+  const now = Date.now()
+  try {
+    const types = Object.keys(runtime.settings.schema.$folders ?? {})
+    const roots = types.length > 0 ? types : ['']
+    const bins: string[] = []
+    for (const root of roots) await findBins(path.join(runtime.pathToUserContent, root), now, bins)
+    dev.logverbose(`Found ${bins.length} bin folder(s) to check`)
+
+    let removed = 0
+    for (const bin of bins) removed += await emptyOf(bin, now)
+    if (removed === 0) dev.logverbose('Bin cleanup completed: no items to remove')
+    else dev.log(`Bin cleanup completed: removed ${removed} item(s) from ${bins.length} bin folder(s)`)
+  } catch (error) {
+    dev.error('Error during bin cleanup:', error)
+  }
+}
+
+async function findBins(folder: string, now: number, bins: string[]): Promise<void> {
+  for (const entry of await entriesOf(folder, 'Error traversing')) {
+    const full_path = path.join(folder, entry.name)
+    if (isAside(entry.name)) await removeIfOlder(full_path, DAY, now)
+    else if (!entry.isDirectory() || entry.name.startsWith('.')) continue
+    else if (entry.name === binName()) bins.push(full_path)
+    else await findBins(full_path, now, bins)
+  }
+}
+
+/** Removes the old entries of a bin and answers how many there were. */
+async function emptyOf(bin: string, now: number): Promise<number> {
+  const path_to_type = path.relative(runtime.pathToUserContent, path.dirname(bin)).replaceAll(path.sep, '/')
+  let removed = 0
+  for (const { name } of await entriesOf(bin, 'Error reading bin folder')) {
+    const age = await removeIfOlder(path.join(bin, name), LONGEST_IN_BIN, now, () =>
+      retireSlug(path_to_type, name),
+    )
+    if (age === undefined) continue
+    removed++
+    dev.logverbose(`Removed old bin item: ${name} (${Math.round(age / DAY)} days old)`)
+  }
+  return removed
+}
+
+async function removeIfOlder(full_path: string, longest: number, now: number, before = async () => {}) {
+  try {
+    const age = now - (await stat(full_path)).mtime.getTime()
+    if (age <= longest) return undefined
+    await before()
+    await rm(full_path, { recursive: true, force: true })
+    return age
+  } catch (error) {
+    if (codeOf(error) !== 'ENOENT') dev.error(`Error processing bin item ${path.basename(full_path)}`, error)
+    return undefined
+  }
+}
+
+async function entriesOf(folder: string, failure: string): Promise<Dirent[]> {
+  try {
+    return await readdir(folder, { withFileTypes: true })
+  } catch (error) {
+    if (!['ENOENT', 'EACCES'].includes(codeOf(error))) dev.error(failure, folder, error)
+    return []
+  }
+}
+
+export const binCleanup = { init, cleanupBins, stopCleanupInterval, onExit }

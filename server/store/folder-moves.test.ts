@@ -1,0 +1,257 @@
+import { mkdir, readdir, readFile, symlink, utimes, writeFile } from 'node:fs/promises'
+import path from 'node:path'
+import { buffer } from 'node:stream/consumers'
+import { ZipArchive } from 'archiver'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import type { Fields } from '#common/records.ts'
+import { dev } from '../log/dev-log.ts'
+import { runtime } from '../runtime.ts'
+import { binCleanup } from './bin-cleanup.ts'
+import { cache } from './cache.ts'
+import { asideIn } from './disk.ts'
+import { getFile, getFiles, importFile, removeFile, updateFile } from './file.ts'
+import {
+  copyFolder,
+  createFolder,
+  getFolder,
+  getFolderBinContent,
+  importFolder,
+  login,
+  removeBinFolder,
+  removeFolder,
+  removeFolders,
+  restoreFromBin,
+  updateFolder,
+} from './folder.ts'
+import { appendCreated, appendUpdated, getEntries } from './history.ts'
+import { readMetaFile } from './meta-file.ts'
+import { getPathToUserContent } from './paths.ts'
+import { makeTestContent, upload } from './test-content.ts'
+
+const projects = 'spaces/s/projects'
+const namesIn = async (place: string) => (await readdir(getPathToUserContent(place))).sort()
+const textOf = (place: string) => readFile(getPathToUserContent(place), 'utf8')
+const make = (path_to_type: string, title: string, data: Fields = {}) =>
+  createFolder({ path_to_type, data: { title, requested_slug: title, ...data } })
+
+let clear: () => Promise<void>
+beforeEach(async () => {
+  clear = await makeTestContent()
+  cache.init()
+  vi.spyOn(dev, 'error').mockImplementation(() => {})
+  vi.spyOn(dev, 'log').mockImplementation(() => {})
+  await make('spaces', 's')
+  await make(projects, 'Trip', { keywords: ['k'], $password: 'p' })
+  await importFile({ path_to_folder: `${projects}/trip`, req: upload('a.md', 'text') })
+  await make(`${projects}/trip/publications`, 'Book')
+})
+afterEach(async () => {
+  vi.restoreAllMocks()
+  await clear()
+})
+
+test('a copy holds everything and changes nothing of its source', async () => {
+  const before = await textOf(`${projects}/trip/meta.txt`)
+  const source = { path_to_source_folder: `${projects}/trip`, path_to_destination_type: projects }
+  const copies = await Promise.all([
+    copyFolder(source),
+    copyFolder({ ...source, new_meta: { title: 'Other' } }),
+  ])
+  expect(copies.toSorted()).toEqual([`${projects}/trip-copy`, `${projects}/trip-copy-1`])
+  expect(await getFolder({ path_to_folder: copies[1] })).toMatchObject({ title: 'Other', keywords: ['k'] })
+  expect(await textOf(`${copies[0]}/a.md`)).toBe('text')
+  expect(await namesIn(`${copies[0]}/publications`)).toEqual(['book'])
+  expect(await textOf(`${projects}/trip/meta.txt`)).toBe(before)
+
+  const copy = (more: object) => copyFolder({ ...source, ...more })
+  await expect(copy({ new_meta: { title: 'Trip' } })).rejects.toMatchObject({ code: 'unique_field_taken' })
+  for (const path_to_destination_type of [
+    '../x',
+    '/tmp',
+    'thumbs',
+    'spaces/s',
+    `${projects}/_bin`,
+    'spaces/gone/projects',
+  ])
+    await expect(copy({ path_to_destination_type }), path_to_destination_type).rejects.toThrow()
+  expect(await namesIn(projects)).toEqual(['trip', 'trip-copy', 'trip-copy-1'])
+  await make('spaces', 'other')
+  const moved = copy({ path_to_destination_type: 'spaces/other/projects', is_copy_or_move: 'move' })
+  expect(await moved).toBe('spaces/other/projects/trip')
+})
+
+test('a removed folder waits in the bin and comes back', async () => {
+  const path_to_folder = `${projects}/trip`
+  const path_to_meta = `${path_to_folder}/a.md.meta.txt`
+  await updateFile({ path_to_meta, data: { $content: 'new' } })
+  await getFile({ path_to_meta })
+  await make(projects, 'Old')
+  await removeFolder({ path_to_folder: `${projects}/old` })
+  await removeFolder({ path_to_folder })
+  await expect(getFile({ path_to_meta })).rejects.toThrow('ENOENT')
+  await expect(removeFolder({ path_to_folder })).rejects.toThrow('ENOENT')
+  expect(await namesIn('archives/spaces/s/projects')).toEqual([])
+
+  const { size, items } = await getFolderBinContent({ path_to_type: projects })
+  expect(size).toBeGreaterThan(0)
+  expect(items.map(({ title }) => title)).toEqual(['Trip', 'Old'])
+  expect(items[0]).toMatchObject({ $path: `${projects}/_bin/trip`, $infos: { size: expect.any(Number) } })
+
+  await make(projects, 'Trip', { description: 'second' })
+  const path_to_folder_in_bin = `${projects}/_bin/trip`
+  expect(await restoreFromBin({ path_to_folder_in_bin })).toBe(`${projects}/trip-1`)
+  expect(await getFiles({ path_to_folder: `${projects}/trip-1` })).toMatchObject([{ $content: 'new' }])
+
+  await removeFolder({ path_to_folder })
+  const [binned] = (await getFolderBinContent({ path_to_type: projects })).items
+  expect(binned).toMatchObject({ description: 'second' })
+  await removeBinFolder({ path_to_folder_in_bin })
+  expect(await namesIn(`${projects}/_bin`)).toEqual(['old'])
+  for (const place of [path_to_folder, '.', 'spaces/_bin'])
+    await expect(removeBinFolder({ path_to_folder_in_bin: place })).rejects.toThrow()
+})
+
+test('a batch removes what it can and never more than it names', async () => {
+  await updateFolder({ path_to_folder: '.', data: { remove_permanently: true } })
+  const folder_slugs = ['trip', 'gone', 'trip', '', '.', '..', '../projects', '_bin']
+  const { success, failed } = await removeFolders({ path_to_type: projects, folder_slugs })
+  expect(success).toEqual(['trip'])
+  expect(failed.map(({ code }) => code)).toEqual(['ENOENT', ...Array(5).fill('invalid_path')])
+  await expect(removeFolder({ path_to_folder: '.' })).rejects.toThrow()
+  expect(await namesIn('spaces/s')).toEqual(['meta.txt', 'projects'])
+  expect(await namesIn(projects)).toEqual([])
+})
+
+test('the path of an account never passes to somebody else', async () => {
+  const join = () =>
+    createFolder({ path_to_type: 'authors', data: { name: 'Ana', requested_slug: 'ana', $password: 'a' } })
+  expect(await join()).toBe('ana')
+  const signIn = (submitted_password: string) => login({ path_to_folder: 'authors/ana', submitted_password })
+  await signIn('a')
+  await expect(signIn('b')).rejects.toMatchObject({ code: 'submitted_password_is_wrong' })
+  await updateFolder({ path_to_folder: 'authors/ana', data: { $password: '' } })
+  await expect(signIn('')).rejects.toMatchObject({ code: 'no_password_for_folder' })
+
+  await removeFolder({ path_to_folder: 'authors/ana' })
+  expect(await join()).toBe('ana-1')
+  expect(await restoreFromBin({ path_to_folder_in_bin: 'authors/_bin/ana' })).toBe('authors/ana')
+  await removeFolder({ path_to_folder: 'authors/ana' })
+  await removeBinFolder({ path_to_folder_in_bin: 'authors/_bin/ana' })
+  await removeFolder({ path_to_folder: 'authors/ana-1' })
+  expect(await join()).toBe('ana-2')
+})
+
+/** The library that packs archives cleans their names, so `UP` stands for `..` and `@` for a first slash. */
+async function zipOf(entries: Record<string, string>): Promise<string> {
+  const archive = new ZipArchive({ store: true })
+  for (const [name, content] of Object.entries(entries)) {
+    if (content.startsWith('->')) archive.symlink(name, content.slice(2))
+    else archive.append(content, { name })
+  }
+  void archive.finalize()
+  const bytes = await buffer(archive)
+  return bytes.toString('latin1').replaceAll('UP', '..').replaceAll('@', '/')
+}
+
+test('an archive becomes a folder, whole and inside its place', async () => {
+  const bring = async (entries: Record<string, string>) => {
+    const zip = Buffer.from(await zipOf(entries), 'latin1')
+    return importFolder({ path_to_type: projects, req: upload('My Trip.zip', zip, { level: '5' }) })
+  }
+
+  const meta = 'title = "Trip"\n"$password" = "stored"\n"$status" = "public"'
+  const downloaded = await bring({
+    'trip/meta.txt': meta,
+    'trip/a.jpg': 'photo',
+    'trip/publications/our-projects/meta.txt': 'title = "Ours"',
+    'trip/publications/projects/meta.txt': 'title = "Named so"',
+    'trip/UP/UP/UP/UP/escaped.txt': 'x',
+    'trip/UP\\UP\\escaped.txt': 'x',
+    '@absolute.txt': 'x',
+    'beside/b.txt': 'x',
+    'trip/link': '->/etc',
+    'trip/link/passwd': 'x',
+  })
+  expect(downloaded).toBe(`${projects}/trip-1`)
+  const folder = await getFolder({ path_to_folder: downloaded })
+  expect(folder).toMatchObject({ title: 'Import – Trip', $status: 'public', level: '5' })
+  expect(folder).not.toHaveProperty('$password')
+  expect(await namesIn(downloaded)).toEqual(['a.jpg', 'link', 'meta.txt', 'publications'])
+  expect(await namesIn(`${downloaded}/link`)).toEqual(['passwd'])
+  expect(await namesIn('.')).toEqual(['meta.txt', 'spaces'])
+
+  const flat = await bring({ 'meta.txt': meta, 'b.txt': 'x', 'c/d.txt': 'x' })
+  expect(flat).toBe(`${projects}/my-trip`)
+  expect(await getFolder({ path_to_folder: flat })).toMatchObject({ title: 'Import – Trip-1' })
+  expect(await namesIn(flat)).toEqual(['b.txt', 'c', 'meta.txt'])
+
+  await expect(bring({ 'a/b/meta.txt': meta })).rejects.toMatchObject({ code: 'imported_folder_not_valid' })
+  const space = { 's/meta.txt': meta, 's/projects/p/meta.txt': meta }
+  await expect(bring(space)).rejects.toMatchObject({ code: 'imported_folder_is_a_space' })
+  await expect(importFolder({ path_to_type: projects, req: upload('a.zip', 'no archive') })).rejects.toThrow()
+  expect(await namesIn(projects)).toEqual(['my-trip', 'trip', 'trip-1'])
+  expect(await readdir(runtime.pathToCache)).toEqual([])
+})
+
+test('the purge empties bins of what is older than 30 days', async () => {
+  const day = 86_400_000
+  const now = Date.now()
+  vi.spyOn(Date, 'now').mockReturnValue(now)
+  const put = async (place: string, age: number) => {
+    const full_path = getPathToUserContent(place)
+    await mkdir(path.dirname(full_path), { recursive: true })
+    await writeFile(full_path, 'x')
+    await utimes(full_path, new Date(now - age), new Date(now - age))
+  }
+  await put('spaces/_bin/kept', 30 * day)
+  await put('spaces/_bin/gone', 30 * day + 1000)
+  await put(`${projects}/trip/_bin/.hidden`, 31 * day)
+  await put('_bin/root-file', 99 * day)
+  await put('spaces/s/old-file', 99 * day)
+  await put(path.relative(getPathToUserContent('.'), asideIn(getPathToUserContent('spaces/s'))), 2 * day)
+  await symlink(getPathToUserContent('_bin'), getPathToUserContent('spaces/s/_bin'))
+  await binCleanup.cleanupBins()
+  expect(await namesIn('spaces/_bin')).toEqual(['kept'])
+  expect(await namesIn(`${projects}/trip/_bin`)).toEqual([])
+  expect(await namesIn('_bin')).toEqual(['root-file'])
+  expect(await namesIn('spaces/s')).toEqual(['_bin', 'meta.txt', 'old-file', 'projects'])
+})
+
+test('a photo of last year stays in the bin for 30 days', async () => {
+  const path_to_folder = `${projects}/trip`
+  const photo = getPathToUserContent(`${path_to_folder}/a.md`)
+  await utimes(photo, new Date(0), new Date(0))
+  await removeFile({ path_to_meta: `${path_to_folder}/a.md.meta.txt` })
+  await binCleanup.cleanupBins()
+  expect(await namesIn(`${path_to_folder}/_bin`)).toEqual(['a.md', 'a.md.meta.txt'])
+})
+
+test('a history names every change and no secret', async () => {
+  const path_to_folder = `${projects}/trip`
+  const meta = await getFolder({ path_to_folder })
+  await appendCreated({ path_to_folder, meta })
+  await writeFile(getPathToUserContent(`${path_to_folder}/meta_archive.jsonl`), 'broken\n', { flag: 'a' })
+  const data = { title: 'New', $password: 'secret', general_password: 'secret', $path: 'x' }
+  await appendUpdated({ path_to_folder, data, author_path: 'authors/a' })
+
+  const [created, ...updates] = await getEntries({ path_to_folder })
+  expect(created).toMatchObject({ event: 'created', author: '', fields: { title: 'Trip', $password: null } })
+  expect(created).not.toHaveProperty('fields.$date_created')
+  const ts = updates[0]!.ts
+  expect(updates).toEqual(
+    Object.entries({ title: 'New', $password: null, general_password: null }).map(([field, value]) => ({
+      ts,
+      event: 'updated',
+      field,
+      value,
+      author: 'authors/a',
+    })),
+  )
+  expect(await textOf(`${path_to_folder}/meta_archive.jsonl`)).not.toContain('secret')
+
+  await removeFolder({ path_to_folder })
+  await expect(appendUpdated({ path_to_folder, data })).rejects.toThrow('ENOENT')
+  expect(await namesIn(projects)).toEqual(['_bin'])
+  expect(await getEntries({ path_to_folder })).toEqual([])
+  expect(await readMetaFile(`${projects}/_bin/trip/meta.txt`)).toMatchObject({ title: 'Trip' })
+})

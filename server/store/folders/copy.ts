@@ -1,0 +1,64 @@
+import path from 'node:path'
+import { CodedError } from '#common/errors.ts'
+import { lastSegment } from '#common/paths.ts'
+import type { ContentPath, Fields } from '#common/records.ts'
+import { dev } from '../../log/dev-log.ts'
+import { protectPassword } from '../fields.ts'
+import { mediaMaker } from '../media-maker.ts'
+import { FOLDER_META, storeContent } from '../meta-file.ts'
+import { getPathToFolder } from '../paths.ts'
+import { binName } from '../schema.ts'
+import { copyTree } from '../tree.ts'
+import { inTurnOfType } from '../turns.ts'
+import { cleanFields } from './fields.ts'
+import { placeFolder, withFolderAside } from './place.ts'
+import { readFolderMeta } from './read.ts'
+
+/**
+ * Copies a folder with everything in it into a type and answers with the copy's path. A move keeps the slug; the
+ * source stays in either case.
+ */
+export async function copyFolder({
+  path_to_source_folder,
+  path_to_destination_type,
+  new_meta = {},
+  is_copy_or_move = 'copy',
+}: {
+  path_to_source_folder: ContentPath
+  path_to_destination_type: ContentPath
+  new_meta?: Fields
+  is_copy_or_move?: 'copy' | 'move'
+}): Promise<ContentPath> {
+  dev.logfunction({ path_to_source_folder, path_to_destination_type, is_copy_or_move })
+  if (path_to_destination_type.split('/').includes(binName()))
+    throw new CodedError('invalid_path', 'Nothing is copied into a bin')
+  const path_to_type = path_to_destination_type
+  const clean = () => cleanFields({ meta: new_meta, path_to_type, context: 'update' })
+
+  const stored = await readFolderMeta(path_to_source_folder)
+  await clean() // A taken title is known before the long copy, and looked for again after it.
+  const path_to_copy = await withFolderAside(path_to_type, async (aside) => {
+    await copyTree(getPathToFolder(path_to_source_folder), aside)
+    return inTurnOfType(path_to_type, async () => {
+      const now = new Date()
+      const fields = await protectPassword(await clean())
+      const meta = { ...stored, ...fields, $date_created: now, $date_modified: now }
+      await storeContent({ full_path: path.join(aside, FOLDER_META), meta })
+      return placeFolder(aside, {
+        path_to_type,
+        mode: is_copy_or_move,
+        wished: lastSegment(path_to_source_folder),
+      })
+    })
+  })
+  await copyThumbs(path_to_source_folder, path_to_copy)
+  return path_to_copy
+}
+
+async function copyThumbs(path_to_source_folder: ContentPath, path_to_destination_folder: ContentPath) {
+  try {
+    await mediaMaker.duplicateThumbFolder({ path_to_source_folder, path_to_destination_folder })
+  } catch (error) {
+    dev.error('The thumbnails will be made again, since they could not be copied', error)
+  }
+}

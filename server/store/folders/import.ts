@@ -1,0 +1,97 @@
+import { rm } from 'node:fs/promises'
+import type { IncomingMessage } from 'node:http'
+import path from 'node:path'
+import { CodedError } from '#common/errors.ts'
+import type { ContentPath, Fields } from '#common/records.ts'
+import { dev } from '../../log/dev-log.ts'
+import { readEntryText, unpackEntry, withArchive, type ArchiveEntry } from '../archive.ts'
+import { protectPassword } from '../fields.ts'
+import { FOLDER_META, parseMeta, storeContent } from '../meta-file.ts'
+import { schemaItemOf } from '../schema.ts'
+import { inTurnOfType } from '../turns.ts'
+import { handleForm } from '../upload-form.ts'
+import { createUniqueFolderInCache } from '../work-folder.ts'
+import { cleanFields } from './fields.ts'
+import { placeFolder, withFolderAside } from './place.ts'
+import { requestedSlug } from './slugs.ts'
+import { newFolderMeta } from './write.ts'
+
+/** Makes a folder of the type from an uploaded ZIP archive of one, and answers with its path. */
+export async function importFolder({
+  path_to_type,
+  req,
+}: {
+  path_to_type: ContentPath
+  req: IncomingMessage
+}): Promise<ContentPath> {
+  dev.logfunction({ path_to_type })
+  const destination_full_folder_path = await createUniqueFolderInCache('import')
+  try {
+    const form = await handleForm({ destination_full_folder_path, req }).catch((error) => {
+      dev.error('Failed to handle form', error)
+      throw error
+    })
+    return await withArchive(form.path_to_temp_file, async (entries) => {
+      const { meta, top } = findFolder(entries)
+      const name = top ?? path.parse(form.originalFilename).name
+      const fields = { ...(await readMeta(meta)), ...form.user_additional_meta }
+      return withFolderAside(path_to_type, async (aside) => {
+        await unpack(entries, aside, top)
+        return inTurnOfType(path_to_type, async () => {
+          await storeContent({
+            full_path: path.join(aside, FOLDER_META),
+            meta: await cleaned(fields, path_to_type, name),
+          })
+          return placeFolder(aside, { path_to_type, mode: 'create', wished: requestedSlug(name) })
+        })
+      })
+    })
+  } finally {
+    await rm(destination_full_folder_path, { recursive: true, force: true })
+  }
+}
+
+/** The folder lies at the root of its archive, or in one top folder as downloads have it. */
+function findFolder(entries: ArchiveEntry[]): { meta: ArchiveEntry; top?: string } {
+  const at = (depth: number) =>
+    entries.find(({ segments }) => segments?.length === depth && segments.at(-1) === FOLDER_META)
+  const meta = at(1) ?? at(2)
+  if (!meta) throw new CodedError('imported_folder_not_valid', 'Imported folder is missing meta.txt')
+
+  const top = meta.segments!.length === 2 ? meta.segments![0] : undefined
+  const holds_projects = entries.some(({ name, segments = [] }) => {
+    const inside = pathInside(segments, top)
+    return inside?.[0] === 'projects' && (inside.length > 1 || name.endsWith('/'))
+  })
+  if (holds_projects)
+    throw new CodedError(
+      'imported_folder_is_a_space',
+      'Imported folder seems to be a space and not a project',
+    )
+  return { meta, top }
+}
+
+const pathInside = (segments: string[], top: string | undefined) =>
+  top === undefined ? segments : segments[0] === top ? segments.slice(1) : undefined
+
+/** A password doesn't travel: its stored form would be taken for the password itself. */
+async function readMeta(entry: ArchiveEntry): Promise<Fields> {
+  const { $password: _stays, ...meta } = parseMeta(await readEntryText(entry))
+  return meta
+}
+
+async function unpack(entries: ArchiveEntry[], aside: string, top: string | undefined) {
+  for (const entry of entries) {
+    const segments = entry.segments && pathInside(entry.segments, top)
+    if (!segments) dev.error('Left out of the imported folder:', entry.name)
+    else if (segments.length > 0 && segments.join('/') !== FOLDER_META)
+      await unpackEntry(entry, aside, segments)
+  }
+}
+
+async function cleaned(fields: Fields, path_to_type: ContentPath, name: string): Promise<Fields> {
+  const has_title = 'title' in (schemaItemOf(path_to_type).fields ?? {})
+  const meta = has_title ? { ...fields, title: `Import – ${fields.title || name}` } : fields
+  const kept = await cleanFields({ meta, path_to_type, handle_duplicates: 'correct' })
+  return newFolderMeta(await protectPassword(kept))
+}

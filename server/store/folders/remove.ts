@@ -1,0 +1,116 @@
+import { mkdir, rename } from 'node:fs/promises'
+import path from 'node:path'
+import { CodedError, codeOf, type ErrorCode } from '#common/errors.ts'
+import { joinPath, lastSegment, parentPath, ROOT } from '#common/paths.ts'
+import type { ContentPath, FolderRecord } from '#common/records.ts'
+import { dev } from '../../log/dev-log.ts'
+import { removeFolderArchives } from '../archives.ts'
+import { latestFirst } from '../files/bin.ts'
+import { getFolderSize } from '../folder-size.ts'
+import { forgetTree } from '../forget.ts'
+import { mediaMaker } from '../media-maker.ts'
+import { saveMetaAtPath } from '../meta-file.ts'
+import { folderOfType, getBinFolder, getPathToFolder } from '../paths.ts'
+import { binName } from '../schema.ts'
+import { removeTree } from '../tree.ts'
+import { inTurnOfFolder, inTurnOfType } from '../turns.ts'
+import { placeFolder } from './place.ts'
+import { getFolders, readFolderMeta } from './read.ts'
+import { retireSlug } from './slugs.ts'
+
+/** Moves a folder to its type's bin, or deletes it when the instance keeps no bins. */
+export async function removeFolder({ path_to_folder }: { path_to_folder: ContentPath }): Promise<void> {
+  dev.logfunction({ path_to_folder })
+  const path_to_type = parentPath(path_to_folder)
+  const full_path = getPathToFolder(folderOfType(path_to_type, lastSegment(path_to_folder)))
+  const { remove_permanently } = await readFolderMeta(ROOT)
+
+  await inTurnOfFolder(path_to_folder, async () => {
+    const meta = await readFolderMeta(path_to_folder)
+    await retireSlug(path_to_type, lastSegment(path_to_folder))
+    if (remove_permanently === true) return removeTree(full_path)
+
+    await saveMetaAtPath({ relative_path: path_to_folder, meta: { ...meta, $date_modified: new Date() } })
+    const binned = getPathToFolder(getBinFolder(path_to_folder))
+    await mkdir(path.dirname(binned)).catch(unless('EEXIST'))
+    await removeTree(binned).catch(unless('ENOENT'))
+    await rename(full_path, binned)
+  })
+  await forgetAll(path_to_folder)
+  await forgetAll(getBinFolder(path_to_folder))
+  await removeFolderArchives({ path_to_folder })
+}
+
+export async function removeFolders({
+  path_to_type,
+  folder_slugs,
+}: {
+  path_to_type: ContentPath
+  folder_slugs: string[]
+}): Promise<{ success: string[]; failed: { folder_slug: string; code: ErrorCode }[] }> {
+  const success: string[] = []
+  const failed: { folder_slug: string; code: ErrorCode }[] = []
+  for (const folder_slug of new Set(folder_slugs)) {
+    try {
+      await removeFolder({ path_to_folder: folderOfType(path_to_type, folder_slug) })
+      success.push(folder_slug)
+    } catch (error) {
+      failed.push({ folder_slug, code: codeOf(error) })
+    }
+  }
+  return { success, failed }
+}
+
+/** What was removed from a type, the latest first. */
+export async function getFolderBinContent({
+  path_to_type,
+}: {
+  path_to_type: ContentPath
+}): Promise<{ size: number; items: FolderRecord[] }> {
+  const bin = joinPath(path_to_type, binName())
+  const [size, items] = await Promise.all([
+    getFolderSize(bin),
+    getFolders({ path_to_type: bin, detailed: true }),
+  ])
+  return { size, items: latestFirst(items) }
+}
+
+/** Puts a folder back under its slug, or the next free one, and answers with its path. */
+export async function restoreFromBin({
+  path_to_folder_in_bin,
+}: {
+  path_to_folder_in_bin: ContentPath
+}): Promise<ContentPath> {
+  const path_to_type = typeOfBinned(path_to_folder_in_bin)
+  const path_to_folder = await inTurnOfType(path_to_type, async () => {
+    const now = new Date()
+    const meta = { ...(await readFolderMeta(path_to_folder_in_bin)), $date_created: now, $date_modified: now }
+    await saveMetaAtPath({ relative_path: path_to_folder_in_bin, meta })
+    const wished = lastSegment(path_to_folder_in_bin)
+    return placeFolder(getPathToFolder(path_to_folder_in_bin), { path_to_type, mode: 'restore', wished })
+  })
+  await forgetAll(path_to_folder_in_bin)
+  return path_to_folder
+}
+
+/** Deletes a folder in a bin for good. */
+export async function removeBinFolder({ path_to_folder_in_bin }: { path_to_folder_in_bin: ContentPath }) {
+  await retireSlug(typeOfBinned(path_to_folder_in_bin), lastSegment(path_to_folder_in_bin))
+  await removeTree(getPathToFolder(path_to_folder_in_bin))
+  await forgetAll(path_to_folder_in_bin)
+}
+
+function typeOfBinned(path_to_folder_in_bin: ContentPath): ContentPath {
+  const bin = parentPath(path_to_folder_in_bin)
+  if (lastSegment(bin) !== binName()) throw new CodedError('invalid_path', 'This folder is not in a bin')
+  return parentPath(bin)
+}
+
+async function forgetAll(path_to_folder: ContentPath) {
+  forgetTree(path_to_folder)
+  await mediaMaker.removeFolderThumbs({ path_to_folder })
+}
+
+const unless = (harmless: ErrorCode) => (error: unknown) => {
+  if (codeOf(error) !== harmless) throw error
+}

@@ -1,0 +1,30 @@
+import { constants } from 'node:fs'
+import { copyFile, mkdir, readdir, rename, rm } from 'node:fs/promises'
+import path from 'node:path'
+import { codeOf } from '#common/errors.ts'
+import { asideIn, isAside } from './disk.ts'
+import { sideBySide } from './slices.ts'
+
+/** Copies a directory with everything in it. The class works on: what is removed meanwhile is left out. */
+export async function copyTree(source: string, destination: string): Promise<void> {
+  await mkdir(destination, { recursive: true })
+  const entries = await readdir(source, { withFileTypes: true })
+  await sideBySide(entries, async (entry) => {
+    if (isAside(entry.name)) return
+    const from = path.join(source, entry.name)
+    const to = path.join(destination, entry.name)
+    try {
+      if (entry.isDirectory()) await copyTree(from, to)
+      else await copyFile(from, to, constants.COPYFILE_FICLONE)
+    } catch (error) {
+      if (codeOf(error) !== 'ENOENT') throw error
+    }
+  })
+}
+
+/** Deletes a directory. It leaves its place at once, however long the deletion takes. */
+export async function removeTree(full_path: string): Promise<void> {
+  const aside = asideIn(path.dirname(full_path))
+  await rename(full_path, aside)
+  await rm(aside, { recursive: true, force: true })
+}
