@@ -1,0 +1,75 @@
+import { expect, test, vi } from 'vitest'
+import { defineComponent, h, ref } from 'vue'
+import { hub } from '@/core/hub.ts'
+import { button, settle, show } from '../test-page.ts'
+import BaseModal2 from './BaseModal2.vue'
+
+let opened = 0
+hub.on('modal.is_opened', () => opened++)
+hub.on('modal.is_closed', () => opened--)
+
+/** A screen that opens a dialog and removes it when the dialog asks. */
+async function screen(props: Record<string, unknown>) {
+  const is_open = ref(false)
+  await show(
+    defineComponent(() => () => [
+      h('button', { id: 'opener', onClick: () => (is_open.value = true) }),
+      is_open.value &&
+        h(BaseModal2, { title: 'Edit', ...props, onClose: () => (is_open.value = false) }, () =>
+          h('input', { autofocus: true }),
+        ),
+    ]),
+  )
+  const opener = document.querySelector<HTMLElement>('#opener')!
+  opener.focus()
+  opener.click()
+  await settle()
+  return { is_open }
+}
+
+async function press(key: string) {
+  window.dispatchEvent(new KeyboardEvent('keyup', { key }))
+  await new Promise((done) => setTimeout(done, 420))
+  await settle()
+}
+
+const dialogs = () => document.querySelectorAll('[role=dialog]').length
+
+test('takes the focus, closes on Escape and gives the focus back', async () => {
+  const { is_open } = await screen({})
+  expect(document.activeElement?.tagName).toBe('INPUT')
+  expect(opened).toBe(1)
+  await press('a')
+  expect(is_open.value).toBe(true)
+  await press('Escape')
+  expect([is_open.value, opened]).toEqual([false, 0])
+  expect(document.activeElement?.id).toBe('opener')
+})
+
+test('asks about unsaved changes, and Escape answers the question only', async () => {
+  const { is_open } = await screen({ confirm_before_closing: true })
+  await press('Escape')
+  expect([dialogs(), opened]).toEqual([2, 2])
+  await press('Escape')
+  expect([dialogs(), is_open.value]).toEqual([1, true])
+
+  await press('Escape')
+  button('discard_changes')!.click()
+  await press('')
+  expect([is_open.value, opened]).toEqual([false, 0])
+})
+
+test('offers to save the changes to a user who can', async () => {
+  const onSave = vi.fn()
+  const { is_open } = await screen({ confirm_before_closing: true, onSave })
+  await press('Escape')
+  button('save')!.click()
+  await settle()
+  expect([onSave.mock.calls.length, dialogs(), is_open.value]).toEqual([1, 1, true])
+})
+
+test('stays when it may not be closed', async () => {
+  const { is_open } = await screen({ is_closable: false })
+  await press('Escape')
+  expect([button('close'), is_open.value, dialogs()]).toEqual([undefined, true, 1])
+})

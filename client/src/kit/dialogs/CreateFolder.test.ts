@@ -1,0 +1,58 @@
+import { expect, test, vi } from 'vitest'
+import { api } from '@/core/api.ts'
+import { toasts } from '@/core/toasts.ts'
+import { button, settle, show } from '../test-page.ts'
+import CreateFolder from './CreateFolder.vue'
+
+const createFolder = vi.spyOn(api, 'createFolder')
+
+async function dialog() {
+  const wrapper = await show(CreateFolder, {
+    path: 'spaces',
+    default_folder_status: 'draft',
+    additional_meta: { linked_project_path: 'p' },
+  })
+  const title = document.querySelector<HTMLInputElement>('[role=dialog] input')!
+  title.value = ' Robots '
+  title.dispatchEvent(new Event('input'))
+  await settle()
+  return { wrapper, title }
+}
+
+test('creates one folder however often the button is pressed', async () => {
+  createFolder.mockResolvedValue('robots')
+  const { wrapper, title } = await dialog()
+  title.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter' }))
+  button('create_and_open')!.click()
+  await vi.waitFor(() => expect(wrapper.emitted('openNew')).toEqual([['robots']]))
+  button('create_and_open')!.click()
+  await settle()
+
+  expect(createFolder.mock.calls).toEqual([
+    [
+      {
+        path: 'spaces',
+        additional_meta: {
+          linked_project_path: 'p',
+          title: 'Robots',
+          requested_slug: 'Robots',
+          $status: 'draft',
+          $admins: 'everyone',
+          $contributors: 'noone',
+        },
+      },
+    ],
+  ])
+})
+
+test('says that a title is taken and lets the person mend it', async () => {
+  createFolder.mockRejectedValueOnce({ code: 'unique_field_taken' }).mockResolvedValueOnce('robots-2')
+  const { wrapper, title } = await dialog()
+  button('create_and_open')!.click()
+  await settle()
+  expect(toasts.at(-1)!.message).toBe('title_taken')
+  expect(title.value).toBe('Robots')
+
+  button('create_and_open')!.click()
+  await vi.waitFor(() => expect(wrapper.emitted('openNew')).toEqual([['robots-2']]))
+})

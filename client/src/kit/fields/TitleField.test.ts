@@ -1,0 +1,80 @@
+import { beforeEach, expect, test, vi } from 'vitest'
+import { api } from '@/core/api.ts'
+import { button, settle, show } from '../test-page.ts'
+import TitleField from './TitleField.vue'
+
+const updateMeta = vi.spyOn(api, 'updateMeta')
+
+beforeEach(() => {
+  updateMeta.mockReset()
+  updateMeta.mockResolvedValue({ status: 'ok', changed_data: {} })
+})
+
+const field = (props: Record<string, unknown>) =>
+  show(TitleField, { field_name: 'title', path: 'spaces/a', label: 'Title', can_edit: true, ...props })
+
+const input = () => document.querySelector<HTMLInputElement>('[role=dialog] input')
+
+async function type(text: string, { enter = false } = {}) {
+  input()!.value = text
+  input()!.dispatchEvent(new Event('input'))
+  await settle()
+  if (enter) input()!.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter' }))
+  await settle()
+}
+
+test('Enter saves exactly what the save button would', async () => {
+  await field({ content: 'Robots', maxlength: 10, required: true })
+  button('edit')!.click()
+  await settle()
+
+  for (const text of ['Robots', '', 'Robots and more']) {
+    await type(text, { enter: true })
+    expect(button('save')!.disabled).toBe(true)
+  }
+  expect(updateMeta).not.toHaveBeenCalled()
+
+  await type(' Robots 2 ', { enter: true })
+  expect(updateMeta.mock.lastCall).toEqual([{ path: 'spaces/a', new_meta: { title: 'Robots 2' } }])
+  expect(input()).toBe(null)
+})
+
+test.each([
+  ['1,5', 1.5],
+  ['', 0],
+])('a number typed as %j is saved as %d', async (typed, saved) => {
+  await field({ content: 12, input_type: 'number' })
+  button('edit')!.click()
+  await settle()
+  await type(typed, { enter: true })
+  expect(updateMeta.mock.lastCall![0].new_meta).toEqual({ title: saved })
+})
+
+test('a password never shows, and only its own button removes it', async () => {
+  const title = await field({ content: '_active', input_type: 'password' })
+  expect(title.html()).not.toContain('_active')
+  button('edit')!.click()
+  await settle()
+  expect(input()!.value).toBe('')
+
+  await type('', { enter: true })
+  expect(updateMeta).not.toHaveBeenCalled()
+  button('remove')!.click()
+  await settle()
+  expect(updateMeta.mock.lastCall![0].new_meta).toEqual({ title: '' })
+})
+
+test('without a path, the value goes to whoever placed the field', async () => {
+  const title = await field({ path: undefined, content: '' })
+  button('add')!.click()
+  await settle()
+  await type('Map', { enter: true })
+  expect(title.emitted('save')).toEqual([['Map']])
+  expect(updateMeta).not.toHaveBeenCalled()
+})
+
+test('people who may not edit can only read', async () => {
+  const title = await field({ content: '', can_edit: false })
+  await title.get('.u-instructions').trigger('click')
+  expect([title.get('.u-instructions').text(), button('add'), input()]).toEqual(['-', undefined, null])
+})

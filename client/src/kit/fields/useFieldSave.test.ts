@@ -1,0 +1,103 @@
+import { beforeEach, describe, expect, test, vi } from 'vitest'
+import { effectScope, nextTick, ref } from 'vue'
+import { api } from '@/core/api.ts'
+import { toasts } from '@/core/toasts.ts'
+import { settle } from '../test-page.ts'
+import { useFieldSave, type FieldSaveOptions } from './useFieldSave.ts'
+
+/** A folder with one field, stored by a server that answers when it is told to. */
+function field(options: Partial<FieldSaveOptions<string>> = {}) {
+  const stored = ref('old')
+  const requests: { value: string; succeed: () => Promise<void>; fail: (code: string) => Promise<void> }[] =
+    []
+  vi.spyOn(api, 'updateMeta').mockImplementation(
+    ({ new_meta }) =>
+      new Promise((resolve, reject) => {
+        const value = new_meta.title as string
+        requests.push({
+          value,
+          succeed() {
+            stored.value = value
+            resolve({ status: 'ok', changed_data: new_meta })
+            return settle()
+          },
+          fail(code) {
+            reject({ code })
+            return settle()
+          },
+        })
+      }),
+  )
+  const save = effectScope().run(() =>
+    useFieldSave({
+      stored: () => stored.value,
+      path: () => 'spaces/a',
+      fields: (title) => ({ title }),
+      ...options,
+    }),
+  )!
+  return { stored, requests, ...save }
+}
+
+beforeEach(() => (toasts.length = 0))
+
+describe('a value that arrives from elsewhere', () => {
+  test('replaces an untouched draft, spares a touched one, and is never sent', async () => {
+    const { stored, draft, touched, cancel, requests } = field()
+    stored.value = 'from a neighbour'
+    await nextTick()
+    expect(draft.value).toBe('from a neighbour')
+
+    draft.value = 'half typ'
+    stored.value = 'from another'
+    await nextTick()
+    expect([draft.value, touched.value]).toEqual(['half typ', true])
+
+    cancel()
+    expect([draft.value, touched.value]).toEqual(['from another', false])
+    expect(requests).toEqual([])
+  })
+})
+
+describe('saving', () => {
+  test('sends quick changes one after the other and keeps showing the last', async () => {
+    const { stored, draft, saving, save, requests } = field()
+    save('first')
+    save('second')
+    await settle()
+    expect(requests.map(({ value }) => value)).toEqual(['first'])
+
+    await requests[0]!.succeed()
+    expect([draft.value, saving.value]).toEqual(['second', true])
+    await requests[1]!.succeed()
+    expect([draft.value, saving.value, stored.value]).toEqual(['second', false, 'second'])
+
+    stored.value = 'later'
+    await nextTick()
+    expect(draft.value).toBe('later')
+  })
+
+  test('shows what the server made of the value', async () => {
+    const { stored, draft, touched, save, requests } = field()
+    save('  new ')
+    await settle()
+    requests[0]!.succeed()
+    stored.value = 'new'
+    await settle()
+    expect([draft.value, touched.value]).toEqual(['new', false])
+  })
+
+  test.each([
+    [{}, 'old', false, ['couldntbesaved', 'unique_field_taken']],
+    [{ keep_draft: true, explain: () => 'Taken' }, 'new', true, ['Taken']],
+  ])('says that it failed: %o', async (options, shown, still_editing, messages) => {
+    const { draft, is_editing, edit, save, requests } = field(options)
+    edit()
+    const is_stored = save('new')
+    await settle()
+    await requests[0]!.fail('unique_field_taken')
+    expect(await is_stored).toBe(false)
+    expect([draft.value, is_editing.value]).toEqual([shown, still_editing])
+    expect(toasts.map(({ message }) => message)).toEqual(messages)
+  })
+})

@@ -1,0 +1,80 @@
+import { expect, test, vi } from 'vitest'
+import { button, settle, show } from '../test-page.ts'
+import ColorInput from './ColorInput.vue'
+import NumberInput from './NumberInput.vue'
+import RangeValueInput from './RangeValueInput.vue'
+import TextInput from './TextInput.vue'
+
+test('a text input tells its validity, counts, and hears Enter once', async () => {
+  const input = await show(TextInput, { content: 'ab', minlength: 3, maxlength: 5 })
+  expect(input.text()).toBe('3 ≤ 2 ≤ 5')
+  await input.setProps({ content: 'abc' })
+  expect(input.emitted('toggleValidity')).toEqual([[false], [true]])
+  const box = input.get('input')
+  await box.trigger('keydown', { key: 'Enter' })
+  await box.trigger('keydown', { key: 'Enter', shiftKey: true })
+  await box.trigger('keydown', { key: 'Enter', isComposing: true })
+  expect(input.emitted('onEnter')).toHaveLength(1)
+  expect(input.emitted('onShiftEnter')).toHaveLength(1)
+})
+
+test('a number is saved by Enter, its button or the erase button, once each', async () => {
+  const input = await show(NumberInput, { value: 5, default_value: 10 })
+  await input.get('input').setValue('7')
+  expect(input.emitted()).toMatchObject({ 'update:value': [[7]] })
+  expect(input.emitted('save')).toBe(undefined)
+  await input.get('input').trigger('keyup', { key: 'Enter' })
+  button('save')!.click()
+  button('erase')!.click()
+  expect(input.emitted('save')).toEqual([[7], [7], [10]])
+})
+
+test('a range that is switched off and on again finds its value, and values that arrive are not saved', async () => {
+  const range = await show(RangeValueInput, { value: 0, default_value: 0, max: 10, label: 'Angle' })
+  expect(range.find('input[type=range]').exists()).toBe(false)
+  await range.setProps({ value: 5 })
+  expect(range.get<HTMLInputElement>('input[type=range]').element.value).toBe('5')
+  expect(range.emitted('save')).toBe(undefined)
+
+  const toggle = range.get('input[type=checkbox]')
+  await toggle.setValue(false)
+  await range.setProps({ value: 0 })
+  await toggle.setValue(true)
+  expect(range.emitted('save')).toEqual([[0], [5]])
+})
+
+test('a range without a toggle is open and saves nothing by itself', async () => {
+  const range = await show(RangeValueInput, { can_toggle: false, default_value: 100 })
+  expect(range.find('input[type=range]').exists()).toBe(true)
+  expect(range.emitted('save')).toBe(undefined)
+})
+
+test('a colour is saved where the picker rests, and only when somebody chose it', async () => {
+  const onSave = vi.fn()
+  const input = await show(ColorInput, { value: '#000000', onSave })
+  vi.useFakeTimers()
+  await input.setProps({ value: '#b0bded' })
+  vi.advanceTimersByTime(1000)
+  expect(onSave).not.toHaveBeenCalled()
+
+  const picker = input.get('input[type=color]')
+  for (const color of ['#111111', '#222222', '#333333']) await picker.setValue(color)
+  vi.advanceTimersByTime(499)
+  expect(onSave).not.toHaveBeenCalled()
+  vi.advanceTimersByTime(1)
+  expect(onSave.mock.calls).toEqual([['#333333']])
+
+  await picker.setValue('#444444')
+  input.unmount()
+  vi.useRealTimers()
+  expect(onSave.mock.lastCall).toEqual(['#444444'])
+})
+
+test('a colour switched off has none, and comes back', async () => {
+  const input = await show(ColorInput, { value: '#52c5b9' })
+  await input.get('input[type=checkbox]').setValue(false)
+  await input.setProps({ value: '' })
+  await input.get('input[type=checkbox]').setValue(true)
+  await settle()
+  expect(input.emitted('save')).toEqual([[undefined], ['#52c5b9']])
+})
