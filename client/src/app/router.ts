@@ -1,5 +1,5 @@
-import { createRouter, createWebHistory } from 'vue-router'
-import NotFound from './pages/NotFound.vue'
+import { createMemoryHistory, createRouter, createWebHistory, type RouteRecordRaw } from 'vue-router'
+import { root } from '@/core/root.ts'
 
 declare module 'vue-router' {
   interface RouteMeta {
@@ -8,10 +8,39 @@ declare module 'vue-router' {
   }
 }
 
+const PublicationView = () => import('./pages/PublicationView.vue')
+
+/** Tried from top to bottom. Screens test these names. */
+const routes: RouteRecordRaw[] = [
+  { path: '/', name: 'Accueil', component: () => import('./pages/HomeView.vue') },
+  { path: '/+:space_slug', name: 'Espace', component: () => import('./pages/SpaceView.vue') },
+  { path: '/+:space_slug/:project_slug', name: 'Projet', component: () => import('./pages/ProjectView.vue') },
+  {
+    path: '/+:space_slug/:project_slug/publications/:publication_slug',
+    name: 'Publication',
+    component: PublicationView,
+    meta: { static: true },
+  },
+  { path: '/:exported(.*/export\\.html)', component: PublicationView, meta: { static: true } },
+  { path: '/p/:page_slug', name: 'Page', component: () => import('./pages/PageView.vue') },
+  { path: '/_ui', name: 'UI (dev only)', component: () => import('@/kit/samples/UIView.vue') },
+  {
+    path: '/_previewmedia',
+    name: 'Preview media',
+    component: () => import('./pages/PreviewMedia.vue'),
+    meta: { static: true },
+  },
+  { path: '/:any(.*)*', name: 'NotFound', component: () => import('./pages/NotFoundView.vue') },
+]
+
 export const router = createRouter({
-  history: createWebHistory('/'),
-  routes: [
-    { path: '/_ui', name: 'UI (dev only)', component: () => import('@/kit/samples/UIView.vue') },
-    { path: '/:any(.*)*', name: 'NotFound', component: NotFound },
-  ],
+  // A page opened from a disk has no addresses of its own.
+  history: root.app_infos.page_is_standalone_html ? createMemoryHistory() : createWebHistory('/'),
+  routes,
+  async scrollBehavior(to, from, saved) {
+    if (to.path === from.path) return false
+    // The next page needs its height first.
+    await new Promise((resolve) => setTimeout(resolve, 150))
+    return saved ?? { top: 0, left: 0 }
+  },
 })

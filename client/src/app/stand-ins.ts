@@ -41,3 +41,16 @@ interface MediaContentProps {
 }
 export const MediaContent: FunctionalComponent<MediaContentProps> = ({ file }) =>
   h('span', file.$media_filename)
+
+interface AuthorTagProps {
+  path: ContentPath
+  show_image_only?: boolean
+}
+export const AuthorTag: FunctionalComponent<AuthorTagProps, { click: () => void }> = ({ path }, { emit }) =>
+  h('button', { type: 'button', class: 'u-button', onClick: () => emit('click') }, path.split('/').pop())
+AuthorTag.emits = ['click']
+
+export const DropDown: FunctionalComponent<{ show_label?: boolean }> = (_props, { slots }) =>
+  slots.default?.()
+
+export const RemoveMenu: FunctionalComponent<{ modal_title?: string }, { remove: () => void }> = () => null

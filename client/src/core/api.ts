@@ -82,8 +82,8 @@ export function createApi({
 
     async submitGeneralPassword(submitted: { password: string; remember_on_this_device?: boolean }) {
       await accounts.submitGeneralPassword(submitted)
-      // The server had refused the connection, and with it every room.
-      connection.reconnectSocket()
+      // Until now the server refused it every room.
+      connection.renew()
       return true
     },
 

@@ -142,6 +142,8 @@ export const icon_names = [
   'plus-square-dotted',
   'printer',
   'puzzle',
+  'qr-code',
+  'question-circle',
   'record-circle-fill',
   'recycle',
   'rulers',

@@ -109,6 +109,11 @@ export function createConnection({
     })
   }
 
+  /** A new connection presents the login and the instance password as they are now. */
+  function renew() {
+    socket?.disconnect().connect()
+  }
+
   return {
     state,
     all_devices_connected,
@@ -124,9 +129,10 @@ export function createConnection({
       socket.connect()
     },
 
-    /** Connects at once, also in the pause between two attempts, and presents the login anew. */
+    /** Connects at once, also in the pause between two attempts. */
     reconnectSocket() {
-      socket?.disconnect().connect()
+      if (!state.connected) renew()
     },
+    renew,
   }
 }

@@ -1,0 +1,34 @@
+import { watch, type Ref } from 'vue'
+import type { ContentPath, FolderRecord } from '#common/records.ts'
+import { api } from '@/core/api.ts'
+import { onHub } from '@/core/hub.ts'
+import { updateDocumentTitle } from '@/core/page-title.ts'
+
+/** Tells the others which page this device shows. */
+export function reportPage(path: ContentPath | '/' | '404') {
+  api.updateSelfPath(path).catch(() => console.warn('the others do not know this page'))
+}
+
+/** A page that shows a folder: reports it, names the window after it, and tells when it is removed. */
+export function useFolderPage({
+  path,
+  folder,
+  onRemoved,
+}: {
+  path: ContentPath
+  folder: Ref<FolderRecord | undefined>
+  onRemoved: () => void
+}) {
+  reportPage(path)
+  watch(
+    () => folder.value?.title,
+    (title) => title && updateDocumentTitle(title),
+  )
+  // The notice comes once for the folder's room and once for the room of its list.
+  let is_removed = false
+  onHub('folder.removed', (removed) => {
+    if (is_removed || !folder.value || removed.path !== path) return
+    is_removed = true
+    onRemoved()
+  })
+}

@@ -1,0 +1,84 @@
+import { h, type FunctionalComponent } from 'vue'
+import type { ContentPath, FileRecord, FolderRecord } from '#common/records.ts'
+import { t, type MessageKey } from '@/core/i18n/index.ts'
+import BaseModal2 from '@/kit/dialogs/BaseModal2.vue'
+
+/**
+ * Screens that the frame shows and whose rooms aren't built yet. Whoever builds one imports it where this file's
+ * line is imported now, and takes the line out; the file goes with the last of them.
+ */
+type None = Record<never, never>
+
+/** Left out until it is there. */
+function toCome<Props = None, Emits extends Record<string, (...payload: never[]) => void> = None>() {
+  const screen: FunctionalComponent<Props, Emits> = () => null
+  screen.inheritAttrs = false
+  return screen
+}
+
+/** A dialog that says what will be there. */
+function dialogToCome<Props = None>(title: MessageKey) {
+  const dialog: FunctionalComponent<Props, { close: () => void }> = (_props, { emit }) =>
+    h(BaseModal2, { title: t(title), size: 'small', onClose: () => emit('close') })
+  dialog.emits = ['close']
+  return dialog
+}
+
+export const QRModal = dialogToCome<{ url_to_access: string; modal_title?: string }>('share_link_to_page')
+export const CreditsModal = dialogToCome('about_tresk')
+export const AdminSettings = dialogToCome<{ starting_tab?: string }>('admin_settings')
+export const AuthorList = dialogToCome<{ is_closable?: boolean }>('login')
+export const ImportFolder = dialogToCome<{ modal_name: string; path: ContentPath }>('import_a_project')
+export const QRCodeScanner = dialogToCome('scan_qr_code')
+
+export const TrackAuthorChanges = toCome()
+export const ChatsList = toCome()
+
+export const RecentlyEdited = toCome()
+export const EventsSection = toCome()
+
+interface ProjectPresentationProps {
+  project: FolderRecord
+  context: string
+  can_edit?: boolean
+  can_contribute_to_project?: boolean
+  display_original_space?: boolean
+  display_as_public?: boolean
+}
+export const ProjectPresentation = toCome<
+  ProjectPresentationProps,
+  { 'update:display_as_public': (on: boolean) => void }
+>()
+
+export interface Pane {
+  type: string
+  size?: number
+  [field: string]: unknown
+}
+export const PaneList2 = toCome<
+  { panes: Pane[]; project: FolderRecord; can_edit: boolean },
+  { 'update:panes': (panes: Pane[]) => void; updateDisabledPanes: (types: string[]) => void }
+>()
+export const ProjectPanes = toCome<
+  {
+    projectpanes: Pane[]
+    project: FolderRecord
+    can_edit_project: boolean
+    can_contribute_to_project: boolean
+  },
+  { 'update:projectpanes': (panes: Pane[]) => void }
+>()
+
+interface Publication {
+  publication: FolderRecord
+}
+export const PublicationTopbar = toCome<Publication & { no_back_button: boolean; can_edit: boolean }>()
+export const PageExport = toCome<Publication & { is_serversidepreview: boolean }>()
+export const StoryTemplate = toCome<Publication & { can_edit: boolean }>()
+export const SectionWithPrint = toCome<Publication>()
+export const MapForPrint = toCome<Publication>()
+export const MapExport = toCome<Publication>()
+export const EditionExport = toCome<Publication>()
+
+export const CaptionCreditsPage = toCome<{ media: FileRecord; can_edit: boolean }>()
+export const ThreeDPreview = toCome<{ file_type: string; src: string }>()
