@@ -42,15 +42,17 @@ interface MediaContentProps {
 export const MediaContent: FunctionalComponent<MediaContentProps> = ({ file }) =>
   h('span', file.$media_filename)
 
-interface AuthorTagProps {
-  path: ContentPath
-  show_image_only?: boolean
+interface PickerProps {
+  title?: string
+  path?: ContentPath
+  publication_path?: ContentPath
+  select_mode?: 'single' | 'multiple'
 }
-export const AuthorTag: FunctionalComponent<AuthorTagProps, { click: () => void }> = ({ path }, { emit }) =>
-  h('button', { type: 'button', class: 'u-button', onClick: () => emit('click') }, path.split('/').pop())
-AuthorTag.emits = ['click']
-
-export const DropDown: FunctionalComponent<{ show_label?: boolean }> = (_props, { slots }) =>
-  slots.default?.()
-
-export const RemoveMenu: FunctionalComponent<{ modal_title?: string }, { remove: () => void }> = () => null
+const picker: FunctionalComponent<
+  PickerProps,
+  { pickMedias: (medias: FileRecord[]) => void; close: () => void }
+> = ({ title }, { emit }) =>
+  h('button', { type: 'button', class: 'u-button', onClick: () => emit('close') }, title)
+picker.emits = ['pickMedias', 'close']
+export const MediaPicker = picker
+export const PickMediaFromProjects = picker

@@ -1,9 +1,18 @@
 import { describe, expect, it } from 'vitest'
 import type { SourceMedia } from '#common/records.ts'
-import { changes, emptyCell, mediasOf, readCell, readTable, writeTable } from './table.ts'
+import {
+  changes,
+  columnsOf,
+  emptyCell,
+  mediasOf,
+  readCell,
+  readTable,
+  writeTable,
+  type Table,
+} from './table.ts'
 
 const texts = (...rows: string[][]) => JSON.stringify(rows)
-const shown = (table: ReturnType<typeof readTable>) => table.map((row) => row.map((cell) => cell.content))
+const shown = (table: Table | undefined) => table?.map((row) => row.map((cell) => cell.content))
 
 describe('reading a stored table', () => {
   it.each([undefined, '', '[]', '{}', 'no table', 'null', '3', '[[]]', '[7]'])(
@@ -31,9 +40,9 @@ describe('changing a table', () => {
 
   it.each([
     ['addColumn', changes.addColumn(), [['a', 'b', ''], ['c', 'd', ''], ['e', 'f', '']]], // prettier-ignore
-    ['removeColumn', changes.removeColumn(), [['a'], ['c'], ['e']]],
+    ['removeColumn', changes.removeColumn(columnsOf(table)[1]!), [['a'], ['c'], ['e']]],
     ['addRow', changes.addRow(), [['a', 'b'], ['c', 'd'], ['e', 'f'], ['', '']]], // prettier-ignore
-    ['removeRow', changes.removeRow(), [['a', 'b'], ['c', 'd']]], // prettier-ignore
+    ['removeRow', changes.removeRow(table[2]!), [['a', 'b'], ['c', 'd']]], // prettier-ignore
     ['moveColumn', changes.moveColumn(0, 1), [['b', 'a'], ['d', 'c'], ['f', 'e']]], // prettier-ignore
     ['moveRow', changes.moveRow(2, -1), [['a', 'b'], ['e', 'f'], ['c', 'd']]], // prettier-ignore
     ['setCell', changes.setCell(0, 1, readCell('B')), [['a', 'B'], ['c', 'd'], ['e', 'f']]], // prettier-ignore
@@ -54,10 +63,19 @@ describe('changing a table', () => {
     for (const change of impossible) expect(change(table)).toBeUndefined()
   })
 
+  it('finds what it was meant for after somebody else changed the table', () => {
+    const moved = changes.moveRow(2, -1)(table)!
+    const [, row, last] = table
+    expect(shown(changes.setCell(1, 0, readCell('C'), row![0])(moved))).toEqual([['a', 'b'], ['e', 'f'], ['C', 'd']]) // prettier-ignore
+    expect(shown(changes.removeRow(last!)(moved))).toEqual([['a', 'b'], ['c', 'd']]) // prettier-ignore
+    const written = changes.setCell(2, 1, readCell('news'))(table)!
+    expect(changes.removeRow(last!)(written)).toBeUndefined()
+  })
+
   it('comes back to one cell once everything was removed', () => {
     const one = readTable(texts(['a']))
-    expect(writeTable(changes.removeRow()(one))).toBe('[]')
-    expect(readTable(writeTable(changes.removeColumn()(one)))).toEqual([[emptyCell()]])
+    expect(writeTable(changes.removeRow(one[0]!)(one)!)).toBe('[]')
+    expect(readTable(writeTable(changes.removeColumn(columnsOf(one)[0]!)(one)!))).toEqual([[emptyCell()]])
   })
 })
 

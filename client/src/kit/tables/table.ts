@@ -66,12 +66,21 @@ function mediaKey(media: SourceMedia): string {
   return JSON.stringify(media)
 }
 
-/** Each change gives a new table, or nothing when there is nothing to change. */
+/**
+ * Each change gives a new table, or nothing when there is nothing to change. A change that names what it changes finds
+ * it again in a table that somebody else rearranged meanwhile.
+ */
 export const changes = {
   addColumn: () => (table: Table) => table.map((row) => [...row, emptyCell()]),
-  removeColumn: () => (table: Table) => table.map((row) => row.slice(0, -1)),
+  removeColumn: (seen: Cell[]) => (table: Table) => {
+    const column = lastPlaceOf(seen, columnsOf(table))
+    return column === -1 ? undefined : table.map((row) => row.toSpliced(column, 1))
+  },
   addRow: () => (table: Table) => [...table, Array.from({ length: width(table) }, emptyCell)],
-  removeRow: () => (table: Table) => table.slice(0, -1),
+  removeRow: (seen: Cell[]) => (table: Table) => {
+    const row = lastPlaceOf(seen, table)
+    return row === -1 ? undefined : table.toSpliced(row, 1)
+  },
   moveColumn: (column: number, by: Direction) => (table: Table) =>
     column + by >= 0 && column + by < width(table)
       ? table.map((row) => swapped(row, column, column + by))
@@ -79,8 +88,29 @@ export const changes = {
   /** The first row holds the headings and keeps its place. */
   moveRow: (row: number, by: Direction) => (table: Table) =>
     row > 0 && row + by > 0 && row + by < table.length ? swapped(table, row, row + by) : undefined,
-  setCell: (row: number, column: number, cell: Cell) => (table: Table) =>
-    table[row]?.[column] && table.with(row, table[row].with(column, readCell(cell))),
+  setCell: (row: number, column: number, cell: Cell, seen?: Cell) => (table: Table) => {
+    const [r, c] = placeOf(seen, table, [row, column])
+    return table[r]?.[c] && table.with(r, table[r].with(c, readCell(cell)))
+  },
+}
+
+export function columnsOf(table: Table): Cell[][] {
+  return Array.from({ length: width(table) }, (_, column) => table.map((row) => row[column] ?? emptyCell()))
+}
+
+function lastPlaceOf<T>(seen: T, list: T[]) {
+  const text = JSON.stringify(seen)
+  return list.findLastIndex((entry) => JSON.stringify(entry) === text)
+}
+
+/** Where the cell was seen, unless exactly one cell like it stands elsewhere now. */
+function placeOf(seen: Cell | undefined, table: Table, [row, column]: [number, number]): [number, number] {
+  const text = JSON.stringify(seen)
+  if (!seen || JSON.stringify(table[row]?.[column]) === text) return [row, column]
+  const alike = table.flatMap((cells, r) =>
+    cells.flatMap((cell, c) => (JSON.stringify(cell) === text ? [[r, c] as [number, number]] : [])),
+  )
+  return alike.length === 1 ? alike[0]! : [row, column]
 }
 
 function width(table: Table): number {

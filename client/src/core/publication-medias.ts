@@ -1,0 +1,40 @@
+import { codeOf } from '#common/errors.ts'
+import { lastSegment } from '#common/paths.ts'
+import type { ContentPath, SourceMedia } from '#common/records.ts'
+import { api } from './api.ts'
+import { t } from './i18n/index.ts'
+import { getParent } from './paths.ts'
+import { toast } from './toasts.ts'
+
+/**
+ * The reference by which a publication shows a media. A media from elsewhere is copied first: into the project that
+ * holds the publication, or into the publication itself.
+ */
+export async function prepareMediaForPublication({
+  path_to_source_media_meta,
+  publication_path,
+  import_mode = 'link',
+}: {
+  path_to_source_media_meta: ContentPath
+  publication_path: ContentPath
+  import_mode?: 'link' | 'copy'
+}): Promise<SourceMedia> {
+  const media_folder = getParent(path_to_source_media_meta)
+  if (media_folder === publication_path) return { meta_filename: lastSegment(path_to_source_media_meta) }
+
+  const home = import_mode === 'copy' ? publication_path : getParent(getParent(publication_path))
+  const name =
+    media_folder === home
+      ? lastSegment(path_to_source_media_meta)
+      : await copyInto(home, path_to_source_media_meta)
+  return import_mode === 'copy' ? { meta_filename: name } : { meta_filename_in_project: name }
+}
+
+async function copyInto(path_to_destination_folder: ContentPath, path: ContentPath) {
+  try {
+    return await api.copyFile({ path, path_to_destination_folder })
+  } catch (error) {
+    toast.error(`${t('media_couldnt_be_sent')} (${codeOf(error)})`)
+    throw error
+  }
+}
