@@ -32,7 +32,8 @@ interface CoverProps {
   preview_format?: string
   can_edit?: boolean
 }
-export const CoverField: FunctionalComponent<CoverProps> = ({ placeholder }) => h('span', placeholder)
+export const CoverField: FunctionalComponent<CoverProps> = ({ placeholder }) =>
+  h('span', { style: { display: 'grid', placeItems: 'center', background: 'var(--c-gris)' } }, placeholder)
 
 interface MediaContentProps {
   file: FileRecord
