@@ -1,4 +1,4 @@
-import { CodedError, codeOf } from '#common/errors.ts'
+import { codeOf, type CodedError, type ErrorCode } from '#common/errors.ts'
 import type { Fields } from '#common/records.ts'
 import { inBackground } from '../log/background.ts'
 import { dev } from '../log/dev-log.ts'
@@ -11,32 +11,43 @@ export interface Action {
   /** What the journal calls it. */
   event: string
   /** What the journal says it was about, when the outcome says nothing of its own. */
-  about: (keyof Place)[]
+  about: (call: Call) => Fields
   /** Begins the log line of a failure: "Failed to remove folder spaces/x". */
   failure: (call: Call) => string
   /** The status of a failure. */
   status?: number
   /** Pages of other sites may read the answer: they show folders of this instance. */
   any_origin?: boolean
+  /** The answer and the journal carry more of a failure than others, for those who look for its cause. */
+  tells_more?: boolean
   run: (call: Call) => Promise<Outcome>
 }
 
 export interface Outcome {
   answer: unknown
-  outcome?: 'success' | 'partial' | 'error'
+  outcome?: 'success' | 'partial' | 'partial_success' | 'error'
   details?: Fields
   /** History lines and notices: what nobody waits for. */
   afterwards?: () => unknown
 }
 
+/** Names that could lead out of their folder: nothing was done. */
+const wrong_requests = new Set<ErrorCode>(['invalid_filename', 'invalid_path'])
+
 /** A handler that works, writes its journal line, answers, and only then tells everybody else. */
-export function action({ event, about, failure, status = 500, any_origin, run }: Action): Handler {
+export function action({
+  event,
+  about,
+  failure,
+  status = 500,
+  any_origin,
+  tells_more,
+  run,
+}: Action): Handler {
   return async (call) => {
-    const { place, caller, response } = call
+    const { caller, response } = call
     const tell = (outcome: string, details: Fields) =>
       journal.log({ from: 'api2', event, details: { outcome, ...details, author_path: caller.person } })
-    const subject = Object.fromEntries(about.map((name) => [name, place[name]]))
-
     let done: Outcome
     try {
       done = await run(call)
@@ -44,16 +55,25 @@ export function action({ event, about, failure, status = 500, any_origin, run }:
       if (error instanceof Refusal) throw error
       const error_message = error instanceof Error ? error.message : String(error)
       dev.error(`${failure(call)}: ${error_message}`)
-      tell('error', { ...subject, error_message })
-      response.status(status).json(errorRecord(error))
+      const record = errorRecord(error)
+      tell('error', { ...about(call), error_message, ...(tells_more && { error_code: record.code }) })
+      response
+        .status(wrong_requests.has(record.code) ? 400 : status)
+        .json({ ...record, ...(tells_more && { message: error_message }) })
       return
     }
-    tell(done.outcome ?? 'success', done.details ?? subject)
+    tell(done.outcome ?? 'success', done.details ?? about(call))
     if (any_origin) response.set('Access-Control-Allow-Origin', '*')
     response.json(done.answer)
     if (done.afterwards) inBackground(`Post-response operation failed in ${event}`, later(done.afterwards))
   }
 }
+
+/** For actions about what their address names. */
+export const named =
+  (...names: (keyof Place)[]) =>
+  ({ place }: Call): Fields =>
+    Object.fromEntries(names.map((name) => [name, place[name]]))
 
 /** Turns a failure of either kind into a rejection. */
 const later = async (work: () => unknown) => work()

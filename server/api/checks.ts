@@ -3,6 +3,7 @@ import { ROOT } from '#common/paths.ts'
 import { dev } from '../log/dev-log.ts'
 import { demandInstancePassword, may, mayOpen, type Right } from '../rights/allow.ts'
 import { Refusal } from '../rights/refusal.ts'
+import { readFolderMeta } from '../store/folders/read.ts'
 import type { Call, Check } from './router.ts'
 
 export const instancePassword: Check = ({ caller }) => demandInstancePassword(caller)
@@ -38,4 +39,10 @@ export const notPrivate: Check = async (call: Call) => {
     throw new Refusal(404, 'not_found', `Cannot read folder ${path_to_folder}`)
   })
   if (!opens) throw new Refusal(401, 'folder_private', 'User NOT allowed to open private folder')
+}
+
+export const exists: Check = async ({ place: { path_to_folder } }) => {
+  await readFolderMeta(path_to_folder).catch(() => {
+    throw new Refusal(404, 'not_found', `No folder ${path_to_folder}`)
+  })
 }

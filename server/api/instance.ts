@@ -9,7 +9,7 @@ import { demandSignupPassword } from '../rights/allow.ts'
 import { Refusal } from '../rights/refusal.ts'
 import { checkTokenValidity } from '../rights/tokens.ts'
 import { runtime } from '../runtime.ts'
-import { action } from './action.ts'
+import { action, named } from './action.ts'
 import type { Call } from './router.ts'
 
 const success = { code: 'success' }
@@ -49,7 +49,7 @@ export function getStoragePath({ response }: Call) {
 /** The new content folder is used from the next start on. */
 export const setStoragePath = action({
   event: 'set_storage_path',
-  about: [],
+  about: named(),
   failure: () => 'Failed to set storage path',
   async run({ body: { new_path } }) {
     if (!runtime.shell) throw new Error('The storage path can be changed in the desktop program only')
@@ -61,7 +61,7 @@ export const setStoragePath = action({
 
 export const restartApp = action({
   event: 'restart_app',
-  about: [],
+  about: named(),
   failure: () => 'Failed to restart',
   run: async ({ response }) => ({
     answer: { status: 'ok' },

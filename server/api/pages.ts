@@ -1,22 +1,31 @@
 import type { Request, Response } from 'express'
-import type { InstanceMeta } from '#common/app_infos.ts'
-import { ROOT } from '#common/paths.ts'
-import type { Fields } from '#common/records.ts'
+import type { CustomFont, InstanceMeta } from '#common/app_infos.ts'
+import { lastSegment, ROOT } from '#common/paths.ts'
+import type { Fields, FileRecord, ThumbsBySize } from '#common/records.ts'
 import { dev } from '../log/dev-log.ts'
 import { renderLoadTest, renderPage } from '../page.ts'
 import { runtime } from '../runtime.ts'
-import { FOLDER_META, readMetaFile } from '../store/meta-file.ts'
+import { getFiles } from '../store/file.ts'
+import { getFolders } from '../store/folder.ts'
+import { readFolderMeta } from '../store/folders/read.ts'
 
 /** Every address that nothing else answers shows the client, which reads the rest of the address itself. */
 export async function loadIndex(request: Request, response: Response) {
   dev.logapi(request.path)
   const settings = await readInstance()
+  const thumb = await thumbsOfInstance(settings)
   const page = await renderPage({
     schema: runtime.settings.schema,
     debug_mode: dev.isDebug(),
     is_livereload: dev.isLivereload(),
-    instance_meta: instanceMeta(settings),
+    instance_meta: {
+      ...instanceMeta(settings),
+      topbar_thumb: thumb('topbar_image_name', 320),
+      hero_thumb: thumb('hero_image_name', 2000),
+    },
+    favicon_url: thumb('favicon_image_name', 640),
     enable_indexing: settings.enable_indexing === true,
+    custom_fonts: await loadCustomFonts(),
     stadia_maps_api_key: runtime.settings.stadia_maps_api_key,
   })
   response.send(page)
@@ -44,11 +53,31 @@ export async function loadRobots(_request: Request, response: Response) {
 
 async function readInstance(): Promise<Fields> {
   try {
-    return await readMetaFile(ROOT, FOLDER_META)
+    return await readFolderMeta(ROOT)
   } catch (error) {
     dev.error('Error while getting settings', error)
     throw error
   }
+}
+
+/** Finds the addresses of the instance's own images, which its settings name by their meta files. */
+async function thumbsOfInstance(settings: Fields) {
+  const names = ['favicon_image_name', 'topbar_image_name', 'hero_image_name']
+  const files: FileRecord[] = names.some((name) => settings[name])
+    ? await getFiles({ path_to_folder: ROOT })
+    : []
+  return (field: string, resolution: number): string => {
+    const file = files.find(({ $path }) => lastSegment($path) === settings[field])
+    const thumb = (file?.$thumbs as ThumbsBySize | undefined)?.[resolution]
+    return thumb ? `./thumbs/${thumb}` : ''
+  }
+}
+
+async function loadCustomFonts(): Promise<CustomFont[]> {
+  const fonts = await getFolders({ path_to_type: 'fonts' })
+  return fonts.flatMap(({ title, $path: path, font_files }) =>
+    title && font_files ? { title, path, font_files } : [],
+  )
 }
 
 /** What pages may know of the instance: of its passwords, only that they exist. */

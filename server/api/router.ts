@@ -13,6 +13,8 @@ export interface Call {
   body: Fields
   request: Request
   response: Response
+  /** Hands the request to what is served outside the table. */
+  next: () => void
 }
 
 /** Lets a request pass or fails with a `Refusal`. */
@@ -37,6 +39,9 @@ export const remove = route('DELETE')
 /** For the few routes without a check: the reason stands in the table. */
 export const open = (_why_nobody_is_refused: string): Check[] => []
 
+/** For addresses that only the client can make sense of. */
+export const passOn: Handler = ({ next }) => next()
+
 /** Runs the first route that a request matches, once its checks have let it pass. */
 export function serve(routes: Route[]) {
   return async (request: Request, response: Response, next: NextFunction) => {
@@ -48,7 +53,8 @@ export function serve(routes: Route[]) {
         const place = method === wanted && match(segments)
         if (!place) continue
         const body = asRecord(request.body)
-        const call = { place: { ...somewhere, ...place }, caller: callerOf(request), body, request, response }
+        const caller = callerOf(request)
+        const call: Call = { place: { ...somewhere, ...place }, caller, body, request, response, next }
         for (const check of checks) await check(call)
         return await handler(call)
       }
@@ -57,12 +63,13 @@ export function serve(routes: Route[]) {
       throw new Refusal(404, 'not_found')
     } catch (error) {
       if (!(error instanceof Refusal)) return next(error)
-      dev.error(error.message)
+      // who has hung up is no problem of the server
+      if (error.status !== 499) dev.error(error.message)
       response.status(error.status).json({ code: error.code })
     }
   }
 }
 
-function asRecord(body: unknown): Fields {
-  return typeof body === 'object' && body !== null && !Array.isArray(body) ? (body as Fields) : {}
+export function asRecord(value: unknown): Fields {
+  return typeof value === 'object' && value !== null && !Array.isArray(value) ? (value as Fields) : {}
 }

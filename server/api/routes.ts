@@ -1,6 +1,30 @@
 import type { Express, NextFunction, Request, Response } from 'express'
 import { dev } from '../log/dev-log.ts'
-import { instanceAdmin, instancePassword } from './checks.ts'
+import {
+  loginToFolder,
+  logoutFromFolder,
+  recoverPasswordOfFolder,
+  resetPasswordOfFolder,
+} from './accounts.ts'
+import { admin, contribute, create, exists, instanceAdmin, instancePassword, notPrivate } from './checks.ts'
+import { downloadFolder, downloadFolderType, downloadSources } from './downloads.ts'
+import { copyFile, getFilesBin, removeBinFile, restoreFileFromBin } from './file-copies.ts'
+import { getFile, regenerateThumbs, removeFile, removeFiles, updateFile, uploadFile } from './files.ts'
+import { createFolder, importFolder, removeFolder, removeFolders, updateFolder } from './folder-changes.ts'
+import {
+  copyFolder,
+  getFolderBin,
+  remixFolder,
+  removeBinFolder,
+  restoreFolderFromBin,
+} from './folder-copies.ts'
+import {
+  getFolder,
+  getFolderHistory,
+  getFolders,
+  getFoldersBySlugs,
+  getPublicFolder,
+} from './folder-reads.ts'
 import {
   checkSignupPassword,
   checkToken,
@@ -15,7 +39,8 @@ import {
   updateUser,
 } from './instance.ts'
 import { loadIndex, loadManifest, loadPerf, loadRobots } from './pages.ts'
-import { get, open, patch, post, serve } from './router.ts'
+import { get, open, passOn, patch, post, remove, serve } from './router.ts'
+import { keepCounts } from './tell.ts'
 
 /**
  * Every request under `/_api2`, in the order in which the routes are tried. A place is written as `place.ts` tells;
@@ -31,8 +56,48 @@ export const routes = [
   post('_restartApp', [instancePassword, instanceAdmin], restartApp),
   get('_logs', [instancePassword, instanceAdmin], getLogs),
   get('_logs/NAME', [instancePassword, instanceAdmin], downloadLog),
+  get('FOLDER/_history', [instancePassword, admin], getFolderHistory),
   get('_users', [instancePassword], getAllUsers),
   patch('_users/NAME', [instancePassword], updateUser),
+
+  get('FOLDER/_public', open('the handler tests whether the folder is public'), getPublicFolder),
+  get('TYPE/_bin', [instancePassword, admin], getFolderBin),
+  post('TYPE/_bin/BINNED/_restore', [instancePassword, admin], restoreFolderFromBin),
+  remove('TYPE/_bin/BINNED', [instancePassword, admin], removeBinFolder),
+  get('TYPE.zip', [instancePassword, admin], downloadFolderType),
+
+  get('FOLDER/FILE', [instancePassword], getFile),
+  get('FOLDER/_bin', [instancePassword, admin], getFilesBin),
+  post('FOLDER/_bin/FILE/_restore', [instancePassword, admin], restoreFileFromBin),
+  remove('FOLDER/_bin/FILE', [instancePassword, admin], removeBinFile),
+  post('_upload', [instancePassword, contribute], uploadFile),
+  post('FOLDER/_upload', [instancePassword, contribute], uploadFile),
+  patch('FOLDER/FILE', [instancePassword, contribute], updateFile),
+  patch('FOLDER/FILE/_regenerateThumbs', [instancePassword, contribute], regenerateThumbs),
+  remove('FILE', [instancePassword, contribute], removeFile),
+  remove('FOLDER/FILE', [instancePassword, contribute], removeFile),
+  post('FOLDER/FILE/_copy', [instancePassword], copyFile),
+
+  get('TYPE', [instancePassword, notPrivate], getFolders),
+  post('FIRST_FOLDER/_login', [instancePassword], loginToFolder),
+  post('FIRST_FOLDER/_recoverPassword', [instancePassword], recoverPasswordOfFolder),
+  post('FIRST_FOLDER/_resetPassword', [instancePassword], resetPasswordOfFolder),
+  post('FIRST_FOLDER/_logout', [instancePassword], logoutFromFolder),
+  post('TYPE/_create', [instancePassword, create], createFolder),
+  post('TYPE/_import', [instancePassword, create], importFolder),
+  post('FOLDER/_copy', [instancePassword, admin], copyFolder),
+  get('FOLDER.zip', [instancePassword, exists, admin], downloadFolder),
+  post('FOLDER/_downloadSources', [instancePassword, contribute], downloadSources),
+  post('FOLDER/_remix', [instancePassword, notPrivate], remixFolder),
+  post('FOLDER/_removefiles', [instancePassword, contribute], removeFiles),
+  post('TYPE/_removefolders', [instancePassword, admin], removeFolders),
+  post('TYPE/_getfolders', [instancePassword], getFoldersBySlugs),
+  get('', [instancePassword, notPrivate], getFolder),
+  get('FOLDER', [instancePassword, notPrivate], getFolder),
+  patch('', [instancePassword, admin], updateFolder),
+  patch('FOLDER', [instancePassword, admin], updateFolder),
+  remove('FOLDER', [instancePassword, admin], removeFolder),
+  get('FOLDER/NAME', [instancePassword], passOn),
 ]
 
 export function init(app: Express) {
@@ -41,6 +106,7 @@ export function init(app: Express) {
   app.get('/site.webmanifest', loadManifest)
   app.get('/robots.txt', loadRobots)
   app.get('/{*path}', loadIndex)
+  keepCounts()
 }
 
 /** Clients of other instances show folders of this one. */

@@ -1,10 +1,9 @@
 import { folderLine, parentPath, ROOT } from '#common/paths.ts'
-import type { ContentPath, Fields, RightsFields } from '#common/records.ts'
+import type { ContentPath, FolderRecord } from '#common/records.ts'
 import { canOpen, whyAdmin, whyContribute, whyCreate, type Standing } from '#common/rights.ts'
 import type { SchemaItem } from '#common/schema.ts'
 import { dev } from '../log/dev-log.ts'
-import { FOLDER_META, readMetaFile } from '../store/meta-file.ts'
-import { getPathToFolder } from '../store/paths.ts'
+import { readFolderMeta } from '../store/folders/read.ts'
 import { parseAndCheckSchema } from '../store/schema.ts'
 import type { Caller, Credentials } from './credentials.ts'
 import { Refusal } from './refusal.ts'
@@ -48,9 +47,8 @@ function policyOf(path_to_type: ContentPath): SchemaItem['$can_be_created_by'] {
   }
 }
 
-async function readStored(path_to_folder: ContentPath): Promise<Fields & RightsFields> {
-  getPathToFolder(path_to_folder)
-  return { ...(await readMetaFile(path_to_folder, FOLDER_META)), $path: path_to_folder }
+async function readStored(path_to_folder: ContentPath): Promise<FolderRecord> {
+  return { ...(await readFolderMeta(path_to_folder)), $path: path_to_folder }
 }
 
 /** Fails with the reason when the instance has a password and the caller hasn't given it. */
@@ -68,6 +66,10 @@ export async function demandInstancePassword(caller: Caller) {
     throw new Refusal(401, 'no_general_password_submitted', 'General password missing')
   if (!sameSecret(caller.general_password, general_password))
     throw new Refusal(401, 'submitted_general_password_is_wrong', 'Submitted general password is wrong')
+}
+
+export async function hasGeneralPassword(): Promise<boolean> {
+  return Boolean((await readStored(ROOT)).general_password)
 }
 
 export async function hasInstancePassword(credentials: Credentials): Promise<boolean> {

@@ -30,12 +30,16 @@ interface Import {
 export async function importFile({
   path_to_folder,
   req,
+  admin_meta = {},
 }: {
   path_to_folder: ContentPath
   req: ImportRequest
+  /** Fields that server code sets, whatever the request says. */
+  admin_meta?: Fields
 }): Promise<{ meta: FileRecord; meta_filename: string }> {
   const { fields } = schemaItemOf(path_to_folder).$files ?? {}
-  const { additional_meta, received } = await receive(path_to_folder, req)
+  const { additional_meta: given, received } = await receive(path_to_folder, req)
+  const additional_meta = { ...given, ...admin_meta }
   try {
     const kept = await protectPassword(validateMeta({ fields, new_meta: additional_meta }))
     let meta: Fields = {}

@@ -20,9 +20,12 @@ import { newFolderMeta } from './write.ts'
 export async function importFolder({
   path_to_type,
   req,
+  admit = async () => {},
 }: {
   path_to_type: ContentPath
   req: IncomingMessage
+  /** Refuses an archive by the fields that came with it. */
+  admit?: (fields: Fields) => Promise<void>
 }): Promise<ContentPath> {
   dev.logfunction({ path_to_type })
   const destination_full_folder_path = await createUniqueFolderInCache('import')
@@ -31,6 +34,7 @@ export async function importFolder({
       dev.error('Failed to handle form', error)
       throw error
     })
+    await admit(form.user_additional_meta)
     return await withArchive(form.path_to_temp_file, async (entries) => {
       const { meta, top } = findFolder(entries)
       const name = top ?? path.parse(form.originalFilename).name

@@ -1,0 +1,150 @@
+import { once } from 'node:events'
+import { existsSync } from 'node:fs'
+import { readdir, readFile } from 'node:fs/promises'
+import path from 'node:path'
+import { pipeline } from 'node:stream/promises'
+import { ZipArchive } from 'archiver'
+import { lastSegment, ROOT } from '#common/paths.ts'
+import { dev } from '../log/dev-log.ts'
+import { journal } from '../log/journal.ts'
+import { may } from '../rights/allow.ts'
+import { Refusal } from '../rights/refusal.ts'
+import { isAside } from '../store/disk.ts'
+import { readFileMeta } from '../store/files/read.ts'
+import { fileOfFolder, getPathToFolder, getPathToMedia, getPathToType } from '../store/paths.ts'
+import { getZipFolderFilename, getZipFolderTypeFilename } from '../store/zip.ts'
+import { errorRecord, named, type Action } from './action.ts'
+import { namesIn } from './batches.ts'
+import type { Call, Handler } from './router.ts'
+
+interface Entry {
+  /** Its path in the archive. */
+  name: string
+  full_path: string
+}
+
+interface Download extends Pick<Action, 'event' | 'about' | 'failure'> {
+  prepare: (call: Call) => { filename: string; entries: AsyncIterable<Entry> }
+}
+
+export const downloadFolder = download({
+  event: 'download_folder',
+  about: named('path_to_folder'),
+  failure: ({ place }) => `Failed to download folder ${place.path_to_folder}`,
+  prepare({ place }) {
+    const folder = getPathToFolder(place.path_to_folder)
+    if (!existsSync(folder)) throw new Refusal(404, 'not_found')
+    return {
+      filename: getZipFolderFilename(place),
+      entries: filesIn(folder, `${lastSegment(place.path_to_folder)}/`),
+    }
+  },
+})
+
+export const downloadFolderType = download({
+  event: 'download_folder_type',
+  about: named('path_to_type'),
+  failure: ({ place }) => `Failed to download folder type ${place.path_to_type}`,
+  prepare({ place }) {
+    const folder = pathToKnownType(place.path_to_type)
+    if (!folder || !existsSync(folder)) throw new Refusal(404, 'not_found')
+    return { filename: getZipFolderTypeFilename(place), entries: filesIn(folder) }
+  },
+})
+
+export const downloadSources = download({
+  event: 'download_sources',
+  about: named('path_to_folder'),
+  failure: ({ place }) => `Failed to download sources ${place.path_to_folder}`,
+  prepare({ place, body }) {
+    const isText = (name: unknown): name is string => typeof name === 'string' && !/[/\\]/.test(name)
+    const names = namesIn(body.meta_filenames, 100, isText, 'invalid_meta_filenames', 'too_many_files')
+    return { filename: 'sources.zip', entries: mediasOf(place.path_to_folder, names) }
+  },
+})
+
+/** Answers with an archive that is made while it is sent. */
+function download({ event, about, failure, prepare }: Download): Handler {
+  return async (call) => {
+    const { response, caller } = call
+    const tell = (outcome: string, details = {}) =>
+      journal.log({
+        from: 'api2',
+        event,
+        details: { outcome, ...about(call), ...details, author_path: caller.person ?? '' },
+      })
+    try {
+      const { filename, entries } = prepare(call)
+      const may_read_emails = await may('admin', { path_to_folder: ROOT, person: caller.person })
+      response.type('application/zip').set('Content-Disposition', `attachment; filename="${filename}"`)
+      tell('success')
+      await send(entries, response, may_read_emails ? secret : personal)
+    } catch (error) {
+      if (error instanceof Refusal) throw error
+      const error_message = String(error instanceof Error ? error.message : error)
+      dev.error(`${failure(call)}: ${error_message}`)
+      tell('error', { error_message })
+      // a connection that breaks tells the client that the archive isn't whole
+      if (response.headersSent) response.destroy()
+      else {
+        response.removeHeader('Content-Disposition')
+        response.status(500).type('json').json(errorRecord(error))
+      }
+    }
+  }
+}
+
+async function send(entries: AsyncIterable<Entry>, response: Call['response'], hidden: RegExp) {
+  const archive = new ZipArchive({ store: true })
+  // a file that vanishes meanwhile is only a warning to the library
+  archive.on('warning', (warning) => archive.destroy(warning))
+  const broken = new AbortController()
+  const sent = pipeline(archive, response)
+  sent.catch((error) => broken.abort(error))
+
+  for await (const { name, full_path } of entries) {
+    const added = once(archive, 'entry', { signal: broken.signal })
+    if (name.endsWith('meta.txt'))
+      archive.append((await readFile(full_path, 'utf8')).replace(hidden, ''), { name })
+    else archive.file(full_path, { name })
+    await added
+  }
+  await archive.finalize()
+  await sent
+}
+
+/** The lines of meta files that never leave the server, and those that only some may read. */
+const secret = /^["']?\$password["']? *=.*\n?/gm
+const personal = /^["']?(\$password|email)["']? *=.*\n?/gm
+
+async function* filesIn(folder: string, prefix = ''): AsyncGenerator<Entry> {
+  for (const entry of await readdir(folder, { withFileTypes: true })) {
+    const full_path = path.join(folder, entry.name)
+    if (entry.isDirectory()) yield* filesIn(full_path, `${prefix}${entry.name}/`)
+    else if (entry.isFile() && !isAside(entry.name)) yield { name: prefix + entry.name, full_path }
+  }
+}
+
+/** The media of the chosen files; those without one are left out. */
+async function* mediasOf(path_to_folder: string, names: string[]): AsyncGenerator<Entry> {
+  for (const meta_filename of names) {
+    try {
+      const { $media_filename: name } = await readFileMeta(fileOfFolder(path_to_folder, meta_filename))
+      if (!name) continue
+      const full_path = getPathToMedia(path_to_folder, name)
+      if (existsSync(full_path)) yield { name, full_path }
+      else dev.logverbose(`Media file missing: ${full_path}`)
+    } catch (error) {
+      dev.logverbose(`Skipping ${meta_filename}: ${error}`)
+    }
+  }
+}
+
+function pathToKnownType(path_to_type: string): string | undefined {
+  try {
+    return getPathToType(path_to_type)
+  } catch (error) {
+    dev.error(`download folder type schema: ${error}`)
+    return undefined
+  }
+}

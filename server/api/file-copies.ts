@@ -1,0 +1,70 @@
+import { CodedError } from '#common/errors.ts'
+import { joinPath } from '#common/paths.ts'
+import type { ContentPath } from '#common/records.ts'
+import { may } from '../rights/allow.ts'
+import * as store from '../store/file.ts'
+import { action, named } from './action.ts'
+import { signed, unsigned } from './messages.ts'
+import { asRecord } from './router.ts'
+import { tellFileCreated } from './tell.ts'
+
+async function tellCopied(path_to_folder: ContentPath, meta_filename: string) {
+  tellFileCreated(
+    path_to_folder,
+    await store.getFile({ path_to_meta: joinPath(path_to_folder, meta_filename) }),
+  )
+}
+
+/** Whoever may read a file may copy it to where they contribute. */
+export const copyFile = action({
+  event: 'copy_file',
+  about: named('path_to_folder', 'meta_filename'),
+  failure: ({ place }) => `Failed to copy file ${place.meta_filename} from ${place.path_to_folder}`,
+  async run({ place, caller: { person }, body }) {
+    const { path_to_folder, path_to_meta, meta_filename } = place
+    const path_to_destination_folder = String(body.path_to_destination_folder || path_to_folder)
+    if (!(await may('contribute', { path_to_folder: path_to_destination_folder, person })))
+      throw new CodedError('not_allowed_to_copy_to_folder')
+    const new_meta = {
+      ...unsigned(path_to_destination_folder, asRecord(body.new_meta)),
+      ...signed(path_to_destination_folder, person),
+    }
+    const copied = await store.copyFile({ path_to_meta, path_to_destination_folder, new_meta })
+    return {
+      answer: { meta_filename: copied },
+      details: { path_to_folder, path_to_destination_folder, meta_filename },
+      afterwards: () => tellCopied(path_to_destination_folder, copied),
+    }
+  },
+})
+
+export const getFilesBin = action({
+  event: 'get_files_bin',
+  about: named('path_to_folder'),
+  failure: ({ place }) => `Failed to get files bin content for ${place.path_to_folder}`,
+  run: async ({ place: { path_to_folder } }) => ({ answer: await store.getFilesBin({ path_to_folder }) }),
+})
+
+export const restoreFileFromBin = action({
+  event: 'restore_file_from_bin',
+  about: named('path_to_folder', 'meta_filename'),
+  failure: () => 'Failed to restore file from bin',
+  async run({ place: { path_to_folder, meta_filename } }) {
+    const restored_file_path = await store.restoreFileFromBin({ path_to_folder, meta_filename })
+    return {
+      answer: { restored_file_path },
+      details: { path_to_folder, meta_filename, restored_file_path },
+      afterwards: () => tellCopied(path_to_folder, restored_file_path),
+    }
+  },
+})
+
+export const removeBinFile = action({
+  event: 'remove_bin_file',
+  about: named('path_to_folder', 'meta_filename'),
+  failure: () => 'Failed to remove bin file',
+  async run({ place: { path_to_folder, meta_filename } }) {
+    await store.removeBinFile({ path_to_folder, meta_filename })
+    return { answer: { status: 'ok' } }
+  },
+})

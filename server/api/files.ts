@@ -1,0 +1,124 @@
+import { CodedError, codeOf, type ErrorCode } from '#common/errors.ts'
+import { joinPath } from '#common/paths.ts'
+import { dev } from '../log/dev-log.ts'
+import { Refusal } from '../rights/refusal.ts'
+import * as store from '../store/file.ts'
+import { isMetaFilename } from '../store/paths.ts'
+import { action, named } from './action.ts'
+import { namesIn, outcomeOf } from './batches.ts'
+import { demandOwnMessage, signed, unsigned } from './messages.ts'
+import { tellFileCreated, tellFileRemoved, tellFilesRemoved, tellFileUpdated } from './tell.ts'
+
+export const uploadFile = action({
+  event: 'upload_file',
+  about: named('path_to_folder'),
+  failure: ({ place }) => `Failed to upload file to ${place.path_to_folder}`,
+  async run({ place: { path_to_folder }, caller, request }) {
+    const admin_meta = signed(path_to_folder, caller.person)
+    const { meta_filename } = await store
+      .importFile({ path_to_folder, req: request, admin_meta })
+      .catch((error) => {
+        if (codeOf(error) === 'upload_aborted') {
+          dev.logverbose(`Upload interrupted by client for ${path_to_folder}`)
+          throw new Refusal(499, 'upload_aborted')
+        }
+        throw codeOf(error) === 'unknown_error' ? new CodedError('upload_failed', String(error)) : error
+      })
+    const uploaded_meta = await store.getFile({ path_to_meta: joinPath(path_to_folder, meta_filename) })
+    return {
+      answer: { uploaded_meta, meta_filename },
+      details: { path_to_folder, file_title: uploaded_meta.title || meta_filename },
+      afterwards: () => tellFileCreated(path_to_folder, uploaded_meta),
+    }
+  },
+})
+
+export const getFile = action({
+  event: 'get_file',
+  about: named('path_to_meta'),
+  failure: ({ place }) => `Failed to get file ${place.path_to_meta}`,
+  any_origin: true,
+  async run({ place: { path_to_meta } }) {
+    const [file, $archives] = await Promise.all([
+      store.getFile({ path_to_meta }),
+      store.getArchives({ path_to_meta }),
+    ])
+    return { answer: { ...file, $archives } }
+  },
+})
+
+export const updateFile = action({
+  event: 'update_file',
+  about: named('path_to_meta'),
+  failure: ({ place }) => `Failed to update file ${place.path_to_meta}`,
+  async run({ place: { path_to_folder, path_to_meta }, caller, body }) {
+    await demandOwnMessage(path_to_meta, caller.person)
+    const changed_data = await store.updateFile({ path_to_meta, data: unsigned(path_to_folder, body) })
+    return {
+      answer: { status: 'ok', changed_data, path_to_meta },
+      afterwards: () => tellFileUpdated(path_to_meta, changed_data),
+    }
+  },
+})
+
+export const regenerateThumbs = action({
+  event: 'regenerate_thumbs',
+  about: named('path_to_meta'),
+  failure: ({ place }) => `Failed to regenerate thumbs for ${place.path_to_meta}`,
+  tells_more: true,
+  async run({ place: { path_to_meta } }) {
+    const changed_data = await store.regenerateThumbs({ path_to_meta }).catch((error) => {
+      throw codeOf(error) === 'unknown_error'
+        ? new CodedError('failed_to_regenerate_thumbs', (error as Error).message)
+        : error
+    })
+    return {
+      answer: { status: 'ok' },
+      afterwards: () => tellFileUpdated(path_to_meta, changed_data),
+    }
+  },
+})
+
+export const removeFile = action({
+  event: 'remove_file',
+  about: named('path_to_folder', 'meta_filename'),
+  failure: ({ place }) => `Failed to remove file ${place.meta_filename} from ${place.path_to_folder}`,
+  async run({ place: { path_to_meta }, caller }) {
+    await demandOwnMessage(path_to_meta, caller.person)
+    await store.removeFile({ path_to_meta })
+    return {
+      answer: { status: 'ok' },
+      afterwards: () => tellFileRemoved(path_to_meta),
+    }
+  },
+})
+
+export const removeFiles = action({
+  event: 'remove_files',
+  about: named('path_to_folder'),
+  failure: ({ place }) => `Failed to remove files from ${place.path_to_folder}`,
+  async run({ place: { path_to_folder }, caller, body }) {
+    const names = namesIn(body.meta_filenames, 100, isMetaFilename, 'invalid_meta_filenames')
+    const success: string[] = []
+    const failed: { meta_filename: string; code: ErrorCode }[] = []
+    for (const meta_filename of names) {
+      try {
+        const path_to_meta = joinPath(path_to_folder, meta_filename)
+        await demandOwnMessage(path_to_meta, caller.person)
+        await store.removeFile({ path_to_meta })
+        success.push(meta_filename)
+      } catch (error) {
+        failed.push({ meta_filename, code: codeOf(error) })
+      }
+    }
+    const paths_to_meta = success.map((name) => joinPath(path_to_folder, name))
+    return {
+      answer: { success, failed },
+      outcome: outcomeOf(success, failed),
+      details: { path_to_folder, success, failed },
+      afterwards() {
+        if (paths_to_meta.length > 0) tellFilesRemoved(path_to_folder, paths_to_meta)
+      },
+    }
+  },
+})

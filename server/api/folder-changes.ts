@@ -1,0 +1,132 @@
+import { joinPath } from '#common/paths.ts'
+import type { ContentPath } from '#common/records.ts'
+import { inBackground } from '../log/background.ts'
+import { dev } from '../log/dev-log.ts'
+import { demandSignupPassword, makesAccounts } from '../rights/allow.ts'
+import { Refusal } from '../rights/refusal.ts'
+import { removeAllTokensForFolder, removeAllTokensForFolderExcept } from '../rights/tokens.ts'
+import * as store from '../store/folder.ts'
+import { appendCreated, appendUpdated } from '../store/history.ts'
+import { getPathToMeta, isFolderSlug } from '../store/paths.ts'
+import { action, named } from './action.ts'
+import { namesIn, outcomeOf } from './batches.ts'
+import { shownTo } from './shown.ts'
+import { tellFolderCreated, tellFolderRemoved, tellFolderUpdated } from './tell.ts'
+
+const titleOf = ({ title }: { title?: unknown }) => (typeof title === 'string' && title ? title : 'untitled')
+
+export const createFolder = action({
+  event: 'create_folder',
+  about: ({ place: { path_to_type }, body }) => ({ path_to_type, folder_title: titleOf(body) }),
+  failure: ({ place, body }) => `Failed to create "${titleOf(body)}" folder in ${place.path_to_type}`,
+  async run({ place: { path_to_type }, caller, body }) {
+    const { signup_password, ...data } = body
+    if (makesAccounts(path_to_type)) await demandSignupPassword(signup_password)
+    const new_folder_slug = await store.createFolder({ path_to_type, data })
+    const path_to_folder = joinPath(path_to_type, new_folder_slug)
+    return {
+      answer: { new_folder_slug },
+      details: { path_to_folder, folder_title: titleOf(data) },
+      afterwards() {
+        const history = rememberCreation(path_to_folder, caller.person)
+        inBackground('Failed to write creation history', history)
+        return tellFolderCreated(path_to_folder)
+      },
+    }
+  },
+})
+
+async function rememberCreation(path_to_folder: ContentPath, author_path: ContentPath | undefined) {
+  await appendCreated({ path_to_folder, meta: await store.getFolder({ path_to_folder }), author_path })
+}
+
+export const importFolder = action({
+  event: 'import_folder',
+  about: named('path_to_type'),
+  failure: ({ place }) => `Failed to import folder into ${place.path_to_type}`,
+  async run({ place: { path_to_type }, caller, request }) {
+    const path_to_new_folder = await store.importFolder({
+      path_to_type,
+      req: request,
+      async admit({ signup_password }) {
+        if (makesAccounts(path_to_type)) await demandSignupPassword(signup_password)
+      },
+    })
+    const folder = await store.getFolder({ path_to_folder: path_to_new_folder })
+    const [new_folder_meta] = await shownTo(caller.person, [folder])
+    return {
+      answer: { new_folder_meta },
+      details: { path_to_new_folder, folder_title: titleOf(folder) },
+      afterwards: () => tellFolderCreated(path_to_new_folder),
+    }
+  },
+})
+
+export const updateFolder = action({
+  event: 'update_folder',
+  about: named('path_to_folder'),
+  failure: ({ place }) => `Failed to update folder ${place.path_to_folder}`,
+  async run({ place: { path_to_folder }, caller, body, request }) {
+    const sets_cover = request.query.cover !== undefined
+    dev.logapi({ path_to_folder, data: body, update_cover: sets_cover })
+    if (sets_cover && body.path_to_meta) demandMeta(body.path_to_meta)
+
+    const has_body = Object.keys(body).length > 0
+    const changed_data = await store.updateFolder({
+      path_to_folder,
+      data: body,
+      update_cover_req: sets_cover && (has_body || request),
+    })
+    return {
+      answer: { status: 'ok', changed_data, path_to_folder },
+      async afterwards() {
+        const history = appendUpdated({ path_to_folder, data: body, author_path: caller.person })
+        inBackground('Failed to append update history', history)
+        tellFolderUpdated(path_to_folder, changed_data)
+        if ('$password' in changed_data)
+          await removeAllTokensForFolderExcept({ token_path: path_to_folder, except_token: caller.token })
+      },
+    }
+  },
+})
+
+/** A cover may come from any media that the server shows; what names none is refused before anything changes. */
+function demandMeta(path_to_meta: unknown) {
+  try {
+    getPathToMeta(String(path_to_meta))
+  } catch {
+    throw new Refusal(400, 'invalid_filename')
+  }
+}
+
+export const removeFolder = action({
+  event: 'remove_folder',
+  about: named('path_to_folder'),
+  failure: ({ place }) => `Failed to remove folder ${place.path_to_folder}`,
+  status: 404,
+  async run({ place: { path_to_folder } }) {
+    await store.removeFolder({ path_to_folder })
+    await removeAllTokensForFolder({ token_path: path_to_folder })
+    return { answer: { status: 'ok' }, afterwards: () => tellFolderRemoved(path_to_folder) }
+  },
+})
+
+export const removeFolders = action({
+  event: 'remove_folders',
+  about: named('path_to_type'),
+  failure: ({ place }) => `Failed to remove folders of ${place.path_to_type}`,
+  async run({ place: { path_to_type }, body }) {
+    const folder_slugs = namesIn(body.folder_slugs, 100, isFolderSlug, 'invalid_folder_slugs')
+    const { success, failed } = await store.removeFolders({ path_to_type, folder_slugs })
+    const removed = success.map((slug) => joinPath(path_to_type, slug))
+    for (const token_path of removed) await removeAllTokensForFolder({ token_path })
+    return {
+      answer: { success, failed },
+      outcome: outcomeOf(success, failed),
+      details: { path_to_type, success, failed },
+      afterwards() {
+        for (const path_to_folder of removed) tellFolderRemoved(path_to_folder)
+      },
+    }
+  },
+})

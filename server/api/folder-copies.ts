@@ -1,0 +1,130 @@
+import { CodedError } from '#common/errors.ts'
+import { parentPath } from '#common/paths.ts'
+import type { ContentPath, Fields } from '#common/records.ts'
+import { demandSignupPassword, makesAccounts, may } from '../rights/allow.ts'
+import * as store from '../store/folder.ts'
+import { action, named } from './action.ts'
+import { asRecord, type Call } from './router.ts'
+import { shownTo } from './shown.ts'
+import { tellFolderCreated, tellFolderUpdated } from './tell.ts'
+
+/** Where a copy goes: the type that the body names, or the source's own. */
+function destinationOf({ place, body }: Call): ContentPath {
+  const { path_to_destination_type } = body
+  return typeof path_to_destination_type === 'string' && path_to_destination_type
+    ? path_to_destination_type
+    : place.path_to_type
+}
+
+const mayCreateIn = (path_to_type: ContentPath, person: ContentPath | undefined) =>
+  may('create', { path_to_folder: parentPath(path_to_type), path_to_type, person })
+
+async function copy(
+  call: Call,
+  path_to_destination_type: ContentPath,
+  how: 'copy' | 'move',
+  added: Fields = {},
+) {
+  const { signup_password, ...new_meta } = asRecord(call.body.new_meta)
+  if (makesAccounts(path_to_destination_type))
+    await demandSignupPassword(call.body.signup_password ?? signup_password)
+  return store.copyFolder({
+    path_to_source_folder: call.place.path_to_folder,
+    path_to_destination_type,
+    new_meta: { ...new_meta, ...added },
+    is_copy_or_move: how,
+  })
+}
+
+/** Also the first half of a move: the client then removes the source. */
+export const copyFolder = action({
+  event: 'copy_folder',
+  about: named('path_to_folder'),
+  failure: () => 'Failed to copy content',
+  async run(call) {
+    const { place, caller, body } = call
+    const path_to_destination_type = destinationOf(call)
+    if (
+      path_to_destination_type !== place.path_to_type &&
+      !(await mayCreateIn(path_to_destination_type, caller.person))
+    )
+      throw new CodedError('not_allowed_to_copy_folder')
+    const is_copy_or_move = body.is_copy_or_move ?? 'copy'
+    const how = is_copy_or_move === 'copy' ? 'copy' : 'move'
+    const copy_folder_path = await copy(call, path_to_destination_type, how)
+    return {
+      answer: { copy_folder_path },
+      details: {
+        path_to_source_folder: place.path_to_folder,
+        path_to_destination_type,
+        copy_folder_path,
+        is_copy_or_move,
+      },
+      afterwards: () => tellFolderCreated(copy_folder_path),
+    }
+  },
+})
+
+export const remixFolder = action({
+  event: 'remix_folder',
+  about: named('path_to_folder'),
+  failure: () => 'Failed to remix folder',
+  async run(call) {
+    const { path_to_folder: $is_remix_of } = call.place
+    const source = await store.getFolder({ path_to_folder: $is_remix_of })
+    if (source.$can_be_remixed !== true) throw new CodedError('source_folder_not_open_to_remix')
+    const path_to_destination_type = destinationOf(call)
+    if (!(await mayCreateIn(path_to_destination_type, call.caller.person)))
+      throw new CodedError('destination_folder_not_open_to_user_contribution')
+
+    const remix_folder_path = await copy(call, path_to_destination_type, 'copy', { $is_remix_of })
+    return {
+      answer: { remix_folder_path },
+      details: { path_to_source_folder: $is_remix_of, path_to_destination_type, remix_folder_path },
+      async afterwards() {
+        const changed = await store.updateFolder({
+          path_to_folder: $is_remix_of,
+          admin_meta: ({ $list_of_remixes = [] }) => ({
+            $list_of_remixes: [...($list_of_remixes as ContentPath[]), remix_folder_path],
+          }),
+        })
+        tellFolderUpdated($is_remix_of, changed)
+        await tellFolderCreated(remix_folder_path)
+      },
+    }
+  },
+})
+
+export const getFolderBin = action({
+  event: 'get_folder_bin',
+  about: named('path_to_type'),
+  failure: ({ place }) => `Failed to get bin content for ${place.path_to_type}`,
+  async run({ place: { path_to_type }, caller }) {
+    const { size, items } = await store.getFolderBinContent({ path_to_type })
+    return { answer: { size, items: await shownTo(caller.person, items) } }
+  },
+})
+
+export const restoreFolderFromBin = action({
+  event: 'restore_folder_from_bin',
+  about: named('path_to_folder_in_bin'),
+  failure: () => 'Failed to restore from bin',
+  async run({ place: { path_to_folder_in_bin } }) {
+    const restored_folder_path = await store.restoreFromBin({ path_to_folder_in_bin })
+    return {
+      answer: { restored_folder_path },
+      details: { path_to_folder_in_bin, restored_folder_path },
+      afterwards: () => tellFolderCreated(restored_folder_path),
+    }
+  },
+})
+
+export const removeBinFolder = action({
+  event: 'remove_bin_folder',
+  about: named('path_to_folder_in_bin'),
+  failure: () => 'Failed to remove bin folder',
+  async run({ place: { path_to_folder_in_bin } }) {
+    await store.removeBinFolder({ path_to_folder_in_bin })
+    return { answer: { status: 'ok' } }
+  },
+})

@@ -1,0 +1,101 @@
+import { CodedError } from '#common/errors.ts'
+import { lastSegment, ROOT } from '#common/paths.ts'
+import type { Fields } from '#common/records.ts'
+import { dev } from '../log/dev-log.ts'
+import { hasGeneralPassword, may, mayOpen } from '../rights/allow.ts'
+import { checkSuperadminToken } from '../rights/tokens.ts'
+import { getFiles } from '../store/file.ts'
+import * as store from '../store/folder.ts'
+import { getEntries } from '../store/history.ts'
+import { isFolderSlug } from '../store/paths.ts'
+import { action, named } from './action.ts'
+import { namesIn, outcomeOf } from './batches.ts'
+import type { Call } from './router.ts'
+import { personal_fields, shownTo, without } from './shown.ts'
+
+export const getFolders = action({
+  event: 'get_folders',
+  about: named('path_to_type'),
+  failure: ({ place }) => `Failed to get folders from ${place.path_to_type}`,
+  any_origin: true,
+  async run({ place: { path_to_type }, caller }) {
+    const folders = await store.getFolders({ path_to_type })
+    const details = { path_to_type, folders_count: folders.length }
+    return { answer: await shownTo(caller.person, folders), details }
+  },
+})
+
+export const getFolder = action({
+  event: 'get_folder',
+  about: named('path_to_folder'),
+  failure: ({ place }) => `Failed to get folder ${place.path_to_folder}`,
+  any_origin: true,
+  async run({ place: { path_to_folder }, caller, request: { query } }) {
+    const folder = await store.getFolder({ path_to_folder, detailed: query.detailed === 'true' })
+    if (query.no_files !== 'true') folder.$files = await getFiles({ path_to_folder })
+    return { answer: (await shownTo(caller.person, [folder]))[0] }
+  },
+})
+
+/** The way of visitors without the instance password, and of the server's own captures. */
+export const getPublicFolder = action({
+  event: 'get_public_folder',
+  about: named('path_to_folder'),
+  failure: ({ place }) => `Failed to get public folder ${place.path_to_folder}`,
+  any_origin: true,
+  async run(call) {
+    const { path_to_folder } = call.place
+    const [folder] = await shownTo(call.caller.person, [await store.getFolder({ path_to_folder })])
+    if (folder!.$public !== true && !(await opensWithoutBeingPublic(call)))
+      throw new CodedError('folder_not_public')
+    try {
+      return { answer: { ...folder, $files: await getFiles({ path_to_folder, embed_source: true }) } }
+    } catch (error) {
+      dev.error('Failed to get files:', error)
+      return { answer: {}, outcome: 'partial_success' }
+    }
+  },
+})
+
+/** Publications are made to be shown by their link; other folders open as they do for everybody. */
+async function opensWithoutBeingPublic({ place, caller, request }: Call): Promise<boolean> {
+  if (checkSuperadminToken(request.query.superadmintoken)) return true
+  if (await hasGeneralPassword()) return false
+  return lastSegment(place.path_to_type) === 'publications' || mayOpen({ ...place, person: caller.person })
+}
+
+export const getFoldersBySlugs = action({
+  event: 'get_folders_by_slugs',
+  about: named('path_to_type'),
+  failure: ({ place }) => `Failed to get folders by slugs from ${place.path_to_type}`,
+  any_origin: true,
+  async run({ place: { path_to_type }, caller: { person }, body }) {
+    const folder_slugs = namesIn(body.folder_slugs, 500, isFolderSlug, 'invalid_folder_slugs')
+    const { folders, failed } = await store.getFoldersBySlugs({
+      path_to_type,
+      folder_slugs,
+      detailed: body.detailed === true,
+      no_files: body.no_files === true,
+      can_read_folder: ({ path_to_folder }) => mayOpen({ path_to_folder, person }),
+    })
+    return {
+      answer: { folders: await shownTo(person, folders), failed },
+      outcome: outcomeOf(folders, failed),
+      details: { path_to_type, folders_count: folders.length, failed },
+    }
+  },
+})
+
+export async function getFolderHistory({ place: { path_to_folder }, caller: { person }, response }: Call) {
+  const entries = await getEntries({ path_to_folder }).catch((error) => {
+    dev.error('Failed to get folder history:', error)
+    return []
+  })
+  const reads_all = person === path_to_folder || (await may('admin', { path_to_folder: ROOT, person }))
+  response.json({ entries: reads_all ? entries : entries.map(withoutPersonal) })
+}
+
+function withoutPersonal<Entry extends { fields?: Fields; field?: string }>(entry: Entry): Entry {
+  if (entry.fields) return { ...entry, fields: without(entry.fields, personal_fields) }
+  return personal_fields.includes(entry.field ?? '') ? { ...entry, value: null } : entry
+}

@@ -1,0 +1,135 @@
+import { afterAll, beforeAll, describe, expect, it } from 'vitest'
+import { listener, login, signUp, visitor, type Visitor } from '../support/api.ts'
+import { startMailbox } from '../support/mailbox.ts'
+import { startTestServer, type TestServer } from '../support/server.ts'
+
+let server: TestServer
+let mailbox: Awaited<ReturnType<typeof startMailbox>>
+let admin: Visitor
+let stranger: Visitor
+
+beforeAll(async () => {
+  mailbox = await startMailbox()
+  const { host, port } = mailbox
+  server = await startTestServer({
+    settings: { url: 'https://tresk.example', mailer: { host, port, from: 'tresk@tresk.example' } },
+  })
+  admin = await login(server.url)
+  stranger = visitor(server.url)
+})
+afterAll(async () => {
+  await server.stop()
+  mailbox.stop()
+})
+
+const check = async (person: Visitor) => (await person.get('_tokenCheck')).body.code
+
+describe('a login', () => {
+  it('needs the password and lasts until its end', async () => {
+    const ana = await signUp(server.url, 'ana')
+    const log = ($password: string, path = 'authors/ana') => stranger.post(`${path}/_login`, { $password })
+    expect((await log('guess')).body.code).toBe('submitted_password_is_wrong')
+    expect((await log('', 'spaces/espace-de-test')).body.code).toBe('no_password_for_folder')
+    expect((await log('x', 'authors/nobody')).body.code).toBe('ENOENT')
+
+    expect(await check(ana)).toBe('success')
+    await stranger.post('authors/ana/_logout', { token: ana.credentials.token })
+    expect(await check(ana)).toBe('token_does_not_exist')
+    expect((await ana.patch('authors/ana', { presentation: 'x' })).status).toBe(403)
+  })
+
+  it('ends elsewhere with a new password, and everywhere with the account', async () => {
+    const here = await signUp(server.url, 'ben')
+    const there = await login(server.url, 'authors/ben', 'secret')
+    const { body } = await here.patch('authors/ben', { $password: 'better' })
+    expect(body.changed_data.$password).toBe('_active')
+    await expect.poll(() => check(there)).toBe('token_does_not_exist')
+    expect(await check(here)).toBe('success')
+    await here.delete('authors/ben')
+    expect(await check(here)).toBe('token_does_not_exist')
+  })
+})
+
+describe('a lost password', () => {
+  async function askForLink() {
+    const { body } = await stranger.post('authors/cleo/_recoverPassword')
+    expect(body).toEqual({ status: 'recovery_mail_sent', recovery_email_sent_to: 'cleo@***.***' })
+    const link = /https:\/\/tresk\.example\/reset-password\?token=(\w{64})&path=authors%2Fcleo/
+    return link.exec(mailbox.mails().at(-1)!)![1]!
+  }
+  const reset = async (token: string, new_password: string, path = 'authors/cleo') =>
+    (await stranger.post(`${path}/_resetPassword`, { token, new_password })).body
+
+  it('is set anew once with the link of a mail', async () => {
+    const cleo = await signUp(server.url, 'cleo', { email: 'cleo@school.example' })
+    const [first, second] = [await askForLink(), await askForLink()]
+    expect(await reset(first, 'new', 'authors/admin')).toEqual({ code: 'token_path_mismatch' })
+    expect(await reset(cleo.credentials.token!, 'new')).toEqual({ code: 'token_purpose_mismatch' })
+
+    const results = await Promise.all([reset(first, 'new'), reset(first, 'stolen')])
+    expect(results).toEqual([{ status: 'ok' }, { code: 'token_does_not_exist' }])
+    expect(await reset(second, 'stolen')).toEqual({ code: 'token_does_not_exist' })
+    await login(server.url, 'authors/cleo', 'new')
+    await expect(login(server.url, 'authors/cleo', 'secret')).rejects.toThrow('wrong')
+  })
+
+  it('needs an address', async () => {
+    await signUp(server.url, 'dan')
+    expect((await stranger.post('authors/dan/_recoverPassword')).body.code).toBe('no_email_for_folder')
+  })
+})
+
+describe('secrets', () => {
+  it('of an account are read by it and by instance admins alone', async () => {
+    const window = await listener(server.url, ['authors', 'authors/eva'])
+    const email = 'eva@school.example'
+    const eva = await signUp(server.url, 'eva', { email })
+    await eva.patch('authors/eva', { email, presentation: 'hello' })
+    const mia = await signUp(server.url, 'mia')
+
+    const reads = ['authors', 'authors/eva', 'authors/eva/_public']
+    for (const person of [stranger, mia])
+      for (const path of reads) expect(JSON.stringify((await person.get(path)).body)).not.toContain(email)
+    const folder_slugs = ['eva']
+    expect(JSON.stringify((await mia.post('authors/_getfolders', { folder_slugs })).body)).not.toContain(
+      email,
+    )
+    for (const person of [eva, admin]) expect((await person.get('authors/eva')).body.email).toBe(email)
+    expect(JSON.stringify(await window.next())).not.toContain(email)
+    window.close()
+  })
+
+  it('of the instance stay with its admins', async () => {
+    const window = await listener(server.url, ['.'])
+    const { body } = await admin.patch('', { signup_password: 'open sesame' })
+    expect(body.changed_data.signup_password).toBe('open sesame')
+    expect((await admin.get('')).body.signup_password).toBe('open sesame')
+    expect((await stranger.get('')).body).not.toHaveProperty('signup_password')
+    const page = await (await fetch(server.url)).text()
+    expect(page).toContain('"has_signup_password":true')
+    expect(page + JSON.stringify(await window.next())).not.toContain('open sesame')
+    window.close()
+  })
+
+  it('lets nobody make an account without the signup password', async () => {
+    const signup_password = 'open sesame'
+    const account = (fields: object) =>
+      stranger.post('authors/_create', { name: `${Math.random()}`, ...fields })
+    expect((await account({})).body.code).toBe('not_allowed')
+    expect((await account({ signup_password: 'guess' })).status).toBe(403)
+    expect((await account({ signup_password })).status).toBe(200)
+
+    const cleo = await login(server.url, 'authors/cleo', 'new')
+    expect((await cleo.post('authors/cleo/_copy')).status).toBe(403)
+    const zip = (await cleo.get('authors/cleo.zip')).body as Buffer<ArrayBuffer>
+    expect((await stranger.upload('authors/_import', 'cleo.zip', zip)).status).toBe(403)
+    expect(
+      (await stranger.upload('authors/_import', 'cleo.zip', zip, { signup_password, name: 'zoe', email: '' }))
+        .status,
+    ).toBe(200)
+
+    expect((await stranger.post('_signupCheck', { signup_password: 'guess' })).status).toBe(403)
+    expect((await stranger.post('_signupCheck', { signup_password })).status).toBe(200)
+    expect(server.log()).not.toContain('sesame')
+  })
+})

@@ -1,0 +1,70 @@
+import { fromBufferPromise } from 'yauzl'
+import { text } from 'node:stream/consumers'
+import { afterAll, beforeAll, expect, it } from 'vitest'
+import { login, type Visitor } from '../support/api.ts'
+import { startTestServer, type TestServer } from '../support/server.ts'
+
+let server: TestServer
+let admin: Visitor
+const space = 'spaces/espace-de-test'
+const project = `${space}/projects/my-first-project`
+
+beforeAll(async () => {
+  server = await startTestServer()
+  admin = await login(server.url)
+  await admin.patch(project, { $password: 'x' })
+  await admin.upload(`${project}/_upload`, 'a.txt', 'hello')
+  await admin.post(`${project}/_upload`, { requested_slug: 'item' })
+})
+afterAll(() => server.stop())
+
+/** From the names in an archive to what they hold. */
+async function unpack({ body }: { body: Buffer }) {
+  const files: Record<string, string> = {}
+  const archive = await fromBufferPromise(body)
+  for await (const entry of archive.eachEntry()) {
+    expect(entry.compressionMethod).toBe(0)
+    files[entry.fileName] = await text(await archive.openReadStreamPromise(entry))
+  }
+  return files
+}
+
+it('a folder comes with everything in it, and can be imported', async () => {
+  const answer = await admin.get(`${project}.zip`)
+  expect(answer.headers.get('content-disposition')).toBe(
+    'attachment; filename="tresk_v13_projects_my-first-project.zip"',
+  )
+  const files = await unpack(answer)
+  expect(files).toMatchObject({ 'my-first-project/a.txt': 'hello' })
+  expect(files['my-first-project/meta.txt']).toMatch(/^title = "My first project"/)
+  expect(files['my-first-project/meta.txt']).not.toContain('$password')
+
+  const { body } = await admin.upload(`${space}/projects/_import`, 'x.zip', answer.body)
+  expect(body.new_folder_meta).toMatchObject({
+    $path: `${project}-1`,
+    title: 'Import – My first project',
+  })
+  expect((await admin.get(`${project}-1/a.txt.meta.txt`)).body.$content).toBe('hello')
+})
+
+it('a type comes with all its folders', async () => {
+  const answer = await admin.get(`${space}/projects.zip`)
+  expect(answer.headers.get('content-disposition')).toContain(
+    'tresk_v13_type_spaces_espace-de-test_projects.zip',
+  )
+  expect(Object.keys(await unpack(answer))).toContain('my-first-project/a.txt')
+  for (const path of ['journal.zip', 'events.zip', `${space}/projects/none.zip`])
+    expect(await admin.get(path), path).toMatchObject({ status: 404, body: { code: 'not_found' } })
+})
+
+it('chosen media come without their fields', async () => {
+  const item = (await admin.get(project)).body.$files.find(
+    ({ $media_filename }: { $media_filename?: string }) => !$media_filename,
+  )
+  const ask = (meta_filenames: unknown) => admin.post(`${project}/_downloadSources`, { meta_filenames })
+  const names = ['a.txt.meta.txt', item.$path.split('/').at(-1), 'none.meta.txt']
+  expect(await unpack(await ask(names))).toEqual({ 'a.txt': 'hello' })
+  expect((await ask([])).body.code).toBe('invalid_meta_filenames')
+  expect((await ask(['a.txt.meta.txt', '../x'])).body.code).toBe('invalid_meta_filenames')
+  expect((await ask(Array(101).fill('x'))).body.code).toBe('too_many_files')
+})

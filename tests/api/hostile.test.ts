@@ -1,0 +1,188 @@
+import { readdir, readFile } from 'node:fs/promises'
+import path from 'node:path'
+import { afterAll, beforeAll, describe, expect, it } from 'vitest'
+import { login, signUp, visitor, type Visitor } from '../support/api.ts'
+import { startTestServer, type TestServer } from '../support/server.ts'
+
+let server: TestServer
+let admin: Visitor
+let stranger: Visitor
+const space = 'spaces/espace-de-test'
+const project = `${space}/projects/my-first-project`
+
+beforeAll(async () => {
+  server = await startTestServer()
+  admin = await login(server.url)
+  stranger = visitor(server.url)
+})
+afterAll(() => server.stop())
+
+/** Every file below the content folder, except those that the server writes by itself. */
+async function everything() {
+  const files = await readdir(server.content, { recursive: true })
+  return files.filter((file) => !/^(journal|thumbs|tokens)|\.aside|meta_archive/.test(file)).sort()
+}
+
+describe('a name that leads elsewhere', () => {
+  it('in a list refuses the list and touches nothing', async () => {
+    await admin.patch('', { remove_permanently: true })
+    const before = await everything()
+    const bad = ['', '.', '..', '_bin', '.hidden', 'a/b', 'a\\b', 1, null, ['x'], '../../authors']
+    for (const name of bad) {
+      const slugs = { folder_slugs: ['nothing', name] }
+      expect(await admin.post('spaces/_removefolders', slugs)).toMatchObject({
+        status: 400,
+        body: { code: 'invalid_folder_slugs' },
+      })
+      expect((await stranger.post('spaces/_getfolders', slugs)).status).toBe(400)
+    }
+    for (const name of [...bad, 'meta.txt', '../meta.txt', 'tokens.json', 'photo.jpg'])
+      expect(await admin.post(`${project}/_removefiles`, { meta_filenames: [name] })).toMatchObject({
+        status: 400,
+        body: { code: 'invalid_meta_filenames' },
+      })
+    const many = Array.from({ length: 101 }, (_, n) => `${n}.meta.txt`)
+    expect((await admin.post(`${project}/_removefiles`, { meta_filenames: many })).body.code).toBe(
+      'batch_too_large',
+    )
+    expect(await everything()).toEqual(before)
+    await admin.patch('', { remove_permanently: false })
+  })
+
+  it('in an address, a field or a destination is refused', async () => {
+    await admin.upload(`${project}/_upload`, 'note.txt', 'hello')
+    const note = `${project}/note.txt.meta.txt`
+    const requests: [string, () => Promise<{ status: number }>][] = [
+      ['address', () => admin.get('spaces/..%2f..%2fauthors')],
+      ['slash in an address', () => admin.get(`${space}%2fprojects/my-first-project`)],
+      ['deletion of a folder’s own fields', () => admin.delete(`${project}/meta.txt`)],
+      ['reading of passwords', () => stranger.get('authors/admin/meta.txt')],
+      ['media of a file', () => admin.patch(note, { $media_filename: '../meta.txt' })],
+      ['fields of the folder as media', () => admin.patch(note, { $media_filename: 'meta.txt' })],
+      ['cover', () => admin.patch(`${project}?cover`, { path_to_meta: '../../tokens.json' })],
+      ['destination of a copy', () => admin.post(`${project}/_copy`, { path_to_destination_type: '../..' })],
+      [
+        'bin as a destination',
+        () => admin.post(`${project}/_copy`, { path_to_destination_type: 'spaces/_bin' }),
+      ],
+      ['destination of a file', () => admin.post(`${note}/_copy`, { path_to_destination_folder: '../x' })],
+      ['log', () => admin.get('_logs/..%2Fx.jsonl')],
+    ]
+    const before = await everything()
+    for (const [what, send] of requests) expect([400, 403], what).toContain((await send()).status)
+    expect(await everything()).toEqual(before)
+  })
+})
+
+describe('an authorisation header', () => {
+  it('that makes no sense is that of a stranger', async () => {
+    for (const header of [
+      '',
+      'Basic eDp5',
+      'null',
+      '[]',
+      '"x"',
+      '{"token":{"a":1},"token_path":["authors/admin"]}',
+    ]) {
+      const person = visitor(server.url, header)
+      expect((await person.get('spaces')).status, header).toBe(200)
+      expect((await person.patch(space, { description: 'x' })).body.code, header).toBe('not_allowed')
+    }
+  })
+
+  it('claims nothing without the right token', async () => {
+    const token_path = 'authors/admin'
+    for (const token of [undefined, '', 'x', 'constructor', admin.credentials.token!.toUpperCase()])
+      expect((await visitor(server.url, { token, token_path }).get('_logs')).body.code).toBe(
+        'token_not_allowed_must_admin',
+      )
+  })
+})
+
+it('a private folder opens by its public link only for what is published', async () => {
+  await admin.patch(project, { $status: 'private', $contributors: [] })
+  const { body } = await admin.post(`${project}/publications/_create`, { title: 'Story' })
+  const publication = `${project}/publications/${body.new_folder_slug}`
+  expect((await stranger.get(`${project}/_public`)).body.code).toBe('folder_not_public')
+  expect((await stranger.get(`${project}/_public?superadmintoken=`)).status).toBe(500)
+  expect((await admin.get(`${project}/_public`)).status).toBe(200)
+  expect((await stranger.get(`${publication}/_public`)).body).toMatchObject({ title: 'Story', $files: [] })
+  await admin.patch(project, { $public: true })
+  expect((await stranger.get(`${project}/_public`)).status).toBe(200)
+})
+
+it('a chat message is its author’s', async () => {
+  const [ana, ben] = [await signUp(server.url, 'ana'), await signUp(server.url, 'ben')]
+  const { body } = await ana.post('chats/_create', {
+    title: 'Class',
+    $contributors: 'everyone',
+    $admins: ['authors/ana'],
+  })
+  const chat = `chats/${body.new_folder_slug}`
+  const forged = { $authors: ['authors/ana'] }
+  const posted = await ben.upload(`${chat}/_upload`, 'message-1.txt', 'I did it', forged)
+  const note = await ben.post(`${chat}/_upload`, { ...forged, $type: 'text' })
+  await ana.upload(`${chat}/_upload`, 'message-2.txt', 'hello')
+  const [bens, anas] = [`${chat}/${posted.body.meta_filename}`, `${chat}/message-2.txt.meta.txt`]
+  await ben.patch(bens, { ...forged, $media_filename: 'message-2.txt', $content: 'changed' })
+  const copied = await ben.post(`${anas}/_copy`, { new_meta: forged })
+  for (const file of [bens, `${chat}/${note.body.meta_filename}`, `${chat}/${copied.body.meta_filename}`])
+    expect((await ana.get(file)).body.$authors, file).toEqual(['authors/ben'])
+
+  expect((await ben.patch(anas, { $content: 'changed' })).status).toBe(403)
+  expect((await ben.delete(anas)).status).toBe(403)
+  expect(
+    (await ben.post(`${chat}/_removefiles`, { meta_filenames: ['message-2.txt.meta.txt'] })).body.success,
+  ).toEqual([])
+  expect((await ana.get(anas)).body.$content).toBe('hello')
+  expect((await ana.patch(bens, { $content: 'message_removed' })).status).toBe(200)
+})
+
+it('passwords stay on the server, also in archives and logs', async () => {
+  const ana = await login(server.url, 'authors/ana', 'secret')
+  await ana.patch('authors/ana', { $password: 'very secret' })
+  const stored = /"\$password" = "(\w+)/.exec(
+    await readFile(path.join(server.content, 'authors/ana/meta.txt'), 'utf8'),
+  )![1]!
+  const seen = [
+    ...(await Promise.all(['authors/ana.zip', 'authors/ana', 'authors/ana/_history'].map(ana.get))),
+    await admin.get('authors.zip'),
+  ].map(({ body }) => (Buffer.isBuffer(body) ? body.toString('latin1') : JSON.stringify(body)))
+  const journal = path.join(server.content, 'journal')
+  for (const file of await readdir(journal)) seen.push(await readFile(path.join(journal, file), 'utf8'))
+  for (const text of [...seen, server.log()]) {
+    expect(text.length).toBeGreaterThan(100)
+    for (const secret of [stored, 'very secret', ana.credentials.token]) expect(text).not.toContain(secret)
+  }
+})
+
+it('with an instance password nothing opens without it', async () => {
+  await admin.patch('', { general_password: 'sésame' })
+  const ask = async (credentials: Parameters<typeof visitor>[1], path = '_authCheck') =>
+    (await visitor(server.url, credentials).get(path)).body.code
+  expect(await ask(undefined)).toBe('no_headers_with_general_password_submitted')
+  expect(await ask('nonsense')).toBe('invalid_authorization_header')
+  expect(await ask({ general_password: '' })).toBe('no_general_password_submitted')
+  expect(await ask({ general_password: 'guess' })).toBe('submitted_general_password_is_wrong')
+  expect(await ask('{"general_password":"s\\u00e9same"}')).toBe('success')
+
+  // the login comes before the password, and doesn't stand in for it
+  expect(await ask(admin.credentials, '_tokenCheck')).toBe('success')
+  for (const route of ['', 'spaces', '_logs', '_storagePath', '_users', 'a/b/c/d/e/f/g'])
+    expect(await ask(admin.credentials, route), route).toBe('no_general_password_submitted')
+  expect(await ask(undefined, `${space}/_public`)).toBe('folder_not_public')
+})
+
+it('an unknown address shows the page, any other request a code', async () => {
+  const open = visitor(server.url, { general_password: 'x' })
+  expect((await fetch(`${server.url}/_api2/a/b/c/d.e/f`)).status).toBe(401)
+  expect((await open.post('a/b/c/d/e/f/g')).body).toEqual({ code: 'not_found' })
+  expect(await (await fetch(`${server.url}/_perf`)).text()).not.toMatch(/\d+\.\d+\.\d+\.\d+/)
+  const preflight = await fetch(`${server.url}/_api2/spaces`, {
+    method: 'OPTIONS',
+    headers: { origin: 'https://other.example', 'access-control-request-headers': 'authorization' },
+  })
+  expect(preflight.status).toBe(204)
+  expect(preflight.headers.get('access-control-allow-origin')).toBe('https://other.example')
+  expect(preflight.headers.get('access-control-allow-headers')).toBe('authorization')
+})

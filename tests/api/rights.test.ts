@@ -1,0 +1,135 @@
+import { afterAll, beforeAll, describe, expect, it } from 'vitest'
+import { login, signUp, visitor, type Visitor } from '../support/api.ts'
+import { startTestServer, type TestServer } from '../support/server.ts'
+
+let server: TestServer
+let who: Record<'stranger' | 'member' | 'contributor' | 'local' | 'above' | 'instance', Visitor>
+
+const space = 'spaces/atelier'
+const project = `${space}/projects/robots`
+
+beforeAll(async () => {
+  server = await startTestServer()
+  const { url } = server
+  const instance = await login(url)
+  const [member, contributor, local, above] = await Promise.all(
+    ['mia', 'cleo', 'ben', 'ana'].map((name) => signUp(url, name)),
+  )
+  who = {
+    stranger: visitor(url),
+    member: member!,
+    contributor: contributor!,
+    local: local!,
+    above: above!,
+    instance,
+  }
+  const paths = (person: Visitor) => [person.credentials.token_path]
+  await instance.post('spaces/_create', {
+    title: 'Atelier',
+    requested_slug: 'atelier',
+    $status: 'public',
+    $admins: paths(who.above),
+  })
+  await instance.post(`${space}/projects/_create`, {
+    title: 'Robots',
+    requested_slug: 'robots',
+    $status: 'private',
+    $admins: paths(who.local),
+    $contributors: paths(who.contributor),
+  })
+})
+afterAll(() => server.stop())
+
+/** Those whose request the server did not refuse for want of rights. */
+async function allowed(ask: (person: Visitor) => Promise<{ status: number }>) {
+  const names: string[] = []
+  for (const [name, person] of Object.entries(who))
+    if (![401, 403].includes((await ask(person)).status)) names.push(name)
+  return names.join(' ')
+}
+
+const contributors = 'contributor local above instance'
+
+describe('rights', () => {
+  it.each<[string, (person: Visitor) => Promise<{ status: number }>, string]>([
+    ['read a private project', (by) => by.get(project), contributors],
+    ['list what is in it', (by) => by.get(`${project}/publications`), contributors],
+    ['add a file', (by) => by.post(`${project}/_upload`, { requested_slug: 'note' }), contributors],
+    [
+      'create a folder in it',
+      (by) => by.post(`${project}/publications/_create`, { title: `${Math.random()}` }),
+      contributors,
+    ],
+    ['change it', (by) => by.patch(project, { description: 'x' }), 'local above instance'],
+    ['read its history', (by) => by.get(`${project}/_history`), 'local above instance'],
+    ['download it', (by) => by.get(`${project}.zip`), 'local above instance'],
+    ['see its bin', (by) => by.get(`${project}/_bin`), 'local above instance'],
+    ['see the bin of its type', (by) => by.get(`${space}/projects/_bin`), 'above instance'],
+    [
+      'create a project beside it',
+      (by) => by.post(`${space}/projects/_create`, { title: `${Math.random()}` }),
+      'above instance',
+    ],
+    ['create a space', (by) => by.post('spaces/_create', { title: `${Math.random()}` }), 'instance'],
+    ['read the logs', (by) => by.get('_logs'), 'instance'],
+    ['change the instance', (by) => by.patch('', { presentation_of_instance: 'x' }), 'instance'],
+    [
+      'create a chat',
+      (by) => by.post('chats/_create', { title: `${Math.random()}` }),
+      `member ${contributors}`,
+    ],
+    [
+      'create an account',
+      (by) => by.post('authors/_create', { name: `${Math.random()}` }),
+      `stranger member ${contributors}`,
+    ],
+  ])('to %s', async (_what, ask, expected) => expect(await allowed(ask)).toBe(expected))
+
+  it('to a publication of a project go with it when it says so', async () => {
+    const { body } = await who.local.post(`${project}/publications/_create`, {
+      title: 'Story',
+      $admins: 'parent_contributors',
+    })
+    const publication = `${project}/publications/${body.new_folder_slug}`
+    expect(await allowed((by) => by.patch(publication, { description: 'x' }))).toBe(contributors)
+  })
+
+  it('to an account belong to it alone, however open accounts are for creation', async () => {
+    const path = 'authors/cleo'
+    await who.contributor.patch(path, { $status: 'private' })
+    expect(await allowed((by) => by.get(path))).toBe(`stranger member ${contributors}`)
+    expect(await allowed((by) => by.patch(path, { presentation: 'x' }))).toBe('contributor instance')
+    expect(await allowed((by) => by.post(`${path}/_upload`, { requested_slug: 'x' }))).toBe(
+      'contributor instance',
+    )
+  })
+
+  it('to a chat need a login, also where everybody may write', async () => {
+    const { body } = await who.above.post('chats/_create', {
+      title: 'Open',
+      $status: 'public',
+      $contributors: 'everyone',
+      $admins: [who.above.credentials.token_path],
+    })
+    const chat = `chats/${body.new_folder_slug}`
+    expect(await allowed((by) => by.get(chat))).toBe(`stranger member ${contributors}`)
+    expect(await allowed((by) => by.upload(`${chat}/_upload`, 'm.txt', 'hello'))).toBe(
+      `member ${contributors}`,
+    )
+
+    await who.above.patch(chat, { $status: 'private', $contributors: [] })
+    expect(await allowed((by) => by.get(chat))).toBe('above instance')
+  })
+
+  it('can be kept for those who signed up', async () => {
+    await who.instance.post('spaces/_create', { title: 'Wall', requested_slug: 'wall', $admins: 'everyone' })
+    const write = (by: Visitor) => by.patch('spaces/wall', { description: 'x' })
+    expect((await write(who.stranger)).status).toBe(200)
+    await who.instance.patch('', { require_signup_to_contribute: true })
+    expect([await write(who.stranger), await write(who.member)].map(({ status }) => status)).toEqual([
+      403, 200,
+    ])
+    expect((await who.stranger.post('authors/_create', { name: 'late' })).status).toBe(200)
+    await who.instance.patch('', { require_signup_to_contribute: false })
+  })
+})
