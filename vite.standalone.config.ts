@@ -24,7 +24,7 @@ const stylesInsideScript: Plugin = {
 /** One classic script for pages exported as files: a page opened from a disk may not load modules. */
 export default defineConfig({
   root: 'client',
-  base: './_client/',
+  base: './',
   define: { 'process.env.NODE_ENV': '"production"' },
   plugins: [vue(), iconDrawings, stylesInsideScript],
   resolve: { alias: { '@': fileURLToPath(new URL('client/src', import.meta.url)) } },

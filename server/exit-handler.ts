@@ -41,18 +41,17 @@ export function runExitCleanup(): Promise<void> {
 /** Makes signals stop the server properly; a second one ends it at once. */
 export function init() {
   if (runtime.is_desktop) return
-  let stopping = false
+  let stopping: Promise<void> | undefined
   const onSignal = () => {
     if (stopping) process.exit(0)
-    stopping = true
-    void stop()
+    stopping = stop()
   }
   process.on('SIGINT', onSignal)
   process.on('SIGTERM', onSignal)
-  // the start script passes on what npm tells it, which after Ctrl+C comes on top of the terminal's own signal
-  process.on('message', (message) => {
-    if (message === 'stop' && !stopping) onSignal()
-  })
+  // the start script asks for a stop, or is gone itself
+  const onRequest = () => (stopping ??= stop())
+  process.on('message', onRequest)
+  process.on('disconnect', onRequest)
 }
 
 async function stop() {

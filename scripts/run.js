@@ -1,0 +1,84 @@
+import { readFileSync, rmSync } from 'node:fs'
+import { run, setUp, start } from './setup.js'
+
+/** `node scripts/run.js <command>` sets up what is missing, then does what the npm script of that name promises. */
+
+const [command, ...args] = process.argv.slice(2)
+const commands = { start: serve, dev: develop, test, bench }
+
+await setUp()
+await commands[command]()
+
+function serve() {
+  const server = start('node', ['server/index.ts', ...args], {
+    stdio: ['inherit', 'inherit', 'inherit', 'ipc'],
+  })
+  // Ctrl+C also reaches the server itself, and a second signal would cut its stop short: so it gets a word instead
+  onStop(() => server.connected && server.send('stop'))
+  server.once('exit', (status) => process.exit(status ?? 1))
+}
+
+function onStop(stop) {
+  process.on('SIGINT', stop)
+  process.on('SIGTERM', stop)
+  // the shell between npm and us dies of a signal without passing it on
+  const shell = process.ppid
+  setInterval(() => process.ppid !== shell && stop(), 300).unref()
+}
+
+/** The server starts again and browsers take over what changed whenever a file is saved. */
+function develop() {
+  const parts = [
+    start('vite', ['--logLevel', 'warn']),
+    start('node', ['--watch', '--watch-preserve-output', 'server/index.ts', '--livereload', ...args]),
+  ]
+  const end = () => parts.forEach((part) => part.kill())
+  onStop(end)
+  for (const part of parts) part.once('exit', end)
+}
+
+/** Checks types and style, runs every test, and closes with the sums. A check that fails counts as one failure. */
+async function test() {
+  const checks = [
+    'tsc --noEmit',
+    'vue-tsc --noEmit -p client',
+    'eslint .',
+    'prettier --check --log-level warn .',
+  ]
+  const statuses = await Promise.all(
+    checks.map((check) => {
+      const [tool, ...words] = check.split(' ')
+      return run(tool, words)
+    }),
+  )
+  const failedChecks = checks.filter((_, index) => statuses[index] !== 0)
+  for (const check of failedChecks) console.error(`Failed: ${check}`)
+
+  const file = 'dist/tests.json'
+  rmSync(file, { force: true })
+  const status = await run('vitest', [
+    'run',
+    '--reporter=default',
+    '--reporter=json',
+    `--outputFile=${file}`,
+    ...args,
+  ])
+  const { passed, failed } = sums(file)
+  // files that could not run and errors between tests fail the run, though no test counts them
+  const failures = Math.max(failed, status === 0 ? 0 : 1) + failedChecks.length
+  console.log(`${passed} passed, ${failures} failed`)
+  process.exitCode = failures ? 1 : 0
+}
+
+function sums(file) {
+  try {
+    const { numPassedTests, numFailedTests } = JSON.parse(readFileSync(file, 'utf8'))
+    return { passed: numPassedTests, failed: numFailedTests }
+  } catch {
+    return { passed: 0, failed: 1 }
+  }
+}
+
+async function bench() {
+  process.exitCode = await run('node', ['scripts/bench.ts', ...args])
+}
