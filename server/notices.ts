@@ -1,5 +1,6 @@
 import { EventEmitter } from 'node:events'
 import type { PresenceNotices, RoomNotices } from '#common/notices.ts'
+import { dev } from './log/dev-log.ts'
 
 type Events = {
   [Name in keyof RoomNotices]: [room: string, notice: RoomNotices[Name]]
@@ -7,4 +8,10 @@ type Events = {
 
 /** The bus between those who change something and those who pass it on. */
 export const notices = new EventEmitter<Events>()
+const emit = notices.emit.bind(notices)
+notices.emit = (event, ...about) => {
+  const [path, data] = about as unknown[]
+  dev.logfunction({ event, path, data })
+  return emit(event, ...about)
+}
 notices.setMaxListeners(0)

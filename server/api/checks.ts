@@ -1,7 +1,8 @@
 import { codeOf } from '#common/errors.ts'
 import { ROOT } from '#common/paths.ts'
 import { dev } from '../log/dev-log.ts'
-import { demandInstancePassword, may, mayOpen, type Right } from '../rights/allow.ts'
+import { mayOpen, reasonFor, type Right } from '../rights/allow.ts'
+import { demandInstancePassword } from '../rights/instance-passwords.ts'
 import { Refusal } from '../rights/refusal.ts'
 import { readFolderMeta } from '../store/folders/read.ts'
 import type { Call, Check } from './router.ts'
@@ -19,13 +20,14 @@ export const admin = local('admin')
 
 function local(right: Right): Check {
   return async ({ place: { path_to_folder, path_to_type }, caller: { person } }) => {
-    if (!(await may(right, { path_to_folder, path_to_type, person })))
-      throw new Refusal(403, 'not_allowed', `not allowed to ${right} in folder ${path_to_folder}`)
+    const reason = await reasonFor(right, { path_to_folder, path_to_type, person })
+    if (!reason) throw new Refusal(403, 'not_allowed', `not allowed to ${right} in folder ${path_to_folder}`)
+    dev.log(reason)
   }
 }
 
 export const instanceAdmin: Check = async ({ caller: { person } }) => {
-  const allowed = await may('admin', { path_to_folder: ROOT, person }).catch((error) => {
+  const allowed = await reasonFor('admin', { path_to_folder: ROOT, person }).catch((error) => {
     throw new Refusal(403, codeOf(error), String(error))
   })
   if (!allowed) throw new Refusal(403, 'token_not_allowed_must_admin', 'Token not allowed')

@@ -1,0 +1,47 @@
+import { ROOT } from '#common/paths.ts'
+import { readFolderMeta } from '../store/folders/read.ts'
+import type { Caller, Credentials } from './credentials.ts'
+import { Refusal } from './refusal.ts'
+import { sameSecret } from './secrets.ts'
+
+/** As text, since somebody who writes it into the file by hand may give a number. */
+async function readPassword(name: 'general_password' | 'signup_password'): Promise<string> {
+  return String((await readFolderMeta(ROOT))[name] ?? '')
+}
+
+/** Fails with the reason when the instance has a password and the caller hasn't given it. */
+export async function demandInstancePassword(caller: Caller) {
+  const general_password = await readPassword('general_password')
+  if (!general_password) return
+  if (caller.header === 'absent')
+    throw new Refusal(
+      401,
+      'no_headers_with_general_password_submitted',
+      'Headers and general password missing',
+    )
+  if (caller.header === 'unreadable') throw new Refusal(401, 'invalid_authorization_header')
+  if (!caller.general_password)
+    throw new Refusal(401, 'no_general_password_submitted', 'General password missing')
+  if (!sameSecret(caller.general_password, general_password))
+    throw new Refusal(401, 'submitted_general_password_is_wrong', 'Submitted general password is wrong')
+}
+
+export const hasGeneralPassword = async () => (await readPassword('general_password')) !== ''
+
+export async function hasInstancePassword(credentials: Credentials): Promise<boolean> {
+  try {
+    await demandInstancePassword({ header: 'read', ...credentials })
+    return true
+  } catch (error) {
+    if (error instanceof Refusal) return false
+    throw error
+  }
+}
+
+/** New accounts of an instance with a signup password need it, however they come about. */
+export async function demandSignupPassword(submitted: unknown) {
+  const signup_password = await readPassword('signup_password')
+  if (!signup_password) return
+  if (typeof submitted !== 'string' || !sameSecret(submitted, signup_password))
+    throw new Refusal(403, 'not_allowed', 'Signup password missing or wrong')
+}
