@@ -1,0 +1,104 @@
+import type { Browser, Page } from 'playwright-core'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { login, visitor, type Visitor } from '../support/api.ts'
+import { openBrowser } from '../support/browser.ts'
+import { startTestServer, type TestServer } from '../support/server.ts'
+
+let browser: Browser
+let server: TestServer
+let admin: Visitor
+
+beforeAll(async () => {
+  browser = await openBrowser()
+  server = await startTestServer()
+  admin = await login(server.url)
+  await admin.post('spaces/_create', { title: 'Atelier', requested_slug: 'atelier', $status: 'public' })
+})
+afterAll(async () => {
+  await browser.close()
+  await server.stop()
+})
+
+/** A browser of its own, on a page of the instance; with somebody logged in when their login is given. */
+async function visit(path: string, who?: Visitor, { url } = server) {
+  const context = await browser.newContext()
+  const page = await context.newPage()
+  page.setDefaultTimeout(10_000)
+  if (who)
+    await page.addInitScript(
+      (login) => localStorage.setItem('tokenpath', login),
+      JSON.stringify(who.credentials),
+    )
+  await page.goto(url + path)
+  return page
+}
+
+const link = (page: Page, name: string) => page.getByRole('main').getByRole('link', { name, exact: true })
+
+test('what one person makes, names and removes shows on the pages of the others', async () => {
+  const maker = await visit('/+atelier', admin)
+  const watcher = await visit('/+atelier')
+  await watcher.getByRole('heading', { name: 'Atelier' }).waitFor()
+
+  await maker.getByRole('button', { name: 'Create' }).click()
+  await maker.getByRole('dialog').getByRole('textbox').fill('Robots')
+  await maker.getByRole('dialog').getByRole('button', { name: 'Create' }).click()
+  await maker.waitForURL('**/+atelier/robots*')
+  await link(watcher, 'Robots').click()
+  await watcher.getByRole('heading', { name: 'Robots' }).waitFor()
+
+  await admin.patch('spaces/atelier/projects/robots', { title: 'Machines' })
+  await watcher.getByRole('heading', { name: 'Machines' }).waitFor()
+  expect(await watcher.title()).toMatch(/^Machines - /)
+  await watcher.getByRole('navigation').getByText('Machines').waitFor()
+
+  await admin.delete('spaces/atelier/projects/robots')
+  await watcher.waitForURL('**/+atelier')
+  expect(await watcher.getByRole('alert').count()).toBe(1)
+})
+
+test('a page catches up with what it missed while the server was away', async () => {
+  const page = await visit('/')
+  await link(page, 'Atelier').waitFor()
+  const { port } = new URL(server.url)
+  await server.stop({ keep: true })
+  await page.getByText('The connection to the server was lost').waitFor()
+
+  server = await startTestServer({ folder: server.folder, settings: { desired_port: Number(port) } })
+  admin = await login(server.url)
+  await admin.patch('spaces/atelier', { title: 'Workshop' })
+  await link(page, 'Workshop').waitFor({ timeout: 30_000 })
+  await page.getByText('The connection to the server was lost').waitFor({ state: 'detached' })
+  await admin.patch('spaces/atelier', { title: 'Atelier' })
+  await link(page, 'Atelier').waitFor()
+})
+
+test('an instance password is asked for once, and leaves the address that brought it', async () => {
+  const closed = await startTestServer()
+  try {
+    const admin = await login(closed.url)
+    await admin.post('spaces/_create', { title: 'Atelier', requested_slug: 'atelier', $status: 'public' })
+    await admin.patch('', { general_password: 'sésame' })
+
+    const page = await visit('/', undefined, closed)
+    const field = page.getByRole('dialog').getByRole('textbox')
+    await field.fill('wrong')
+    await field.press('Enter')
+    await page.getByRole('dialog').getByText('password is wrong').waitFor()
+    await field.fill('sésame')
+    await field.press('Enter')
+    await link(page, 'Atelier').waitFor()
+    const known = visitor(closed.url, { ...admin.credentials, general_password: 'sésame' })
+    await known.patch('spaces/atelier', { title: 'Workshop' })
+    await link(page, 'Workshop').waitFor()
+    await page.reload()
+    await link(page, 'Workshop').waitFor()
+
+    const invited = await visit('/?general_password=s%C3%A9same#fair', undefined, closed)
+    await invited.waitForURL(`${closed.url}/#fair`)
+    await invited.reload()
+    await invited.getByRole('heading', { name: 'List of projects' }).waitFor()
+  } finally {
+    await closed.stop()
+  }
+})
