@@ -60,7 +60,7 @@ export const common: Partial<Record<keyof typeof en, string>> = {
   materials: 'Materiali',
   move_left: 'Verso sinistra',
   move_right: 'Verso destra',
-  move_up: 'Verso l’alto',
+  move_up: "Verso l'alto",
   move_down: 'Verso il basso',
   image_quality: "Qualità dell'immagine",
   duration: 'Durata',
