@@ -9,12 +9,12 @@ import type { Media } from '../store/media-maker.ts'
 import { parseMeta, storeContent } from '../store/meta-file.ts'
 import { getPathToUserContent } from '../store/paths.ts'
 import { getImageMetadata, placeIn } from './images.ts'
-import { getThumbFolderPath, makeOnce } from './thumb-files.ts'
+import { fullPathTo, makeOnce } from './thumb-files.ts'
 import { getVideoMetaData, ratioOf } from './videos.ts'
 
 /** Size, length and digest of a media, read once and then kept beside its thumbnails. */
 export async function getInfosForFile(media: Media): Promise<FileInfos> {
-  const cache = join(getThumbFolderPath(media.path_to_folder), `${media.media_filename}.infos.txt`)
+  const cache = join(fullPathTo(media.path_to_folder), `${media.media_filename}.infos.txt`)
   const known = readKept(cache)
   if (known) return known
 

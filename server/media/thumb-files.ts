@@ -1,6 +1,6 @@
 import { mkdirSync, statSync } from 'node:fs'
 import { copyFile, cp, mkdir, readdir, rm } from 'node:fs/promises'
-import { join } from 'node:path'
+import { dirname, join } from 'node:path'
 import type { ContentPath } from '#common/records.ts'
 import { dev } from '../log/dev-log.ts'
 import { getPathToUserContent } from '../store/paths.ts'
@@ -9,7 +9,7 @@ import { getPathToUserContent } from '../store/paths.ts'
  * The tree below `thumbs` mirrors the content folders. What belongs to one media lies directly in the folder's
  * thumbnail folder, under names that begin with the media's own.
  */
-const fullPathTo = (path_to_folder: ContentPath) => getPathToUserContent('thumbs', path_to_folder)
+export const fullPathTo = (path_to_folder: ContentPath) => getPathToUserContent('thumbs', path_to_folder)
 
 const belongsTo = (name: string, media_filename: string) => name.startsWith(`${media_filename}.`)
 
@@ -28,10 +28,11 @@ export function timeOf(full_path: string): number | undefined {
 
 const making = new Map<string, Promise<unknown>>()
 
-/** Makes something of the thumbnail tree once, however many ask for it meanwhile. */
+/** Makes something of the thumbnail tree once, however many ask for it meanwhile; its folder is there by then. */
 export function makeOnce<Made>(full_path: string, make: () => Promise<Made>): Promise<Made> {
   const underway = making.get(full_path) as Promise<Made> | undefined
   if (underway) return underway
+  mkdirSync(dirname(full_path), { recursive: true })
   const made = make().finally(() => making.delete(full_path))
   making.set(full_path, made)
   return made

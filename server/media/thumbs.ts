@@ -9,7 +9,7 @@ import { parseAndCheckSchema, schemaItemOf } from '../store/schema.ts'
 import { makeImagesFromPath } from './images.ts'
 import { makeLinkScreenshot } from './links.ts'
 import { captureMediaScreenshot, makePdfScreenshot } from './documents.ts'
-import { getThumbFolderPath, makeOnce, removeFileThumbs, timeOf } from './thumb-files.ts'
+import { fullPathTo, makeOnce, removeFileThumbs, timeOf } from './thumb-files.ts'
 import { makeVideoScreenshot, makeWaveform } from './videos.ts'
 
 interface Kind {
@@ -42,7 +42,7 @@ export async function makeThumbForMedia(media: Media): Promise<Thumbs | 'no_prev
 
   const source = getPathToUserContent(path_to_folder, media_filename)
   if (!existsSync(source)) throw new Error('Media does not exist')
-  const folder = getThumbFolderPath(path_to_folder)
+  const folder = fullPathTo(path_to_folder)
 
   try {
     if (media_type === 'image') {
@@ -92,28 +92,26 @@ interface ImageThumbs {
 
 async function thumbsOf({ source, name, folder, resolutions }: ImageThumbs): Promise<ThumbsBySize> {
   const format = /\.(png|svg)$/i.test(name) ? 'png' : 'jpeg'
-  const sizes = resolutions.map((resolution) => ({
-    resolution,
-    new_path: join(folder, `${name}.${resolution}.${format}`),
-  }))
-  const missing = sizes.filter(({ new_path }) => timeOf(new_path) === undefined)
+  const sizes = resolutions.map((resolution) => {
+    const filename = `${name}.${resolution}.${format}`
+    const new_path = join(folder, filename)
+    return { resolution, filename, new_path, time: timeOf(new_path) }
+  })
+  const missing = sizes.filter(({ time }) => time === undefined)
   if (missing.length > 0)
-    await makeOnce(join(folder, name, 'sizes'), () =>
+    await makeOnce(join(folder, `${name}.sizes`), () =>
       makeImagesFromPath({ full_path: source, sizes: missing, format }),
     )
   return Object.fromEntries(
-    sizes.map(({ resolution, new_path }) => [
+    sizes.map(({ resolution, filename, new_path, time }) => [
       resolution,
-      `${name}.${resolution}.${format}${version(new_path)}`,
+      filename + version(time ?? timeOf(new_path)),
     ]),
   )
 }
 
 /** Makes the address change with the file, so that no browser shows an older picture of the same name. */
-function version(full_path: string): string {
-  const time = timeOf(full_path)
-  return time === undefined ? '' : `?v=${time}`
-}
+const version = (time: number | undefined) => (time === undefined ? '' : `?v=${time}`)
 
 const COVER = 'meta_cover.jpeg'
 
@@ -123,10 +121,10 @@ export async function makeFolderCover({ path_to_folder }: { path_to_folder: Cont
   const thumbs = await thumbsOf({
     source,
     name: COVER,
-    folder: getThumbFolderPath(path_to_folder),
+    folder: fullPathTo(path_to_folder),
     resolutions,
   })
-  return { ...thumbs, original: COVER + version(source) }
+  return { ...thumbs, original: COVER + version(timeOf(source)) }
 }
 
 export async function removeFolderCover({ path_to_folder }: { path_to_folder: ContentPath }) {

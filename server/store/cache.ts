@@ -1,6 +1,7 @@
 import { LRUCache } from 'lru-cache'
 import { dev } from '../log/dev-log.ts'
 import { runtime } from '../runtime.ts'
+import { copy } from './copy.ts'
 
 /**
  * Keeps the records that were read from disk. It has copies of its own: whoever changes what they stored or got
@@ -22,13 +23,13 @@ function init() {
 function get<Value extends object>({ key }: { key: string }): Value | undefined {
   const record = records?.get(key)
   dev.logfunction(record ? `has cache for ${key}` : `no cache for ${key}`)
-  return record && (structuredClone(record) as Value)
+  return record && (copy(record) as Value)
 }
 
 function set({ key, value }: { key: string; value: object }) {
   if (!records) return
   dev.logfunction(`set ${key}`)
-  records.set(key, structuredClone(value))
+  records.set(key, copy(value))
 }
 
 /** To be called once a change has been written, or the next reader could keep what was there before. */
@@ -59,14 +60,14 @@ async function read<Value extends object>({
   const kept = get<Value>({ key })
   if (kept) return kept
   const underWay = readings.get(key) as Promise<Value> | undefined
-  if (underWay) return structuredClone(await underWay)
+  if (underWay) return copy(await underWay)
 
   const reading = fromDisk()
   readings.set(key, reading)
   try {
     const value = await reading
-    if (readings.get(key) === reading) set({ key, value })
-    return structuredClone(value)
+    if (readings.get(key) === reading) records?.set(key, value)
+    return copy(value)
   } finally {
     if (readings.get(key) === reading) readings.delete(key)
   }
