@@ -4,6 +4,7 @@ import path from 'node:path'
 import { buffer } from 'node:stream/consumers'
 import { pipeline } from 'node:stream/promises'
 import { getFileNameLowLevel, openPromise, type Entry } from 'yauzl'
+import { codeOf } from '#common/errors.ts'
 import { dev } from '../log/dev-log.ts'
 import { segmentsOfEntry } from './paths.ts'
 
@@ -45,7 +46,7 @@ const nameOf = (entry: Entry) =>
 export const readEntryText = async (entry: ArchiveEntry) =>
   (await buffer(await entry.read())).toString('utf8')
 
-/** Unpacks one entry below a folder; one that can't be written is left out. */
+/** Unpacks one entry below a folder; one that can't be written is left out, unless the disk is full. */
 export async function unpackEntry(entry: ArchiveEntry, full_path_to_folder: string, segments: string[]) {
   const full_path = path.join(full_path_to_folder, ...segments)
   try {
@@ -53,6 +54,7 @@ export async function unpackEntry(entry: ArchiveEntry, full_path_to_folder: stri
     await mkdir(path.dirname(full_path), { recursive: true })
     await pipeline(await entry.read(), createWriteStream(full_path, { flush: true }))
   } catch (error) {
+    if (['ENOSPC', 'EDQUOT'].includes(codeOf(error))) throw error
     dev.error('Failed to extract', entry.name, error)
   }
 }

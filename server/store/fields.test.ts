@@ -14,7 +14,16 @@ const fields = {
 
 test('a write keeps the declared fields of the right type', () => {
   const logged = vi.spyOn(dev, 'error').mockImplementation(() => {})
-  const new_meta = { $credits: 'me', tags: 'no', open: true, size: '3', level: ['a'], name: 'n', unknown: 1 }
+  const new_meta = {
+    $credits: 'me',
+    tags: 'no',
+    open: true,
+    size: '3',
+    level: ['a'],
+    name: 'n',
+    unknown: 1,
+    requested_slug: 'x',
+  }
   expect(Object.entries(validateMeta({ fields, new_meta }))).toEqual([
     ['name', 'n'],
     ['level', ['a']],

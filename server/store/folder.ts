@@ -2,7 +2,7 @@
 export { copyFolder } from './folders/copy.ts'
 export { importFolder } from './folders/import.ts'
 export { login } from './folders/login.ts'
-export { getFolder, getFolders, getFoldersBySlugs, getFoldersCount } from './folders/read.ts'
+export { getFolder, getFolders, getFoldersBySlugs, getFoldersCount, readFolderMeta } from './folders/read.ts'
 export {
   getFolderBinContent,
   removeBinFolder,

@@ -17,7 +17,10 @@ export async function readSmallText(full_path: string): Promise<string> {
   return readFileSync(full_path, 'utf8')
 }
 
-/** Works on a few items side by side and answers in their order. */
+/**
+ * Works on a few items side by side and answers in their order. After a failure no further item is begun, and the
+ * caller learns of it once nothing is under way any more.
+ */
 export async function sideBySide<Item, Result>(
   items: Item[],
   work: (item: Item) => Promise<Result>,
@@ -26,11 +29,17 @@ export async function sideBySide<Item, Result>(
   const results = new Array<Result>(items.length)
   let next = 0
   const workThrough = async () => {
-    while (next < items.length) {
-      const place = next++
-      results[place] = await work(items[place]!)
+    try {
+      while (next < items.length) {
+        const place = next++
+        results[place] = await work(items[place]!)
+      }
+    } finally {
+      next = items.length
     }
   }
-  await Promise.all(Array.from({ length: Math.min(at_once, items.length) }, workThrough))
+  const workers = Array.from({ length: Math.min(at_once, items.length) }, workThrough)
+  await Promise.allSettled(workers)
+  await Promise.all(workers)
   return results
 }

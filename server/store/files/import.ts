@@ -63,7 +63,7 @@ async function receive(path_to_folder: ContentPath, req: ImportRequest): Promise
   const settings = await readFolderMeta(ROOT)
   const upload_max_file_size_in_mo: number | undefined = settings.upload_max_file_size_in_mo || undefined
   if (has_body) {
-    dev.log('Importing a file downloaded from URL into', path_to_folder)
+    dev.log(`Importing a file downloaded from URL into ${path_to_folder}`)
     const destination_path = asideIn(getPathToFolder(path_to_folder))
     const max_file_size_in_mo = upload_max_file_size_in_mo
     const { filename } = await downloadFileFromUrl({
@@ -74,7 +74,7 @@ async function receive(path_to_folder: ContentPath, req: ImportRequest): Promise
     return { additional_meta: body, received: { name: filename, full_path: destination_path } }
   }
   try {
-    dev.log('Importing an uploaded file into', path_to_folder)
+    dev.log(`Importing an uploaded file into ${path_to_folder}`)
     const form = await handleForm({ path_to_folder, req, upload_max_file_size_in_mo })
     return {
       additional_meta: asFields(form.user_additional_meta),

@@ -4,7 +4,7 @@ import { parentPath } from '#common/paths.ts'
 import type { ContentPath } from '#common/records.ts'
 import { dev } from '../../log/dev-log.ts'
 import { asideIn } from '../disk.ts'
-import { getFile } from '../files/read.ts'
+import { readFileMeta } from '../files/read.ts'
 import { forgetFolder } from '../forget.ts'
 import { mediaMaker } from '../media-maker.ts'
 import { isExtensionLosslessImageFormat } from '../media-types.ts'
@@ -45,7 +45,7 @@ export async function updateCover({
 }
 
 async function makeFromMedia(path_to_meta: ContentPath, new_path: string) {
-  const { $media_filename } = await getFile({ path_to_meta })
+  const { $media_filename } = await readFileMeta(path_to_meta)
   const full_path = getPathToMedia(parentPath(path_to_meta), $media_filename)
   await mediaMaker.makeImageFromPath({ full_path, new_path, resolution: 4000, withoutEnlargement: true })
 }
