@@ -35,6 +35,12 @@ it.each([
   [5 * 1024 ** 4, '5 TB'],
 ])('writes the size %d as %s', (bytes, text) => expect(formatBytes(bytes)).toBe(text))
 
+it.each(['America/Lima', 'Pacific/Auckland'])('names a calendar day alike in %s', (zone) => {
+  vi.stubEnv('TZ', zone)
+  expect(formatDateToHuman('2025-12-26')).toBe('Friday, December 26, 2025')
+  vi.unstubAllEnvs()
+})
+
 it('tells recent moments as people do', async () => {
   const before = '2026-05-02T10:11:12Z'
   expect(formatRecentDateTime('2026-05-06T14:12:00')).toBe('20 minutes ago')

@@ -2,8 +2,11 @@ import { language, t } from './i18n/index.ts'
 
 type Time = Date | string | number
 
+/** A calendar day given alone is that day everywhere, not its midnight in Greenwich. */
+const toMoment = (date: Time) => new Date(/^\d{4}-\d\d-\d\d$/.test(String(date)) ? `${date}T00:00` : date)
+
 export const formatDate = (date: Time, options?: Intl.DateTimeFormatOptions) =>
-  new Date(date).toLocaleDateString(language.value, options)
+  toMoment(date).toLocaleDateString(language.value, options)
 
 export const formatTime = (date: Time, options?: Intl.DateTimeFormatOptions) =>
   new Date(date).toLocaleTimeString(language.value, options)
@@ -13,7 +16,7 @@ const precise_day = { day: 'numeric', month: 'numeric', year: 'numeric' } as con
 const time = { hour: 'numeric', minute: 'numeric', second: 'numeric' } as const
 
 export function formatDateToHuman(date: Time) {
-  const is_today = new Date(date).toDateString() === new Date().toDateString()
+  const is_today = toMoment(date).toDateString() === new Date().toDateString()
   return is_today ? t('today') : formatDate(date, day)
 }
 
