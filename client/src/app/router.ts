@@ -33,9 +33,15 @@ const routes: RouteRecordRaw[] = [
   { path: '/:any(.*)*', name: 'NotFound', component: () => import('./pages/NotFoundView.vue') },
 ]
 
+/** A page opened from a disk has no addresses of its own, but its query may say what to show. */
+function historyOfFile() {
+  const history = createMemoryHistory()
+  history.replace(`/${location.search}`)
+  return history
+}
+
 export const router = createRouter({
-  // A page opened from a disk has no addresses of its own.
-  history: root.app_infos.page_is_standalone_html ? createMemoryHistory() : createWebHistory('/'),
+  history: root.app_infos.page_is_standalone_html ? historyOfFile() : createWebHistory('/'),
   routes,
   async scrollBehavior(to, from, saved) {
     if (to.path === from.path) return false

@@ -2,6 +2,7 @@ import { computed, reactive } from 'vue'
 import type { MediaType } from '#common/records.ts'
 import { app_infos } from './app-infos.ts'
 import { hub } from './hub.ts'
+import { changeLocale, findMissingTranslations } from './i18n/index.ts'
 
 interface Dropzone {
   id: string
@@ -37,6 +38,9 @@ export const root = reactive({
   default_new_module_height: 200,
   default_new_module_left: 15,
   default_new_module_top: 15,
+
+  changeLocale,
+  findMissingTranslations,
 
   registerDropzone({ id, allowed_types }: Dropzone) {
     root.dropzones.push({ id, allowed_types })
