@@ -1,4 +1,5 @@
 import type { AxiosProgressEvent } from 'axios'
+import { markFields } from '#common/field-marks.ts'
 import type { ContentPath, Fields, FileRecord, FolderRecord } from '#common/records.ts'
 import { address, type Context } from './context.ts'
 import { save } from './downloads.ts'
@@ -135,9 +136,21 @@ export function folderRequests({ http, hub, store, ask, answered }: Context) {
       return remix_folder_path
     },
 
-    /** Saves some fields of a folder or file. Screens show them at once, before the notice comes. */
-    async updateMeta({ path, new_meta }: { path: ContentPath; new_meta: Fields }): Promise<MetaUpdate> {
-      const answer = await ask(http.patch<MetaUpdate>(address(path), new_meta))
+    /**
+     * Saves some fields of a folder or file. Screens show them at once, before the notice comes. With the fields as
+     * they were `known`, it fails with `changed_meanwhile` when somebody else was faster.
+     */
+    async updateMeta({
+      path,
+      new_meta,
+      known,
+    }: {
+      path: ContentPath
+      new_meta: Fields
+      known?: Fields
+    }): Promise<MetaUpdate> {
+      const headers = known && { 'If-Match': markFields(known) }
+      const answer = await ask(http.patch<MetaUpdate>(address(path), new_meta, { headers }))
       const { changed_data, path_to_meta } = answer
       if (Object.keys(changed_data ?? {}).length) {
         if (path_to_meta) store.fileUpdated({ path_to_meta, changed_data })

@@ -6,6 +6,7 @@ import { api } from '@/core/api.ts'
 import { copy } from '@/core/copy.ts'
 import { t } from '@/core/i18n/index.ts'
 import { toast } from '@/core/toasts.ts'
+import { changeMeta } from './change-meta.ts'
 
 export interface FieldSaveOptions<T> {
   /** The value as it is stored, usually a property of the field. */
@@ -16,6 +17,11 @@ export interface FieldSaveOptions<T> {
   fields: (value: T) => Fields
   /** Hands the value to the field's user, who stores it; called when there is no path. */
   announce?: (value: T) => void
+  /** For lists that several people change at once: reads them from stored fields, and keeps what each person did. */
+  shared?: {
+    read: (stored: Fields) => T
+    merge: (changes: { before: T; mine: T; theirs: T }) => T
+  }
   /** Goes on editing after a failure, so that what was typed can be mended; otherwise the stored state shows again. */
   keep_draft?: boolean
   /** The sentence for a failure that the field can explain, in place of the usual ones. */
@@ -40,10 +46,17 @@ export function useFieldSave<T>(options: FieldSaveOptions<T>) {
     () => copy(options.stored()),
     (arrived, former) => {
       if (isSame(arrived, former)) return
-      if (!touched.value && !saving.value) draft.value = copy(arrived)
+      if (options.shared || (!touched.value && !saving.value))
+        draft.value = copy(merged({ before: base.value, mine: draft.value, theirs: arrived }))
       base.value = arrived
     },
   )
+
+  function merged(changes: { before: T; mine: T; theirs: T }) {
+    const { before, mine, theirs } = changes
+    if (isSame(mine, before)) return theirs
+    return isSame(theirs, before) || !options.shared ? mine : options.shared.merge(changes)
+  }
 
   function showStored() {
     base.value = copy(options.stored())
@@ -74,9 +87,10 @@ export function useFieldSave<T>(options: FieldSaveOptions<T>) {
 
   async function send(path: ContentPath, sent: T) {
     const former = copy(options.stored())
+    const before = copy(base.value)
     saves_under_way.value++
     try {
-      await inTurn(path, () => api.updateMeta({ path, new_meta: options.fields(sent) }))
+      await inTurn(path, () => store(path, { before, mine: sent }))
       await nextTick() // the stored value comes back through the property
       base.value = isSame(options.stored(), former) ? sent : copy(options.stored())
       if (isSame(draft.value, sent)) draft.value = copy(base.value)
@@ -89,6 +103,16 @@ export function useFieldSave<T>(options: FieldSaveOptions<T>) {
     } finally {
       saves_under_way.value--
     }
+  }
+
+  async function store(path: ContentPath, changes: { before: T; mine: T }) {
+    const { shared, fields } = options
+    if (!shared) return api.updateMeta({ path, new_meta: fields(changes.mine) })
+    return changeMeta({
+      path,
+      known: fields(changes.before),
+      change: (stored) => fields(merged({ ...changes, theirs: shared.read(stored) })),
+    })
   }
 
   function report(code: ErrorCode) {

@@ -1,47 +1,54 @@
-import { computed, shallowRef, watch, type ShallowRef } from 'vue'
+import { computed, shallowRef, watch } from 'vue'
 import { inTurn } from '#common/in-turn.ts'
 import type { ContentPath, Fields } from '#common/records.ts'
-import { api } from '@/core/api.ts'
 import { t } from '@/core/i18n/index.ts'
 import { toast } from '@/core/toasts.ts'
+import { changeMeta } from './change-meta.ts'
 
 /** Gives the value after one change, or nothing when there is nothing to change. */
 export type Step<T> = (value: T) => T | undefined
 
 export interface StepSaveOptions<T> {
-  stored: () => T
+  /** Without one, the changes stay on the screen. */
   path: () => ContentPath | undefined
-  fields: (value: T) => Fields
+  /** The stored fields that hold the value. */
+  stored: () => Fields
+  read: (stored: Fields) => T
+  write: (value: T) => Fields
 }
 
 /**
  * For values that are changed in small steps, each saved at once: a table, a list of pins. A step shows before it is
- * stored; quick steps are saved one after the other, each built on the last, and on what others saved meanwhile.
+ * stored; quick steps are saved one after the other, each made from what the last one left and what others saved.
  */
-export function useStepSave<T>({ stored, path, fields }: StepSaveOptions<T>) {
-  const base = shallowRef(stored()) as ShallowRef<T>
+export function useStepSave<T>({ path, stored, read, write }: StepSaveOptions<T>) {
+  const base = shallowRef(stored())
   const steps = shallowRef<Step<T>[]>([])
 
-  watch(stored, (value) => (base.value = value))
+  watch(stored, (fields) => (base.value = fields))
 
-  const value = computed(() => steps.value.reduce<T>((value, step) => step(value) ?? value, base.value))
+  const value = computed(() => steps.value.reduce<T>((value, step) => step(value) ?? value, read(base.value)))
   const saving = computed(() => steps.value.length > 0)
 
   async function change(step: Step<T>) {
     const place = path()
-    if (step(value.value) === undefined) return
-    if (place === undefined) return void (base.value = step(value.value)!)
+    const next = step(value.value)
+    if (next === undefined) return
+    if (place === undefined) return void (base.value = { ...base.value, ...write(next) })
     steps.value = [...steps.value, step]
     await inTurn(place, () => store(place, step))
   }
 
   async function store(place: ContentPath, step: Step<T>) {
-    const next = step(base.value)
     try {
-      if (next !== undefined) {
-        await api.updateMeta({ path: place, new_meta: fields(next) })
-        base.value = next
-      }
+      base.value = await changeMeta({
+        path: place,
+        known: base.value,
+        change(fields) {
+          const next = step(read(fields))
+          return next === undefined ? undefined : write(next)
+        },
+      })
     } catch {
       toast.error(t('couldntbesaved'))
     }
@@ -50,3 +57,10 @@ export function useStepSave<T>({ stored, path, fields }: StepSaveOptions<T>) {
 
   return { value, saving, change }
 }
+
+/** The part of the options that fits a field which is a list of names. */
+export const listField = (name: () => string | undefined, content: () => readonly string[] | undefined) => ({
+  stored: () => ({ [name()!]: content() }),
+  read: (stored: Fields) => (stored[name()!] ?? []) as readonly string[],
+  write: (names: readonly string[]) => ({ [name()!]: names }),
+})

@@ -1,4 +1,5 @@
 import type { ContentPath } from '#common/records.ts'
+import { mergeLists } from '../fields/merge-lists.ts'
 
 /** Who is let in, while it is edited: everyone, no one, or these accounts. */
 export type Access = 'everyone' | 'noone' | ContentPath[]
@@ -12,6 +13,20 @@ export function readAccess(stored: unknown, exists: (path: ContentPath) => boole
 
 export function writeAccess(access: Access): 'everyone' | ContentPath[] {
   return access === 'noone' ? [] : access
+}
+
+/** Of two people who change the same list, each adds and removes; who opens or closes it altogether has the say. */
+export function mergeAccess({
+  before,
+  mine,
+  theirs,
+}: {
+  before: Access
+  mine: Access
+  theirs: Access
+}): Access {
+  if (!Array.isArray(mine) || !Array.isArray(theirs)) return mine
+  return mergeLists({ before: Array.isArray(before) ? before : [], mine, theirs })
 }
 
 /** Everybody who is named, once, the person who looks first. */

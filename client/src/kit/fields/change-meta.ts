@@ -1,0 +1,37 @@
+import { codeOf } from '#common/errors.ts'
+import type { ContentPath, Fields } from '#common/records.ts'
+import { api } from '@/core/api.ts'
+
+/** More people than this never change one list in the same instant. */
+const MOST_ATTEMPTS = 50
+
+/**
+ * Saves what `change` makes of the fields as they are `known`; when somebody else was faster, what it makes of theirs,
+ * so that both changes last. Nothing is sent when there is nothing to change. Answers with the fields as stored.
+ */
+export async function changeMeta({
+  path,
+  known,
+  change,
+}: {
+  path: ContentPath
+  known: Fields
+  change: (stored: Fields) => Fields | undefined
+}): Promise<Fields> {
+  let stored = known
+  for (let attempt = 1; ; attempt++) {
+    const new_meta = change(stored)
+    if (!new_meta) return stored
+    try {
+      await api.updateMeta({ path, new_meta, known: stored })
+      return { ...stored, ...new_meta }
+    } catch (error) {
+      if (codeOf(error) !== 'changed_meanwhile' || attempt === MOST_ATTEMPTS) throw error
+      const record = await readNow(path)
+      stored = Object.fromEntries(Object.keys(known).map((name) => [name, record[name]]))
+    }
+  }
+}
+
+const readNow = (path: ContentPath): Promise<Fields> =>
+  path.endsWith('.meta.txt') ? api.getFile({ path }) : api.getFolder({ path, no_files: true })

@@ -1,0 +1,13 @@
+import { expect, it } from 'vitest'
+import { areUnchanged, markFields } from './field-marks.ts'
+
+it.each([
+  [{ pins: ['a', 'b'] }, { pins: ['a', 'b'], title: 'Other' }, true],
+  [{ pins: ['a', 'b'] }, { pins: ['b', 'a'] }, false],
+  [{ pins: [], $content: '' }, {}, true],
+  [{ pins: [] }, { pins: ['a'] }, false],
+  [{ 'a&b=c': 'é🌻' }, { 'a&b=c': 'é🌻' }, true],
+  [{ on: false }, {}, false],
+])('%j, found as %j: unchanged is %j', (known, stored, unchanged) => {
+  expect(areUnchanged(markFields(known), stored)).toBe(unchanged)
+})

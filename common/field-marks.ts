@@ -1,0 +1,23 @@
+import type { Fields } from './records.ts'
+
+/**
+ * Short marks of what fields hold. A client sends them along with a change, so that the server refuses a change made
+ * from a state that somebody else has replaced since.
+ */
+export function markFields(fields: Fields): string {
+  return new URLSearchParams(Object.entries(fields).map(([name, value]) => [name, markOf(value)])).toString()
+}
+
+export function areUnchanged(marks: string, stored: Fields): boolean {
+  return [...new URLSearchParams(marks)].every(([name, mark]) => markOf(stored[name]) === mark)
+}
+
+/** A field that is missing and one that is empty are alike: so they are on the screen. */
+function markOf(value: unknown): string {
+  const is_empty =
+    value === undefined || value === null || value === '' || (Array.isArray(value) && !value.length)
+  let mark = 0x811c9dc5
+  for (const sign of is_empty ? '' : JSON.stringify(value))
+    mark = Math.imul(mark ^ sign.codePointAt(0)!, 0x01000193)
+  return (mark >>> 0).toString(36)
+}
