@@ -5,7 +5,8 @@ import type { Fields } from './records.ts'
  * from a state that somebody else has replaced since.
  */
 export function markFields(fields: Fields): string {
-  return new URLSearchParams(Object.entries(fields).map(([name, value]) => [name, markOf(value)])).toString()
+  const marks = Object.entries(fields).map(([name, value]) => [name, markOf(value)] as [string, string])
+  return new URLSearchParams(marks).toString()
 }
 
 export function areUnchanged(marks: string, stored: Fields): boolean {

@@ -51,9 +51,13 @@ export const updateFile = action({
   event: 'update_file',
   about: named('path_to_meta'),
   failure: ({ place }) => `Failed to update file ${place.path_to_meta}`,
-  async run({ place: { path_to_folder, path_to_meta }, caller, body }) {
+  async run({ place: { path_to_folder, path_to_meta }, caller, body, request }) {
     await demandOwnMessage(path_to_meta, caller.person)
-    const changed_data = await store.updateFile({ path_to_meta, data: unsigned(path_to_folder, body) })
+    const changed_data = await store.updateFile({
+      path_to_meta,
+      data: unsigned(path_to_folder, body),
+      known: request.headers['if-match'],
+    })
     return {
       answer: { status: 'ok', changed_data, path_to_meta },
       afterwards: () => tellFileUpdated(path_to_meta, changed_data),

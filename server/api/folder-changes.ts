@@ -76,6 +76,7 @@ export const updateFolder = action({
     const changed_data = await store.updateFolder({
       path_to_folder,
       data: body,
+      known: request.headers['if-match'],
       update_cover_req: sets_cover && (has_body || request),
     })
     return {

@@ -53,6 +53,24 @@ describe('folders', () => {
     window.close()
   })
 
+  it('refuse a change made from a state that somebody replaced since', async () => {
+    const text = (await admin.upload(`${project}/_upload`, 'table.txt', '[]')).body.uploaded_meta.$path
+    const cases: [path: string, field: string, before: unknown, theirs: unknown, mine: unknown][] = [
+      [space, 'projects_pinned', [], ['a'], ['b']],
+      [text, '$content', '[]', '[["a"]]', '[["b"]]'],
+    ]
+    for (const [path, field, before, theirs, mine] of cases) {
+      const change = async (value: unknown, known: unknown) =>
+        (await admin.patch(path, { [field]: value }, { [field]: known })).body
+      const both = await Promise.all([change(theirs, before), change(mine, before)])
+      expect(both.map((body) => body.code ?? body.status).sort()).toEqual(['changed_meanwhile', 'ok'])
+
+      const stored = (await admin.get(path)).body[field]
+      expect((await change(mine, stored)).status).toBe('ok')
+      expect((await admin.get(path)).body[field]).toEqual(mine)
+    }
+  })
+
   it('remember who changed what', async () => {
     await admin.patch(project, { title: 'Androids', $password: 'x' })
     const [created, ...updated] = (await admin.get(`${project}/_history`)).body.entries

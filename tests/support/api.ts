@@ -1,7 +1,8 @@
 import { setTimeout as wait } from 'node:timers/promises'
 import { io, type Socket } from 'socket.io-client'
 import type { ClientToServerEvents, ServerToClientEvents } from '../../common/notices.ts'
-import type { ContentPath } from '../../common/records.ts'
+import { markFields } from '../../common/field-marks.ts'
+import type { ContentPath, Fields } from '../../common/records.ts'
 import { admin_password } from './server.ts'
 
 export interface Credentials {
@@ -18,12 +19,13 @@ type Answer = { status: number; body: any; headers: Headers }
 export function visitor(url: string, credentials?: Credentials | string) {
   const authorization = typeof credentials === 'object' ? JSON.stringify(credentials) : credentials
 
-  async function send(method: string, path: string, body?: unknown): Promise<Answer> {
+  async function send(method: string, path: string, body?: unknown, known?: Fields): Promise<Answer> {
     const is_form = body instanceof FormData
     const response = await fetch(`${url}/_api2/${path}`, {
       method,
       headers: {
         ...(authorization !== undefined && { authorization }),
+        ...(known && { 'if-match': markFields(known) }),
         ...(body !== undefined && !is_form && { 'content-type': 'application/json' }),
       },
       body: body === undefined || is_form ? body : JSON.stringify(body),
@@ -37,7 +39,8 @@ export function visitor(url: string, credentials?: Credentials | string) {
     credentials: typeof credentials === 'object' ? credentials : {},
     get: (path: string) => send('GET', path),
     post: (path: string, body: unknown = {}) => send('POST', path, body),
-    patch: (path: string, body: unknown = {}) => send('PATCH', path, body),
+    /** With the fields as they were `known`, the change holds only if they still are so. */
+    patch: (path: string, body: unknown = {}, known?: Fields) => send('PATCH', path, body, known),
     delete: (path: string) => send('DELETE', path),
     upload: (path: string, name: string, content: string | Buffer<ArrayBuffer>, meta: object = {}) => {
       const form = new FormData()

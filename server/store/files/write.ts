@@ -6,6 +6,7 @@ import { runtime } from '../../runtime.ts'
 import { archiveVersion } from '../archives.ts'
 import { changedFields, protectPassword, validateMeta } from '../fields.ts'
 import { forgetFile } from '../forget.ts'
+import { demandKnown } from '../known.ts'
 import { typeByExtension } from '../media-types.ts'
 import { storeContent } from '../meta-file.ts'
 import { getPathToMedia, getPathToMeta } from '../paths.ts'
@@ -20,15 +21,19 @@ import { getFile, readFileMeta } from './read.ts'
 export async function updateFile({
   path_to_meta,
   data = {},
+  known,
 }: {
   path_to_meta: ContentPath
   data?: Fields
+  /** Marks of the fields from which the change was made. */
+  known?: string
 }): Promise<Fields> {
   dev.logfunction({ path_to_meta, data })
   const { $content, $media_filename, ...fields } = data
   const path_to_folder = parentPath(path_to_meta)
 
   const changed = await inTurnOfFile(path_to_meta, async () => {
+    await demandKnown(known, () => getFile({ path_to_meta }))
     const stored = await readFileMeta(path_to_meta)
     const meta: FileRecord = { ...stored, ...(await protectPassword(cleanFileFields(path_to_meta, fields))) }
     if ($media_filename) await showMedia(meta, path_to_folder, $media_filename)

@@ -5,12 +5,13 @@ import type { ContentPath, Fields } from '#common/records.ts'
 import { dev } from '../../log/dev-log.ts'
 import { changedFields, protectPassword } from '../fields.ts'
 import { forgetFolder } from '../forget.ts'
+import { demandKnown } from '../known.ts'
 import { FOLDER_META, saveMetaAtPath, storeContent } from '../meta-file.ts'
 import { inTurnOfFolder, inTurnOfType } from '../turns.ts'
 import { updateCover } from './cover.ts'
 import { cleanFields, setsUniqueField } from './fields.ts'
 import { placeFolder, withFolderAside } from './place.ts'
-import { getFolderCover, getFolderPreview, readFolderMeta } from './read.ts'
+import { getFolder, getFolderCover, getFolderPreview, readFolderMeta } from './read.ts'
 import { requestedSlug } from './slugs.ts'
 
 /** Makes a folder of the type and answers with its slug. */
@@ -46,11 +47,14 @@ export type AdminFields = Fields | ((stored: Fields) => Fields | Promise<Fields>
 export async function updateFolder({
   path_to_folder,
   data = {},
+  known,
   admin_meta = {},
   update_cover_req = false,
 }: {
   path_to_folder: ContentPath
   data?: Fields
+  /** Marks of the fields from which the change was made. */
+  known?: string
   admin_meta?: AdminFields
   /** The request that carries a cover, or true when `data.path_to_meta` names a media to make it from. */
   update_cover_req?: IncomingMessage | boolean
@@ -60,6 +64,7 @@ export async function updateFolder({
 
   const save = () =>
     inTurnOfFolder(path_to_folder, async () => {
+      await demandKnown(known, () => getFolder({ path_to_folder }))
       const stored = await readFolderMeta(path_to_folder)
       const fields = await cleanFields({ meta: data, path_to_type, path_to_folder, context: 'update' })
       const meta = {
