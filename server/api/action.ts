@@ -31,8 +31,12 @@ export interface Outcome {
   afterwards?: () => unknown
 }
 
-/** Names that could lead out of their folder: nothing was done. */
-const wrong_requests = new Set<ErrorCode>(['invalid_filename', 'invalid_path'])
+/** Nothing was done: names that could lead out of their folder, or a change that came too late. */
+const refused = new Map<ErrorCode, number>([
+  ['invalid_filename', 400],
+  ['invalid_path', 400],
+  ['changed_meanwhile', 412],
+])
 
 /** A handler that works, writes its journal line, answers, and only then tells everybody else. */
 export function action({
@@ -58,7 +62,7 @@ export function action({
       const record = errorRecord(error)
       tell('error', { ...about(call), error_message, ...(tells_more && { error_code: record.code }) })
       response
-        .status(wrong_requests.has(record.code) ? 400 : status)
+        .status(refused.get(record.code) ?? status)
         .json({ ...record, ...(tells_more && { message: error_message }) })
       return
     }

@@ -1,6 +1,16 @@
-import { mount } from '@vue/test-utils'
+import { mount, RouterLinkStub } from '@vue/test-utils'
 import { nextTick, type Component } from 'vue'
 import { kitComponents } from './global-components.ts'
+
+/** Components of other rooms, which the kit only places. */
+const later = {
+  CollaborativeEditor3: true,
+  CoverField: true,
+  MediaContent: true,
+  MediaPicker: true,
+  PickMediaFromProjects: true,
+  RouterLink: RouterLinkStub,
+}
 
 /** Shows a component in a page that has room for its dialogs. For tests. */
 export async function show(component: Component, props: Record<string, unknown> = {}) {
@@ -10,7 +20,7 @@ export async function show(component: Component, props: Record<string, unknown> 
     attachTo: document.querySelector<HTMLElement>('#app')!,
     global: {
       components: kitComponents,
-      stubs: { transition: true, 'transition-group': true, CollaborativeEditor3: true, teleport: false },
+      stubs: { transition: true, 'transition-group': true, teleport: false, ...later },
     },
   })
   await settle()

@@ -8,7 +8,8 @@ export function createProcessError({ hub, login }: { hub: Hub; login: Login }) {
   return async function processError(error: unknown): Promise<ErrorRecord> {
     const { code: answered, err_infos } = await answerOf(error)
     const code = answered ?? (error as ErrorRecord | undefined)?.code
-    if (code === 'ERR_CANCELED') return { code }
+    // Neither is a mishap: the first was asked for, after the second the change is made anew.
+    if (code === 'ERR_CANCELED' || code === 'changed_meanwhile') return { code }
 
     if (code === 'token_does_not_exist' || code === 'token_expired') login.resetToken()
     if (code === 'submitted_general_password_is_wrong' || code === 'no_general_password_submitted')

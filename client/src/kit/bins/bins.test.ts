@@ -1,0 +1,66 @@
+import { beforeEach, expect, test, vi } from 'vitest'
+import type { FolderRecord } from '#common/records.ts'
+import { api } from '@/core/api.ts'
+import { toasts } from '@/core/toasts.ts'
+import { button, settle, show } from '../test-page.ts'
+import BinFolder from './BinFolder.vue'
+import RemoveMenu from './RemoveMenu.vue'
+import RemoveMenu2 from './RemoveMenu2.vue'
+
+const deleteItem = vi.spyOn(api, 'deleteItem')
+const restoreFromBin = vi.spyOn(api, 'restoreFromBin')
+const getBin = vi.spyOn(api, 'getBin')
+
+const dialog = () => document.querySelector('[role=dialog]')
+
+async function click(name: string) {
+  button(name)!.click()
+  await settle()
+}
+
+beforeEach(() => {
+  toasts.length = 0
+  deleteItem.mockReset().mockResolvedValue({ status: 'ok' })
+  restoreFromBin.mockReset().mockResolvedValue({})
+})
+
+test('a bin shows what was removed last first, and again after each act', async () => {
+  const removed = (slug: string, day: string) =>
+    ({ $path: `spaces/_bin/${slug}`, $date_modified: `2025-01-${day}T08:00:00Z` }) as FolderRecord
+  getBin.mockResolvedValueOnce({ size: 10, items: [removed('old', '02'), removed('new', '20')] })
+  await show(BinFolder, { path: 'spaces' })
+  getBin.mockResolvedValueOnce({ size: 10, items: [removed('new', '20')] })
+  await click('restore')
+  expect(restoreFromBin.mock.calls).toEqual([[{ path: 'spaces/_bin/old' }]])
+
+  deleteItem.mockRejectedValueOnce({ code: 'not_allowed' })
+  await click('remove_for_good')
+  expect(deleteItem.mock.calls).toEqual([[{ path: 'spaces/_bin/new' }]])
+  expect(toasts.map(({ message }) => message)).toEqual(['restored_success', 'couldnt_remove'])
+
+  getBin.mockResolvedValueOnce({ size: 0, items: [] })
+  await click('remove_for_good')
+  expect(dialog()!.textContent).toContain('bin_is_empty')
+})
+
+test('a removal is asked about, then told once', async () => {
+  const menu = await show(RemoveMenu)
+  await click('remove')
+  await click('cancel')
+  expect([menu.emitted('remove'), dialog()]).toEqual([undefined, null])
+  await click('remove')
+  await click('confirm_removal')
+  expect([menu.emitted('remove'), dialog()]).toEqual([[[]], null])
+})
+
+test('a removal that failed says so and can be tried again', async () => {
+  const menu = await show(RemoveMenu2, { path: 'spaces/a' })
+  deleteItem.mockRejectedValueOnce({ code: 'folder_is_missing' })
+  await click('confirm_removal')
+  expect(dialog()!.textContent).toContain('folder_is_missing')
+  expect(menu.emitted('removedSuccessfully')).toBeUndefined()
+
+  await click('confirm_removal')
+  expect(dialog()!.textContent).not.toContain('folder_is_missing')
+  expect(menu.emitted('removedSuccessfully')).toEqual([[]])
+})

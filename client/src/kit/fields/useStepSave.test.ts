@@ -1,0 +1,71 @@
+import { beforeEach, expect, test, vi } from 'vitest'
+import { effectScope, shallowRef } from 'vue'
+import type { Fields, FolderRecord } from '#common/records.ts'
+import { api } from '@/core/api.ts'
+import { toasts } from '@/core/toasts.ts'
+import { settle } from '../test-page.ts'
+import { listField, useStepSave } from './useStepSave.ts'
+
+/** A folder with a list that the server keeps; the screen hears of changes only by `notice`. */
+function folder(names: string[]) {
+  const server: Fields = { pins: names }
+  const on_screen = shallowRef(names)
+  const updateMeta = vi.spyOn(api, 'updateMeta').mockImplementation(async ({ new_meta, known }) => {
+    if (JSON.stringify(known!.pins) !== JSON.stringify(server.pins)) throw { code: 'changed_meanwhile' }
+    Object.assign(server, new_meta)
+    return { status: 'ok', changed_data: new_meta }
+  })
+  vi.spyOn(api, 'getFolder').mockImplementation(async () => ({ ...server }) as FolderRecord)
+  const list = effectScope().run(() =>
+    useStepSave<readonly string[]>({
+      path: () => 'spaces/a',
+      ...listField(
+        () => 'pins',
+        () => on_screen.value,
+      ),
+    }),
+  )!
+  const notice = () => (on_screen.value = server.pins as string[])
+  return { ...list, server, notice, updateMeta }
+}
+
+const add = (name: string) => (names: readonly string[]) => [...names, name]
+
+beforeEach(() => (toasts.length = 0))
+
+test('quick changes show at once and are saved one upon the other', async () => {
+  const { value, saving, change, server, updateMeta } = folder(['a'])
+  change(add('b'))
+  change(add('c'))
+  change(() => undefined)
+  expect([value.value, saving.value]).toEqual([['a', 'b', 'c'], true])
+  await settle()
+  expect([server.pins, saving.value, updateMeta.mock.calls.length]).toEqual([['a', 'b', 'c'], false, 2])
+})
+
+test('a change joins what somebody else saved first', async () => {
+  const { value, change, server, notice } = folder(['a'])
+  server.pins = ['a', 'theirs']
+  change(add('mine'))
+  await settle()
+  expect(server.pins).toEqual(['a', 'theirs', 'mine'])
+  expect(value.value).toEqual(server.pins)
+
+  server.pins = ['theirs']
+  notice()
+  await settle()
+  expect(value.value).toEqual(['theirs'])
+})
+
+test('a failed change goes from the screen, the others stay', async () => {
+  const { value, change, server, updateMeta } = folder(['a'])
+  updateMeta.mockRejectedValueOnce({ code: 'not_allowed' })
+  change(add('b'))
+  change(add('c'))
+  await settle()
+  expect([value.value, server.pins]).toEqual([
+    ['a', 'c'],
+    ['a', 'c'],
+  ])
+  expect(toasts.map(({ message }) => message)).toEqual(['couldntbesaved'])
+})

@@ -1,0 +1,59 @@
+import { afterEach, expect, test, vi } from 'vitest'
+import { h } from 'vue'
+import { show } from '../test-page.ts'
+import DropDown from './DropDown.vue'
+
+afterEach(() => void vi.useRealTimers())
+
+async function menu(props: object = {}) {
+  const wrapper = await show(() => h(DropDown, props, () => h('button', { id: 'entry' }, 'Share')))
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  const trigger = wrapper.get('button')
+  return {
+    trigger,
+    root: wrapper.get('._dropDown'),
+    entry: wrapper.get('#entry'),
+    isOpen: () => trigger.attributes('aria-expanded') === 'true',
+  }
+}
+
+test('opens and closes by clicks, and Escape gives the focus back', async () => {
+  const { trigger, entry, isOpen } = await menu()
+  const seen = []
+  const outside = { element: document.body }
+  for (const { element } of [trigger, trigger, trigger, entry, trigger, outside]) {
+    element.dispatchEvent(new MouseEvent('click', { bubbles: true }))
+    await Promise.resolve()
+    seen.push(isOpen())
+  }
+  expect(seen).toEqual([true, false, true, false, true, false])
+
+  await trigger.trigger('click')
+  window.dispatchEvent(new KeyboardEvent('keyup', { key: 'Escape' }))
+  await Promise.resolve()
+  expect([isOpen(), document.activeElement]).toEqual([false, trigger.element])
+})
+
+test('a resting pointer opens it, and the click that follows is forgiven', async () => {
+  const { trigger, root, isOpen } = await menu({ hover: true, interactive: false })
+  const after = async (ms: number) => {
+    vi.advanceTimersByTime(ms)
+    await Promise.resolve()
+    return isOpen()
+  }
+  await root.trigger('mouseenter')
+  expect(await after(99)).toBe(false)
+  await root.trigger('mouseleave')
+  expect(await after(600)).toBe(false)
+
+  await root.trigger('mouseenter')
+  expect(await after(100)).toBe(true)
+  await trigger.trigger('click')
+  expect(isOpen()).toBe(true)
+  await root.trigger('mouseleave')
+  await after(400)
+  await root.trigger('mouseenter')
+  expect(await after(600)).toBe(true)
+  await root.trigger('mouseleave')
+  expect(await after(500)).toBe(false)
+})

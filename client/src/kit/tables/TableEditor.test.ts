@@ -1,0 +1,71 @@
+import { flushPromises, type VueWrapper } from '@vue/test-utils'
+import { beforeEach, expect, test, vi } from 'vitest'
+import { api } from '@/core/api.ts'
+import { button, settle, show } from '../test-page.ts'
+import TableEditor from './TableEditor.vue'
+import { emptyCell, readTable } from './table.ts'
+
+const project = 'spaces/s/projects/p'
+const path = `${project}/publications/book/table.txt.meta.txt`
+const photo = { $path: `${project}/photo.jpg.meta.txt`, $type: 'image' as const, $infos: { ratio: 0.5 } }
+
+const updateMeta = vi.spyOn(api, 'updateMeta')
+beforeEach(() => {
+  updateMeta.mockReset()
+  updateMeta.mockResolvedValue({ status: 'ok', changed_data: {} })
+  api.store[project] = { $path: project, $files: [photo] }
+})
+
+const table = (rows: unknown[][], props = {}) =>
+  show(TableEditor, { path, content: JSON.stringify(rows), can_edit: true, ...props })
+const medias = (editor: VueWrapper) =>
+  editor.findAllComponents({ name: 'MediaContent' }).map((media) => media.vm.$attrs.file)
+
+test('a picked media fills its cell and is listed with the table', async () => {
+  const editor = await table([['Bean', '']])
+  button('add_media')!.click()
+  await settle()
+  editor.getComponent({ name: 'MediaPicker' }).vm.$emit('pickMedias', [photo])
+  await flushPromises()
+
+  const source_medias = [{ meta_filename_in_project: 'photo.jpg.meta.txt' }]
+  const { $content, ...others } = updateMeta.mock.lastCall![0].new_meta
+  expect(others).toEqual({ source_medias })
+  expect(readTable($content as string)[0]![1]).toEqual({
+    ...emptyCell(),
+    content_type: 'image',
+    source_medias,
+  })
+  expect(medias(editor)).toEqual([photo])
+
+  button('remove')!.click()
+  await settle()
+  expect(updateMeta.mock.lastCall![0].new_meta.source_medias).toEqual([])
+})
+
+test('readers without the project see the medias that come with the table', async () => {
+  api.store = {}
+  const source_media = { meta_filename_in_project: 'photo.jpg.meta.txt' }
+  const cell = { content_type: 'image', source_medias: [source_media] }
+  const table_file = { source_medias: [{ ...source_media, _media: photo }] }
+  const editor = await table([[cell, { ...cell, source_medias: [{ meta_filename: 'gone' }] }]], {
+    table_file,
+    can_edit: false,
+  })
+  expect(medias(editor)).toEqual([photo])
+  expect([editor.findAll('button').length, editor.text()]).toEqual([0, '-'])
+})
+
+test('a text that is being written stays with its cell while others move it', async () => {
+  const editor = await table([['Plant'], ['Bean'], ['Rose']])
+  await editor.findAll('td')[0]!.get('[title=edit]').trigger('click')
+  await settle()
+  await editor.setProps({ content: JSON.stringify([['Plant'], ['Rose'], ['Bean']]) })
+  const writing = editor.getComponent({ name: 'CollaborativeEditor3' })
+  writing.vm.$emit('input', 'Green bean')
+  await settle()
+  button('save')!.click()
+  await settle()
+  const saved = readTable(updateMeta.mock.lastCall![0].new_meta.$content as string)
+  expect(saved.flat().map(({ content }) => content)).toEqual(['Plant', 'Rose', 'Green bean'])
+})
