@@ -1,0 +1,49 @@
+import type { Browser } from 'playwright-core'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { openBrowser } from '../support/browser.ts'
+import { startTestServer, type TestServer } from '../support/server.ts'
+
+let browser: Browser
+let server: TestServer
+
+beforeAll(async () => {
+  browser = await openBrowser()
+  server = await startTestServer()
+})
+afterAll(async () => {
+  await browser.close()
+  await server.stop()
+})
+
+/** The page that shows everything screens are built from. */
+async function samples(width: number) {
+  const page = await browser.newPage({ viewport: { width, height: 800 } })
+  const complaints: string[] = []
+  page.on('pageerror', (error) => complaints.push(String(error)))
+  await page.goto(`${server.url}/_ui`)
+  await page.getByRole('heading', { name: 'Dialogs' }).waitFor()
+  return { page, complaints }
+}
+
+test.each([360, 1200])('every sample shows and fits in a window %d pixels wide', async (width) => {
+  const { page, complaints } = await samples(width)
+  expect(complaints).toEqual([])
+  expect(await page.evaluate(() => document.documentElement.scrollWidth)).toBe(width)
+})
+
+test('a dialog keeps the keyboard until it closes, then gives it back', async () => {
+  const { page } = await samples(1000)
+  const opener = page.getByRole('button', { name: 'Show modal small' })
+  await opener.focus()
+  await page.keyboard.press('Enter')
+  const dialog = page.getByRole('dialog')
+  await dialog.waitFor()
+  for (let stop = 0; stop < 12; stop++) {
+    await page.keyboard.press('Tab')
+    const is_outside = await page.evaluate(() => !!document.activeElement?.closest('main, header'))
+    expect(is_outside).toBe(false)
+  }
+  await page.keyboard.press('Escape')
+  await dialog.waitFor({ state: 'detached' })
+  await expect.poll(() => opener.evaluate((button) => button === document.activeElement)).toBe(true)
+})
