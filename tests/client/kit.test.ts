@@ -28,7 +28,7 @@ async function samples(width: number) {
 test.each([360, 1200])('every sample shows and fits in a window %d pixels wide', async (width) => {
   const { page, complaints } = await samples(width)
   expect(complaints).toEqual([])
-  expect(await page.evaluate(() => document.documentElement.scrollWidth)).toBe(width)
+  expect(await page.evaluate('document.documentElement.scrollWidth')).toBe(width)
 })
 
 test('a dialog keeps the keyboard until it closes, then gives it back', async () => {
@@ -40,10 +40,10 @@ test('a dialog keeps the keyboard until it closes, then gives it back', async ()
   await dialog.waitFor()
   for (let stop = 0; stop < 12; stop++) {
     await page.keyboard.press('Tab')
-    const is_outside = await page.evaluate(() => !!document.activeElement?.closest('main, header'))
+    const is_outside = await page.evaluate("!!document.activeElement?.closest('main, header')")
     expect(is_outside).toBe(false)
   }
   await page.keyboard.press('Escape')
   await dialog.waitFor({ state: 'detached' })
-  await expect.poll(() => opener.evaluate((button) => button === document.activeElement)).toBe(true)
+  await expect.poll(() => opener.evaluate((button) => button.matches(':focus'))).toBe(true)
 })
