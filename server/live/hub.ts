@@ -44,7 +44,7 @@ const relayed = [
   'taskEnded',
 ] as const satisfies (keyof RoomNotices)[]
 
-const rights_fields = ['$status', '$admins', '$contributors']
+export const rights_fields = ['$status', '$admins', '$contributors']
 const rooms_of_a_window = 1000
 const users_room = 'users'
 const contentRoom = (room: string) => `content/${room}`

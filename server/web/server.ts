@@ -9,6 +9,7 @@ import helmet from 'helmet'
 import { codeOf } from '#common/errors.ts'
 import { init as initRoutes } from '../api/routes.ts'
 import { init as initSockets } from '../live/hub.ts'
+import { serverRTC } from '../live/relay.ts'
 import { dev } from '../log/dev-log.ts'
 import { journal } from '../log/journal.ts'
 import { runtime } from '../runtime.ts'
@@ -53,6 +54,8 @@ export async function startServer({ slow_down_after }: { slow_down_after: number
   app.use('/_client', clientFiles())
   app.use(express.json({ limit: '4mb' }))
   journal.log({ message: 'Server up and running', from: 'server' })
+  serverRTC(server)
+  journal.log({ message: 'Server RTC initialized', from: 'server' })
 
   initRoutes(app)
   dev.logverbose('API ready')

@@ -1,0 +1,65 @@
+import { joinPath } from './paths.ts'
+import type { ContentPath } from './records.ts'
+
+/** What the editors of a shared text and the relay between them agree on. */
+export const shared_texts = 'collaborative_texts'
+export const relay_path = '/isSharedb'
+export const relay_query = 'path_to_meta'
+
+/** Why the relay ends a connection for good. */
+export const closings = { not_allowed: 4403, removed: 4404 } as const
+
+export interface TextPlace {
+  /** The file or folder that keeps the text. */
+  path: ContentPath
+  field: string
+}
+
+const CONTENT = '$content'
+
+/** The id of a text's document, always written the same way; it stands in addresses as it is. */
+export function sharedTextId({ path, field = CONTENT }: { path: ContentPath; field?: string }): string {
+  const place = joinPath(...path.split('/'))
+  return encodeURIComponent(field === CONTENT ? place : `${place}?${field}`)
+}
+
+/** The text that an id names, however the id was escaped on its way. */
+export function placeOfSharedText(id: string): TextPlace | undefined {
+  try {
+    const [path = '', field = CONTENT] = decodeURIComponent(id).split('?')
+    return path ? { path: joinPath(...path.split('/')), field } : undefined
+  } catch {
+    return undefined
+  }
+}
+
+interface Change {
+  ops: { insert?: unknown }[]
+}
+interface Delta<Self> extends Change {
+  compose(next: Self): Self
+  transform(other: Self, has_priority?: boolean): Self
+}
+
+/** The type of the documents, for either half's own copy of the delta library. */
+export function richText<Text extends Delta<Text>>(Delta: new (ops: Text['ops']) => Text) {
+  const read = (value: Change | Text['ops']) => new Delta(Array.isArray(value) ? value : value.ops)
+
+  function asText(delta: Text): Text {
+    if (delta.ops.every(({ insert }) => insert !== undefined)) return delta
+    throw new Error('The change does not fit the text')
+  }
+
+  return {
+    name: 'rich-text',
+    uri: 'http://sharejs.org/types/rich-text/v1',
+    create: (text: Change) => asText(read(text)),
+    apply: (text: Change, change: Change) => asText(read(text).compose(read(change))),
+    compose: (first: Change, next: Change) => read(first).compose(read(next)),
+    /** What is already in the text stays in front, so that words typed at one place don't mix. */
+    transform: (change: Change, other: Change, side: 'left' | 'right') =>
+      read(other).transform(read(change), side === 'left'),
+    serialize: (text: Text) => text.ops,
+    deserialize: read,
+  }
+}

@@ -1,0 +1,187 @@
+import { once } from 'node:events'
+import { mkdir, writeFile } from 'node:fs/promises'
+import { createServer, type Server } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import path from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
+import quillDelta from 'quill-delta'
+import { Connection } from 'sharedb/lib/client/index.js'
+import type { Doc } from 'sharedb/lib/sharedb.js'
+import { afterEach, beforeEach, describe, expect, it } from 'vitest'
+import { WebSocket } from 'ws'
+import type { ContentPath } from '#common/records.ts'
+import { shared_texts, sharedTextId } from '#common/shared-texts.ts'
+import { notices } from '../notices.ts'
+import * as tokens from '../rights/tokens.ts'
+import { runtime } from '../runtime.ts'
+import { makeTestContent } from '../store/test-content.ts'
+import { serverRTC } from './relay.ts'
+
+const Delta = quillDelta.default
+const project = 'spaces/s/projects/p'
+const poem = `${project}/poem.txt.meta.txt`
+const ana = 'authors/ana'
+const sweep_every = 100
+
+let server: Server
+let cleanUp: () => Promise<void>
+let sockets: WebSocket[]
+let by_ana: object
+
+beforeEach(async () => {
+  cleanUp = await makeTestContent()
+  await tokens.init()
+  server = createServer()
+  serverRTC(server, { sweep_every })
+  await once(server.listen(0), 'listening')
+  sockets = []
+  await store('spaces/s/meta.txt', '')
+  await store(`${project}/meta.txt`, `"$contributors" = ["${ana}"]`)
+  await store(poem, '"$type" = "text"')
+  by_ana = { token: tokens.createAndStoreToken({ path_to_folder: ana }), token_path: ana }
+})
+afterEach(async () => {
+  for (const socket of sockets) socket.terminate()
+  server.close()
+  notices.removeAllListeners()
+  await tokens.updateTokensFile()
+  await cleanUp()
+})
+
+async function store(file: ContentPath, fields: string) {
+  const full_path = path.join(runtime.pathToUserContent, file)
+  await mkdir(path.dirname(full_path), { recursive: true })
+  await writeFile(full_path, fields)
+}
+
+function connect(credentials: object | undefined, id = sharedTextId({ path: poem })) {
+  const { port } = server.address() as AddressInfo
+  const protocol = credentials && Buffer.from(JSON.stringify(credentials)).toString('base64url')
+  const socket = new WebSocket(`ws://localhost:${port}/isSharedb?path_to_meta=${id}`, protocol)
+  sockets.push(socket)
+  const connection = new Connection(socket as never)
+  connection.on('error', () => {})
+  return { socket, connection, closed: once(socket, 'close').then(([code]) => code as number) }
+}
+
+/** Resolves with the code of the refusal, if there is one. */
+const outcome = (ask: (answer: (error?: unknown) => void) => void) =>
+  new Promise<unknown>((resolve) => ask((error) => resolve((error as { code?: string } | null)?.code)))
+
+async function open(doc: Doc) {
+  doc.on('error', () => {})
+  expect(await outcome((answer) => doc.subscribe(answer))).toBeUndefined()
+  return doc
+}
+
+async function edit(credentials = by_ana) {
+  const { connection, socket } = connect(credentials)
+  return { socket, doc: await open(connection.get(shared_texts, sharedTextId({ path: poem }))) }
+}
+
+const create = (doc: Doc, text: string) =>
+  outcome((answer) => doc.create(new Delta().insert(text) as never, 'rich-text', answer))
+const type = (doc: Doc, index: number, text: string) =>
+  outcome((answer) => doc.submitOp(new Delta().retain(index).insert(text) as never, {}, answer))
+const textOf = (doc: Doc) => new Delta(doc.data).ops.map(({ insert }) => insert).join('')
+
+describe('a shared text', () => {
+  it('holds what everybody types, the words of each together', async () => {
+    const [one, other] = [(await edit()).doc, (await edit()).doc]
+    await create(one, 'The sea.\n')
+    await wait(30)
+    await Promise.all([type(one, 4, 'deep '), type(one, 9, 'blue '), type(other, 4, 'old ')])
+    await wait(30)
+    expect(textOf(one)).toBe(textOf(other))
+    expect(['The deep blue old sea.\n', 'The old deep blue sea.\n']).toContain(textOf(one))
+  })
+
+  it('is forgotten once nobody edits it, and an editor of before starts again', async () => {
+    const { doc, socket } = await edit()
+    await create(doc, 'Once\n')
+    await wait(3 * sweep_every)
+    expect(textOf((await edit()).doc)).toBe('Once\n')
+
+    for (const socket of sockets) socket.close()
+    await once(socket, 'close')
+    await wait(2 * sweep_every)
+    const next = (await edit()).doc
+    expect(next.type).toBeNull()
+    await create(next, 'Twice\n')
+    for (let n = 0; n < 3; n++) await type(next, 0, 'x')
+
+    const { connection } = connect(by_ana)
+    const returning = connection.get(shared_texts, doc.id)
+    returning.version = doc.version
+    expect(await outcome((answer) => returning.subscribe(answer))).toBe('not_found')
+  })
+
+  it('takes no change that leaves something else than a text', async () => {
+    const { doc } = await edit()
+    await create(doc, 'Short\n')
+    const { connection } = connect(by_ana)
+    const other = await open(connection.get(shared_texts, doc.id))
+    connection.send({
+      a: 'op',
+      c: shared_texts,
+      d: doc.id,
+      v: other.version,
+      seq: 1,
+      x: {},
+      op: [{ retain: 99 }],
+    })
+    await wait(50)
+    expect(textOf((await edit()).doc)).toBe('Short\n')
+  })
+})
+
+describe('writers', () => {
+  const cases: [string, () => object | undefined, string, number | undefined][] = [
+    ['nobody in particular', () => undefined, poem, 4403],
+    ['somebody who claims to be Ana', () => ({ token: 'x', token_path: ana }), poem, 4403],
+    ['a contributor', () => by_ana, poem, undefined],
+    ['a contributor, for a text of the folder itself', () => by_ana, project, 4403],
+    ['a contributor, elsewhere', () => by_ana, 'spaces/s', 4403],
+    ['a contributor, for a file that is gone', () => by_ana, `${project}/gone.txt.meta.txt`, 4404],
+    ['a contributor, for no text at all', () => by_ana, '', 4403],
+  ]
+  it.each(cases)('%s', async (_who, credentials, place, code) => {
+    const { closed } = connect(credentials(), place && sharedTextId({ path: place }))
+    expect(await Promise.race([closed, wait(150)])).toBe(code)
+  })
+
+  it('need the password of the instance', async () => {
+    await store('meta.txt', 'general_password = "sésame"')
+    const [without, knowing] = [connect(by_ana), connect({ ...by_ana, general_password: 'sésame' })]
+    expect(await without.closed).toBe(4403)
+    expect(await Promise.race([knowing.closed, wait(150)])).toBeUndefined()
+  })
+
+  it('read and write the text they were let in for and no other', async () => {
+    const { doc } = await edit()
+    await create(doc, 'Mine\n')
+    await store(`${project}/other.txt.meta.txt`, '"$type" = "text"')
+    const { connection } = connect(by_ana, sharedTextId({ path: `${project}/other.txt.meta.txt` }))
+    const foreign = connection.get(shared_texts, doc.id)
+    foreign.on('error', () => {})
+    expect(await outcome((answer) => foreign.subscribe(answer))).toBe('not_allowed')
+    expect(await outcome((answer) => connection.fetchSnapshot(shared_texts, doc.id, null, answer))).toBe(
+      'not_allowed',
+    )
+    expect(await outcome((answer) => doc.del({}, answer))).toBe('not_allowed')
+  })
+
+  it('leave when they lose their right, or the text its file', async () => {
+    const { closed } = connect(by_ana)
+    await wait(50)
+    await store(`${project}/meta.txt`, '')
+    notices.emit('folderUpdated', project, { path_to_folder: project, changed_data: { $contributors: [] } })
+    expect(await closed).toBe(4403)
+
+    await store(`${project}/meta.txt`, `"$contributors" = ["${ana}"]`)
+    const writer = connect(by_ana)
+    await wait(50)
+    notices.emit('folderRemoved', 'spaces/s', { path_to_folder: 'spaces/s' })
+    expect(await writer.closed).toBe(4404)
+  })
+})

@@ -1,0 +1,194 @@
+import { randomUUID } from 'node:crypto'
+import type { IncomingMessage, Server } from 'node:http'
+import { Duplex } from 'node:stream'
+import quillDelta from 'quill-delta'
+import ShareDB from 'sharedb'
+import { WebSocketServer, type WebSocket } from 'ws'
+import { ROOT } from '#common/paths.ts'
+import type { ContentPath } from '#common/records.ts'
+import {
+  closings,
+  placeOfSharedText,
+  relay_path,
+  relay_query,
+  richText,
+  shared_texts,
+  sharedTextId,
+} from '#common/shared-texts.ts'
+import { inBackground } from '../log/background.ts'
+import { dev } from '../log/dev-log.ts'
+import { notices } from '../notices.ts'
+import { credentialsOf, type Credentials } from '../rights/credentials.ts'
+import { rights_fields } from './hub.ts'
+import { refusalFor } from './text-admission.ts'
+import { TextStore } from './text-store.ts'
+
+interface Writer {
+  /** For the log. */
+  id: string
+  socket: WebSocket
+  isAlive: boolean
+  /** The one document that the connection is about. */
+  _path_to_edited_doc: string
+  credentials: Credentials
+}
+
+const type = richText(quillDelta.default)
+ShareDB.types.register(type)
+ShareDB.logger.setMethods({ info: dev.logverbose, warn: dev.logverbose, error: dev.error })
+
+/** Longer than any text that the API takes. */
+const longest_message = 8_000_000
+
+/**
+ * Passes what somebody types on to everybody who edits the same text. It keeps no text: each editor saves its own
+ * through the API.
+ */
+export function serverRTC(server: Server, { sweep_every = 5000 } = {}) {
+  dev.log('init')
+  const texts = new TextStore()
+  const relay = new ShareDB({ db: texts })
+  relay.use('receive', admitOwnDocument)
+
+  const sockets = new WebSocketServer({ noServer: true, maxPayload: longest_message })
+  const writers = new Set<Writer>()
+  dev.log('ws init')
+
+  server.on('upgrade', (request, stream, head) => {
+    if (!request.url?.split('?')[0]!.includes(relay_path)) return
+    sockets.handleUpgrade(request, stream, head, (socket) =>
+      inBackground('shared text', open(socket, request)),
+    )
+  })
+
+  /** The upgrade is answered before the check: the hub ends those that wait. Until then nothing is read. */
+  async function open(socket: WebSocket, request: IncomingMessage) {
+    socket.pause()
+    const writer: Writer = {
+      id: randomUUID(),
+      socket,
+      isAlive: true,
+      _path_to_edited_doc: documentOf(request),
+      credentials: credentialsFrom(socket.protocol),
+    }
+    writers.add(writer)
+    dev.logverbose(`sharewss: a new client ${writer.id} connected.`)
+    socket.on('pong', () => (writer.isAlive = true))
+    socket.on('close', () => writers.delete(writer))
+    socket.on('error', (error) =>
+      dev.error(`sharewss: client connection errored for ${writer.id} with error = ${error}`),
+    )
+    if (await refuse(writer)) return
+    const agent = relay.listen(streamOf(writer))
+    agent.custom = { document: writer._path_to_edited_doc }
+    socket.resume()
+  }
+
+  async function refuse(writer: Writer) {
+    const code = await refusalFor(writer._path_to_edited_doc, writer.credentials)
+    if (code) end(writer, code)
+    return code !== undefined
+  }
+
+  function end({ socket }: Writer, code: number) {
+    socket.resume() // a paused socket would never read the answer to its closing
+    socket.close(code)
+  }
+
+  /** Ends connections that no longer answer and forgets the texts that nobody edits. */
+  function sweep() {
+    for (const writer of writers) {
+      if (!writer.isAlive) {
+        writer.socket.terminate()
+        writers.delete(writer)
+        continue
+      }
+      writer.isAlive = false
+      writer.socket.ping()
+    }
+    const edited = new Set([...writers].map((writer) => writer._path_to_edited_doc))
+    for (const id of texts.ids()) {
+      if (edited.has(id)) continue
+      dev.logverbose(`doc not edited by anyone, destroying : ${id}`)
+      texts.forget(id)
+    }
+  }
+  setInterval(sweep, sweep_every).unref()
+
+  /** Everybody who writes in a file or folder, or in what it holds. */
+  const writersAt = (path: ContentPath) =>
+    [...writers].filter(({ _path_to_edited_doc }) => {
+      const edited = placeOfSharedText(_path_to_edited_doc)?.path
+      return path === ROOT || edited === path || edited?.startsWith(`${path}/`)
+    })
+
+  const endAt = (path: ContentPath) => writersAt(path).forEach((writer) => end(writer, closings.removed))
+  notices.on('fileRemoved', (_room, { path_to_meta }) => endAt(path_to_meta))
+  notices.on('filesRemoved', (_room, { paths_to_meta }) => paths_to_meta.forEach(endAt))
+  notices.on('folderRemoved', (_room, { path_to_folder }) => endAt(path_to_folder))
+  notices.on('folderUpdated', (room, { path_to_folder, changed_data }) => {
+    const rights_changed = path_to_folder === ROOT || rights_fields.some((field) => field in changed_data)
+    if (room === path_to_folder && rights_changed)
+      inBackground('checking writers', Promise.all(writersAt(path_to_folder).map(refuse)))
+  })
+}
+
+/** As the editor writes it, however a proxy has escaped it since. */
+function documentOf(request: IncomingMessage): string {
+  const { searchParams } = new URL(request.url ?? '', 'http://relay')
+  const place = placeOfSharedText(encodeURIComponent(searchParams.get(relay_query) ?? ''))
+  return place ? sharedTextId(place) : ''
+}
+
+/** Browsers can't add headers to a socket, so the record that others send as a header is named as its protocol. */
+function credentialsFrom(protocol: string): Credentials {
+  try {
+    return credentialsOf(JSON.parse(Buffer.from(protocol, 'base64url').toString()))
+  } catch {
+    return {}
+  }
+}
+
+const requests = new Set(['hs', 'f', 's', 'u', 'op', 'pp'])
+
+/** A connection speaks of the text for which it was let in, and never deletes it. */
+function admitOwnDocument(
+  { agent, data }: ShareDB.middleware.ReceiveContext,
+  next: (refusal?: { code: string; message: string }) => void,
+) {
+  const { a, c, d, del, create } = data as Record<string, unknown> & { create?: { type?: unknown } }
+  const is_greeting = a === 'hs' || a === 'pp'
+  const is_own = c === shared_texts && d === agent.custom.document
+  const is_text = !create || create.type === type.name || create.type === type.uri
+  if (requests.has(a as string) && (is_greeting || is_own) && !del && is_text) return next()
+  next({ code: 'not_allowed', message: 'Not about the text of this connection' })
+}
+
+/** The messages of a connection as the document server reads and writes them. */
+function streamOf({ id, socket }: Writer): Duplex {
+  const stream = new Duplex({
+    objectMode: true,
+    read() {},
+    write(message, _encoding, done) {
+      if (socket.readyState === socket.OPEN) socket.send(JSON.stringify(message))
+      done()
+    },
+    final(done) {
+      socket.close()
+      done()
+    },
+  })
+  socket.on('message', (text) => {
+    dev.logverbose(`sharewss: message from ${id}`)
+    try {
+      stream.push(JSON.parse(String(text)))
+    } catch {
+      socket.close(1007)
+    }
+  })
+  socket.on('close', () => {
+    stream.push(null)
+    stream.destroy()
+  })
+  return stream
+}

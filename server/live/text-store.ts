@@ -1,0 +1,82 @@
+import ShareDB, { type Snapshot } from 'sharedb'
+import { CodedError } from '#common/errors.ts'
+
+interface Operation {
+  v: number
+  m?: unknown
+}
+
+interface SharedDocument {
+  snapshot: Snapshot
+  /** The version of the first of its operations. */
+  first: number
+  operations: Operation[]
+}
+
+type Answer<Value> = (error: Error | null, value?: Value) => void
+
+/**
+ * The documents that somebody edits. Versions never repeat, not even after a restart: an editor that comes back to
+ * another document of the same text is refused and starts again, where it would silently differ.
+ */
+export class TextStore extends ShareDB.DB {
+  private documents = new Map<string, SharedDocument>()
+  private next_version = Date.now()
+
+  ids = () => [...this.documents.keys()]
+
+  forget(id: string) {
+    const { v } = this.documents.get(id)?.snapshot ?? { v: 0 }
+    this.next_version = Math.max(this.next_version, v + 1)
+    this.documents.delete(id)
+  }
+
+  override getSnapshot(
+    _collection: string,
+    id: string,
+    fields: { $submit?: boolean } | undefined,
+    options: { metadata?: boolean } | undefined,
+    answer: Answer<Snapshot>,
+  ) {
+    const blank = { id, v: this.next_version, type: null, data: undefined, m: null }
+    const snapshot = this.documents.get(id)?.snapshot ?? blank
+    const with_metadata = fields?.$submit || options?.metadata
+    answer(null, { ...snapshot, m: with_metadata && snapshot.m ? { ...snapshot.m } : null })
+  }
+
+  override getOps(
+    _collection: string,
+    id: string,
+    from: number | null,
+    to: number | null,
+    _options: unknown,
+    answer: Answer<Operation[]>,
+  ) {
+    const { first, operations } = this.documents.get(id) ?? { first: this.next_version, operations: [] }
+    const [start, end] = [(from ?? first) - first, (to ?? first + operations.length) - first]
+    if (start < 0 || end < start || end > operations.length)
+      answer(new CodedError('not_found', 'The document of these versions is gone'))
+    else
+      answer(
+        null,
+        operations.slice(start, end).map((operation) => ({ ...operation })),
+      )
+  }
+
+  override commit(
+    _collection: string,
+    id: string,
+    operation: Operation,
+    snapshot: Snapshot,
+    _options: unknown,
+    answer: Answer<boolean>,
+  ) {
+    const held = this.documents.get(id)
+    if (operation.v !== (held?.snapshot.v ?? this.next_version)) return answer(null, false)
+    const document = held ?? { first: operation.v, operations: [], snapshot }
+    document.snapshot = snapshot
+    document.operations.push({ ...operation })
+    this.documents.set(id, document)
+    answer(null, true)
+  }
+}
