@@ -25,9 +25,10 @@ export function createApi({
   const login = createLogin()
   const processError = createProcessError({ hub, login })
 
-  http.interceptors.request.use((request) => {
-    if (!request.headers.has('Authorization')) request.headers.set('Authorization', login.authorization())
-    return request
+  // Read anew for each request, unless the request brings its own.
+  Object.defineProperty(http.defaults.headers.common, 'Authorization', {
+    enumerable: true,
+    get: login.authorization,
   })
 
   async function answered<Data>(request: Promise<AxiosResponse<Data>>) {
