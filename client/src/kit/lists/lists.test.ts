@@ -20,7 +20,8 @@ test.each([
   await show(ReorderedList, list)
   button('change_order')!.click()
   const second = () => document.querySelectorAll<HTMLElement>('[data-sort-handle]')[1]
-  await vi.waitUntil(second)
+  await vi.waitUntil(second, { timeout: 20_000 }) // loaded when first needed
+  await settle()
   const press = async (key: string) => {
     document.activeElement!.dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true }))
     await settle()

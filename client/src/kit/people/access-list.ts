@@ -1,5 +1,5 @@
 import type { ContentPath } from '#common/records.ts'
-import { mergeLists } from '../fields/merge-lists.ts'
+import { mergeLists } from '../saving/merge-lists.ts'
 
 /** Who is let in, while it is edited: everyone, no one, or these accounts. */
 export type Access = 'everyone' | 'noone' | ContentPath[]
