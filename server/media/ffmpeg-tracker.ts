@@ -23,8 +23,7 @@ export interface ProbedStream {
   codec_name?: string
   width?: number
   height?: number
-  duration?: string
-  sample_aspect_ratio?: string
+  avg_frame_rate?: string
   disposition?: { attached_pic?: number }
   tags?: Record<string, string>
   side_data_list?: { rotation?: number }[]

@@ -107,6 +107,27 @@ export async function convertAndCopyImage({
   })
 }
 
+export interface Copy {
+  source: string | Buffer
+  /** Without its extension, which the format decides. */
+  destination: string
+  image_width?: number
+  image_height?: number
+}
+
+/** Writes an upright copy in the asked size, stretched when both sides are given, and gives its path. */
+export async function saveImage({ source, destination, image_width, image_height }: Copy): Promise<string> {
+  return imageJob(async () => {
+    const { hasAlpha, compression } = await checkImage(source)
+    const format = hasAlpha && compression !== 'hevc' ? 'png' : 'jpeg'
+    const image = await openImage(source)
+    const fit = image_width && image_height ? 'fill' : 'cover'
+    if (image_width || image_height) image.resize(image_width || null, image_height || null, { fit })
+    await encode(image, format).toFile(`${destination}.${format}`)
+    return `${destination}.${format}`
+  })
+}
+
 export async function getImageMetadata({ full_media_path }: { full_media_path: string }) {
   return sharp(full_media_path, { limitInputPixels: false }).metadata()
 }

@@ -4,7 +4,7 @@ import { runtime } from '../runtime.ts'
 import { makeTestContent } from '../store/test-content.ts'
 import { ffmpegTracker } from './ffmpeg-tracker.ts'
 import { colourAt, film, picture, tone } from './test-media.ts'
-import { convertVideoToStandardFormat, getVideoMetaData, hasAudioTrack, type Conversion } from './videos.ts'
+import { convertVideoToStandardFormat, getVideoMetaData, type Conversion } from './videos.ts'
 
 let clean: () => Promise<void>
 const at = (name: string) => join(runtime.pathToCache, name)
@@ -60,7 +60,7 @@ test('a part of the sound alone, with its progress', async () => {
   })
   expect(streams.map(({ codec_name }) => codec_name)).toEqual(['aac'])
   expect(seconds).toBeCloseTo(1, 1)
-  expect(reported.at(-1)).toBeCloseTo(50, -1)
+  expect(reported.at(-1)).toBeCloseTo(100, -1)
 })
 
 test('without picture and sound nothing is left to convert', async () => {
@@ -69,10 +69,7 @@ test('without picture and sound nothing is left to convert', async () => {
   ).rejects.toThrow()
 })
 
-test('lengths are told with three digits, and sounds by their sound', async () => {
+test('lengths are told with three digits', async () => {
   await film(at('long.wav'), ...tone(1234.5), '-ar', '8000')
   expect((await getVideoMetaData({ path: at('long.wav') })).duration).toBe(1230)
-  expect(await hasAudioTrack({ video_path: at('long.wav') })).toBe(true)
-  expect(await hasAudioTrack({ video_path: at('tv.mp4') })).toBe(false)
-  expect(await hasAudioTrack({ video_path: at('nowhere.mp4') })).toBe(false)
 })

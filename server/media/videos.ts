@@ -25,25 +25,39 @@ export async function getVideoMetaData({ path }: { path: string }): Promise<File
   return infos
 }
 
-/** The length in seconds, unrounded; 0 when the file doesn't tell. Recorders of browsers write none into the header. */
-export async function lengthOf(path: string, format?: Probe['format']): Promise<number> {
-  format ??= (await ffmpegTracker.ffprobe(path)).format
-  return Number(format.duration) > 0 ? Number(format.duration) : ffmpegTracker.lastMoment(path)
+export interface Film {
+  /** Seconds, unrounded; 0 when the file doesn't tell. */
+  length: number
+  /** Frames a second. */
+  frame_rate: number
+  /** The codec of its first sound track. */
+  sound?: string
 }
 
-export async function hasAudioTrack({ video_path }: { video_path: string }): Promise<boolean> {
-  try {
-    const { streams } = await ffmpegTracker.ffprobe(video_path)
-    return streams.some(({ codec_type }) => codec_type === 'audio')
-  } catch (error) {
-    dev.error('Error getting video metadata in hasAudioTrack:', error)
-    return false
+/** What the making of other films must know of one. */
+export async function examineFilm(path: string): Promise<Film> {
+  const { format, streams } = await ffmpegTracker.ffprobe(path)
+  const [above, below = 1] = (pictureOf(streams)?.avg_frame_rate ?? '').split('/').map(Number)
+  const rate = above! / below
+  return {
+    length: await lengthOf(path, format),
+    // Recorders of browsers name no rate, and phones may name a thousand.
+    frame_rate: rate >= 1 && rate <= 120 ? rate : 30,
+    sound: streams.find(({ codec_type }) => codec_type === 'audio')?.codec_name,
   }
 }
 
+/** Recorders of browsers may write no length into the header; the last packet tells it. */
+async function lengthOf(path: string, format: Probe['format']): Promise<number> {
+  return Number(format.duration) > 0 ? Number(format.duration) : ffmpegTracker.lastMoment(path)
+}
+
+const pictureOf = (streams: ProbedStream[]) =>
+  streams.find(({ codec_type, disposition }) => codec_type === 'video' && !disposition?.attached_pic)
+
 /** The size of the picture as it is shown: phones film lying down and note the turn beside it. */
 function displayedSize(streams: ProbedStream[]): Pick<FileInfos, 'width' | 'height' | 'ratio'> {
-  const picture = streams.find((stream) => stream.codec_type === 'video' && !stream.disposition?.attached_pic)
+  const picture = pictureOf(streams)
   if (!picture?.width || !picture.height) return {}
   const rotation = picture.side_data_list?.find((data) => data.rotation)?.rotation ?? 0
   const { width: w, height: h } = picture
@@ -54,6 +68,9 @@ function displayedSize(streams: ProbedStream[]): Pick<FileInfos, 'width' | 'heig
 export const ratioOf = (width: number, height: number) => Number((height / width).toPrecision(4))
 
 export const even = (size: number) => Math.ceil(size / 2) * 2
+
+/** Filters that leave a picture its own size, in square pixels and even sides. */
+export const ownSize = ['scale=ceil(iw*sar/2)*2:ceil(ih/2)*2', 'setsar=1']
 
 /** Filters that fit a picture into a black frame of exactly that size, its pixels made square. */
 export function fitInto(width: number, height: number): string[] {
@@ -66,18 +83,10 @@ export function fitInto(width: number, height: number): string[] {
   ]
 }
 
-/** H.264 of even quality that never passes the given number of kilobits a second. */
-export function h264(video_bitrate: number): string[] {
-  return [
-    '-c:v',
-    'libx264',
-    '-crf',
-    '23',
-    '-maxrate',
-    `${video_bitrate}k`,
-    '-bufsize',
-    `${2 * video_bitrate}k`,
-  ]
+/** H.264 of even quality (less is better) that never passes the given number of kilobits a second. */
+export function h264(video_bitrate: number, quality = 23): string[] {
+  const ceiling = ['-maxrate', `${video_bitrate}k`, '-bufsize', `${2 * video_bitrate}k`]
+  return ['-c:v', 'libx264', '-crf', `${quality}`, ...ceiling]
 }
 
 export interface Conversion {
@@ -105,25 +114,23 @@ export async function convertVideoToStandardFormat({
   trim_end,
   reportProgress,
 }: Conversion) {
-  const trim = trim_start !== undefined && trim_end !== undefined
-  const before = trim ? ['-ss', String(trim_start), '-to', String(trim_end)] : []
+  const is_cut = trim_start !== undefined && trim_end !== undefined
+  const before = is_cut ? ['-ss', `${trim_start}`, '-to', `${trim_end}`] : []
   const sound =
     audio_bitrate === 'no_audio'
       ? ['-an']
       : ['-c:a', 'aac', '-b:a', `${audio_bitrate}k`, '-af', 'aresample=44100']
-  const picture: string[] = []
+  const picture = is_cut ? ['-t', `${trim_end - trim_start}`] : []
 
   if (video_bitrate === 'no_video') {
     before.push('-fflags', '+genpts')
     picture.push('-vn', '-avoid_negative_ts', 'make_zero')
   } else {
-    const size =
-      image_width && image_height
-        ? fitInto(image_width, image_height)
-        : ['scale=ceil(iw*sar/2)*2:ceil(ih/2)*2', 'setsar=1']
+    const size = image_width && image_height ? fitInto(image_width, image_height) : ownSize
     const filters = [...size, 'fps=30', 'format=yuv420p']
     picture.push('-vf', filters.join(','), ...h264(video_bitrate), '-preset', 'fast')
   }
+  const { length } = await examineFilm(source)
   await ffmpegTracker.createTrackedFfmpeg({
     args: [
       ...mediaInput(source, before),
@@ -135,7 +142,7 @@ export async function convertVideoToStandardFormat({
       '+faststart',
       destination,
     ],
-    length: await lengthOf(source),
+    length: is_cut ? Math.min(trim_end, length) - trim_start : length,
     reportProgress,
   })
   dev.logverbose('Video conversion completed')
@@ -144,7 +151,7 @@ export async function convertVideoToStandardFormat({
 /** Writes the frame that stands at a part of the video's length: 0 is the first, 0.5 the one in the middle. */
 export async function makeVideoScreenshot(video: string, screenshot: string, part: number) {
   await screenshotJob(async () => {
-    const moment = part ? part * (await lengthOf(video)) : 0
+    const moment = part ? part * (await examineFilm(video)).length : 0
     await onePicture(screenshot, [
       ...mediaInput(video, ['-ss', String(moment)]),
       ...['-map', '0:V:0', '-vf', 'scale=iw*sar:ih,setsar=1', '-c:v', 'mjpeg', '-q:v', '2'],

@@ -1,0 +1,25 @@
+import { ExifTool } from 'exiftool-vendored'
+
+/**
+ * Writes the photo that a camera stored inside its RAW file. The embedded photo may lie on its side without saying
+ * so: it then takes the note of the whole file.
+ */
+export async function extractPhoto(raw: string, photo: string) {
+  const exiftool = new ExifTool({ maxProcs: 1 })
+  try {
+    const tags = await exiftool.read(raw, { numericTags: ['Orientation'] })
+    if (tags.JpgFromRaw) await exiftool.extractJpgFromRaw(raw, photo)
+    else if (tags.PreviewImage) await exiftool.extractPreview(raw, photo)
+    else throw new Error('no_preview_detected')
+
+    const { Orientation: own } = await exiftool.read(photo)
+    if (!own && tags.Orientation)
+      await exiftool.write(
+        photo,
+        { 'Orientation#': Number(tags.Orientation) },
+        { writeArgs: ['-overwrite_original'] },
+      )
+  } finally {
+    await exiftool.end()
+  }
+}

@@ -1,0 +1,88 @@
+import { readdir } from 'node:fs/promises'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { ffmpegTracker } from '../media/ffmpeg-tracker.ts'
+import { film, photo, picture } from '../media/test-media.ts'
+import { notices } from '../notices.ts'
+import { runtime } from '../runtime.ts'
+import { getFilesCount } from '../store/file.ts'
+import { Exporter, onExit } from './exporter.ts'
+import { addMedia, make, makeTestProject, project, runTask } from './test-project.ts'
+
+let clean: () => Promise<void>
+let mask: string
+let clip: string
+
+beforeAll(async () => {
+  clean = await makeTestProject()
+  mask = await addMedia('mask.png', (path) => photo(path))
+  clip = await addMedia('clip.mp4', (path) => film(path, ...picture('64x64', 60, 5)))
+})
+afterAll(() => clean())
+
+test('a result is stored under the wished name, and its record told once', async () => {
+  const copy = { recipe: 'optimize_media', base_media_path: mask }
+  const { steps, file } = await runTask({
+    ...{ ...copy, suggested_file_name: 'Été à deux' },
+    additional_meta: { $origin: 'collect', $processing: ['optimized'], other: 1 },
+  })
+  expect(steps).toEqual([5, 10, 95])
+  expect(file).toMatchObject({
+    ...{ $path: `${project}/ete-a-deux.png.meta.txt`, $media_filename: 'ete-a-deux.png', $type: 'image' },
+    ...{ $status: 'private', $origin: 'collect', $processing: ['optimized'] },
+  })
+  expect((await runTask(copy)).name).toBe('optimize_media.png')
+  expect((await runTask(copy)).name).toBe('optimize_media-1.png')
+  expect((await runTask({ ...copy, suggested_file_name: '!?' })).name).toBe('untitled.png')
+})
+
+const trim = { recipe: 'trim_video', selection: { start: 0, end: 1 } }
+const effect = { recipe: 'video_effects' }
+
+test.each([
+  [{}, 'recipe_handling_missing'],
+  [{ recipe: 'constructor' }, 'recipe_handling_missing'],
+  [{ ...trim }, 'must name a media'],
+  [{ ...trim, base_media_path: '/../../../etc/passwd' }, 'Not a content path'],
+  [{ ...trim, base_media_path: '/tokens.json' }, 'Not a file name'],
+  [{ ...trim, base_media_path: 'CLIP', selection: { start: 2, end: 1 } }, 'must end after its start'],
+  [{ ...trim, base_media_path: 'CLIP', selection: { start: Infinity, end: 1 } }, 'must be a number'],
+  [{ ...effect, base_media_path: 'CLIP', output_width: '64:64,drawtext=textfile=x' }, 'must be a number'],
+  [{ ...effect, base_media_path: 'CLIP' }, 'effect type is not set correctly'],
+  [
+    {
+      ...effect,
+      base_media_path: 'CLIP',
+      effect_type: 'colored_filter',
+      effect_opts: { color_filter: '#000,x' },
+    },
+    'color is not set correctly',
+  ],
+  [{ recipe: 'optimize_media', base_media_path: `/${project}/a.gif` }, 'no_handler'],
+  [{ recipe: 'video_assemblage' }, 'no-montage-in-instructions'],
+])('%j fails with "%s" and leaves nothing behind', async (instructions, reason) => {
+  const before = await getFilesCount({ path_to_folder: project })
+  const given = 'base_media_path' in instructions && instructions.base_media_path === 'CLIP'
+  const { info } = await runTask({ ...instructions, ...(given && { base_media_path: clip }) })
+  expect(info).toContain(reason)
+  expect(await getFilesCount({ path_to_folder: project })).toBe(before)
+  expect((await readdir(runtime.pathToCache)).filter((name) => !name.includes('.'))).toEqual([])
+})
+
+test('what is under way when the server ends is neither stored nor told', async () => {
+  const before = await getFilesCount({ path_to_folder: project })
+  const told: string[] = []
+  notices.on('taskEnded', (room) => told.push(room))
+  const task = new Exporter({
+    ...{ path_to_folder: make, folder_to_export_to: project },
+    instructions: { recipe: 'video_effects', base_media_path: clip, effect_type: 'slow_down' },
+  })
+  const started = task.start()
+  await new Promise((resolve) => notices.once('taskStatus', resolve))
+  setTimeout(() => {
+    onExit()
+    ffmpegTracker.onExit()
+  }, 500)
+  await expect(started).rejects.toThrow()
+  expect(told).toEqual([])
+  expect(await getFilesCount({ path_to_folder: project })).toBe(before)
+})

@@ -1,0 +1,94 @@
+import { randomUUID } from 'node:crypto'
+import { rm } from 'node:fs/promises'
+import type { TaskEnd } from '#common/notices.ts'
+import { joinPath } from '#common/paths.ts'
+import type { ContentPath, Fields } from '#common/records.ts'
+import { dev } from '../log/dev-log.ts'
+import { notices } from '../notices.ts'
+import { addFileToFolder, getFile } from '../store/file.ts'
+import { slug } from '../store/names.ts'
+import { createUniqueFolderInCache } from '../store/work-folder.ts'
+import { recipes } from './recipes.ts'
+
+let ending = false
+
+/** What a task makes while the server ends is not whole: it is neither stored nor told. */
+export function onExit() {
+  ending = true
+}
+
+/** One long job: it follows a recipe, tells its progress in a room of its own and stores what it made. */
+export class Exporter {
+  readonly id = randomUUID()
+  readonly path_to_folder: ContentPath
+  readonly folder_to_export_to: ContentPath
+  readonly instructions: Fields
+  last_progress = 0
+
+  constructor(task: Pick<Exporter, 'path_to_folder' | 'folder_to_export_to' | 'instructions'>) {
+    this.path_to_folder = task.path_to_folder
+    this.folder_to_export_to = task.folder_to_export_to
+    this.instructions = task.instructions
+  }
+
+  /** Gives the new file's content path. However it ends, those who follow the task hear of it once. */
+  async start(): Promise<ContentPath> {
+    let work_folder: string | undefined
+    try {
+      const name = String(this.instructions.recipe)
+      const follow = Object.hasOwn(recipes, name) ? recipes[name] : undefined
+      if (!follow) throw new Error('recipe_handling_missing')
+
+      work_folder = await createUniqueFolderInCache(name)
+      const produced = await follow(this.#job(work_folder), this.instructions)
+      if (ending) throw new Error('The server is stopping')
+      return await this.#store(produced, name)
+    } catch (error) {
+      const info = error instanceof Error ? error.message : String(error)
+      dev.error(`An error happened: ${info}`)
+      if (!ending) this.#tellEnd({ task_id: this.id, event: 'failed', message: { info } })
+      throw error
+    } finally {
+      if (work_folder) await rm(work_folder, { recursive: true, force: true })
+    }
+  }
+
+  #job(work_folder: string) {
+    const report = (progress: number) => this.#tellProgress(Math.round(progress))
+    return {
+      path_to_folder: this.path_to_folder,
+      work_folder,
+      report,
+      reportBetween: (from: number, to: number) => (percent: number) =>
+        report(from + (Math.min(100, Math.max(0, percent)) / 100) * (to - from)),
+    }
+  }
+
+  async #store(full_path_to_file: string, recipe: string): Promise<ContentPath> {
+    const { suggested_file_name, additional_meta } = this.instructions
+    const path_to_folder = this.folder_to_export_to
+    const meta_filename = await addFileToFolder({
+      full_path_to_file,
+      desired_filename: suggested_file_name ? slug(suggested_file_name) : recipe,
+      path_to_folder,
+      additional_meta: { ...(additional_meta as Fields | undefined) },
+    })
+    const path_to_meta = joinPath(path_to_folder, meta_filename)
+    this.#tellEnd({
+      task_id: this.id,
+      event: 'completed',
+      message: { file: await getFile({ path_to_meta }) },
+    })
+    return path_to_meta
+  }
+
+  #tellProgress(progress: number) {
+    if (progress === this.last_progress) return
+    this.last_progress = progress
+    notices.emit('taskStatus', `task_${this.id}`, { task_id: this.id, progress })
+  }
+
+  #tellEnd(end: TaskEnd) {
+    notices.emit('taskEnded', `task_${this.id}`, end)
+  }
+}

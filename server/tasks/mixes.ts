@@ -1,0 +1,54 @@
+import { join } from 'node:path'
+import { mediaInput } from '../media/ffmpeg-tracker.ts'
+import { convertAndCopyImage } from '../media/images.ts'
+import { examineFilm, fitInto } from '../media/videos.ts'
+import { makeFilm } from './film.ts'
+import { media, number, output } from './instructions.ts'
+import { recipe } from './recipe.ts'
+
+const sound = ['-c:a', 'aac', '-b:a', '192k']
+
+/** Makes a film of a picture that lasts as long as a sound. */
+export const mixAudioAndImage = recipe(
+  { base_image_path: media, base_audio_path: media, ...output },
+  async (job, { base_image_path, base_audio_path, output_width, output_height, video_bitrate }) => {
+    job.report(5)
+    const picture = join(job.work_folder, 'picture.jpeg')
+    await convertAndCopyImage({
+      source: base_image_path,
+      destination: picture,
+      width: output_width,
+      height: output_height,
+    })
+    const { length } = await examineFilm(base_audio_path)
+    job.report(10)
+    return makeFilm(job, {
+      args: [
+        ...['-framerate', '30', '-i', picture, ...mediaInput(base_audio_path)],
+        ...['-map', '0:v:0', '-vf', 'loop=-1:1,format=yuv420p'],
+        ...['-c:v', 'libx264', '-b:v', `${video_bitrate}k`, '-tune', 'stillimage'],
+        ...['-map', '1:a:0', ...sound, ...(length ? ['-t', `${length}`] : ['-shortest'])],
+      ],
+      length,
+    })
+  },
+)
+
+/** Puts a sound on a film in place of its own. */
+export const mixAudioAndVideo = recipe(
+  { base_video_path: media, base_audio_path: media, duration: number({ min: 0.01 }), ...output },
+  async (job, { base_video_path, base_audio_path, duration, output_width, output_height, video_bitrate }) => {
+    job.report(5)
+    const { frame_rate } = await examineFilm(base_video_path)
+    const filters = [...fitInto(output_width, output_height), `fps=${frame_rate}`, 'format=yuv420p']
+    job.report(10)
+    return makeFilm(job, {
+      args: [
+        ...[...mediaInput(base_video_path), ...mediaInput(base_audio_path), '-t', `${duration}`],
+        ...['-map', '0:V:0', '-vf', filters.join(','), '-c:v', 'libx264', '-b:v', `${video_bitrate}k`],
+        ...['-map', '1:a:0', '-af', 'apad', ...sound],
+      ],
+      length: duration,
+    })
+  },
+)

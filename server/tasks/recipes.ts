@@ -1,0 +1,19 @@
+import { mixAudioAndImage, mixAudioAndVideo } from './mixes.ts'
+import { videoAssemblage } from './montage.ts'
+import { optimizeMedia } from './optimize-media.ts'
+import type { Recipe } from './recipe.ts'
+import { stopmotion } from './stopmotion.ts'
+import { trimVideo } from './trim-video.ts'
+import { videoEffects } from './video-effects.ts'
+
+/** Everything that a client can have made, by the name that it asks for. */
+export const recipes: Record<string, Recipe> = {
+  stopmotion,
+  stopmotion_animation: stopmotion,
+  trim_video: trimVideo,
+  mix_audio_and_image: mixAudioAndImage,
+  mix_audio_and_video: mixAudioAndVideo,
+  video_assemblage: videoAssemblage,
+  optimize_media: optimizeMedia,
+  video_effects: videoEffects,
+}

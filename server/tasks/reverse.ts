@@ -1,0 +1,55 @@
+import { join } from 'node:path'
+import { ffmpegTracker, mediaInput } from '../media/ffmpeg-tracker.ts'
+import { fitInto } from '../media/videos.ts'
+import { FRAME_RATE, joinPieces, pieceOutput, seconds, type Piece } from './pieces.ts'
+import type { Job } from './recipe.ts'
+
+/** To turn pictures round they must all be at hand: ten seconds of 1280 × 720, less of larger films. */
+const MEMORY = 420_000_000
+const LONGEST_PIECE = 10 * FRAME_RATE
+
+interface Reversal {
+  source: string
+  /** Seconds. */
+  length: number
+  has_sound: boolean
+  width: number
+  height: number
+  encoder: string[]
+}
+
+/** Plays a film from its end to its beginning, piece by piece. */
+export async function reverseFilm(
+  job: Job,
+  { source, length, has_sound, width, height, encoder }: Reversal,
+): Promise<string> {
+  const bytes_a_frame = width * height * 1.5
+  const most = Math.max(1, Math.min(LONGEST_PIECE, Math.floor(MEMORY / bytes_a_frame)))
+  const total = Math.max(1, Math.round(length * FRAME_RATE))
+  const pieces: Piece[] = []
+
+  for (let end = total; end > 0; end = Math.max(0, end - most)) {
+    const start = Math.max(0, end - most)
+    const frames = end - start
+    const picture = [
+      ...[...fitInto(width, height), `fps=${FRAME_RATE}:start_time=0`, 'format=yuv420p'],
+      ...['tpad=stop=-1:stop_mode=clone', `trim=end_frame=${frames}`, 'reverse'],
+    ]
+    const sound = ['aresample=44100', 'apad', `atrim=end=${seconds(frames)}`, 'areverse']
+    const path = join(job.work_folder, `piece-${start}.mov`)
+    const share = (frames_left: number) => 15 + (75 * (total - frames_left)) / total
+    await ffmpegTracker.createTrackedFfmpeg({
+      args: [
+        ...[...mediaInput(source, ['-ss', seconds(start)]), '-map', '0:V:0', '-vf', picture.join(',')],
+        ...(has_sound ? ['-map', '0:a:0', '-af', sound.join(',')] : ['-an']),
+        ...pieceOutput(encoder, path),
+      ],
+      length: frames / FRAME_RATE,
+      reportProgress: job.reportBetween(share(end), share(start)),
+    })
+    pieces.push({ path, frames })
+  }
+  const film = await joinPieces(job, pieces)
+  job.report(95)
+  return film
+}

@@ -1,0 +1,37 @@
+import { mediaInput } from '../media/ffmpeg-tracker.ts'
+import { examineFilm, ownSize } from '../media/videos.ts'
+import { makeFilm } from './film.ts'
+import { media, number, orElse, record, refused } from './instructions.ts'
+import { recipe } from './recipe.ts'
+
+/** Cuts a stretch out of a film and sets its volume. */
+export const trimVideo = recipe(
+  {
+    base_media_path: media,
+    selection: record({ start: number(), end: number() }),
+    volume: orElse(number({ max: 1000 }), 100),
+  },
+  async (job, { base_media_path, selection: { start, end }, volume }) => {
+    job.report(5)
+    if (end <= start) throw refused('The selection must end after its start')
+    const { frame_rate, length } = await examineFilm(base_media_path)
+    job.report(10)
+    const filters = [...ownSize, `fps=${frame_rate}`, 'format=yuv420p']
+    return makeFilm(job, {
+      args: [
+        ...mediaInput(base_media_path, ['-ss', `${start}`, '-to', `${end}`]),
+        ...[
+          '-t',
+          `${end - start}`,
+          '-vf',
+          filters.join(','),
+          '-c:v',
+          'libx264',
+          '-af',
+          `volume=${volume / 100}`,
+        ],
+      ],
+      length: Math.min(end, length || end) - start,
+    })
+  },
+)
