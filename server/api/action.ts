@@ -57,8 +57,7 @@ export function action({
       done = await run(call)
     } catch (error) {
       if (error instanceof Refusal) throw error
-      const error_message = error instanceof Error ? error.message : String(error)
-      dev.error(`${failure(call)}: ${error_message}`)
+      const error_message = logFailure(failure(call), error)
       const record = errorRecord(error)
       tell('error', { ...about(call), error_message, ...(tells_more && { error_code: record.code }) })
       response
@@ -81,6 +80,14 @@ export const named =
 
 /** Turns a failure of either kind into a rejection. */
 const later = async (work: () => unknown) => work()
+
+/** Logs what failed and answers with why. A failure without a code was not foreseen: its origin is told as well. */
+export function logFailure(what: string, error: unknown): string {
+  const { message, cause } = error instanceof Error ? error : { message: String(error) }
+  const why = cause instanceof Error ? cause.message : message
+  dev.error(`${what}: ${why}`, ...(codeOf(error) === 'unknown_error' ? [error] : []))
+  return why
+}
 
 export function errorRecord(error: unknown) {
   return { code: codeOf(error), err_infos: (error as CodedError | undefined)?.err_infos }

@@ -1,7 +1,8 @@
 import { once } from 'node:events'
-import { existsSync } from 'node:fs'
+import { createReadStream, existsSync } from 'node:fs'
 import { readdir, readFile } from 'node:fs/promises'
 import path from 'node:path'
+import type { Readable } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
 import { ZipArchive } from 'archiver'
 import { lastSegment, ROOT } from '#common/paths.ts'
@@ -13,7 +14,7 @@ import { isAside } from '../store/disk.ts'
 import { readFileMeta } from '../store/files/read.ts'
 import { fileOfFolder, getPathToFolder, getPathToMedia, getPathToType } from '../store/paths.ts'
 import { getZipFolderFilename, getZipFolderTypeFilename } from '../store/zip.ts'
-import { errorRecord, named, type Action } from './action.ts'
+import { errorRecord, logFailure, named, type Action } from './action.ts'
 import { namesIn } from './batches.ts'
 import type { Call, Handler } from './router.ts'
 
@@ -75,15 +76,15 @@ function download({ event, about, failure, prepare }: Download): Handler {
       })
     try {
       const { filename, entries } = prepare(call)
-      const may_read_emails = await may('admin', { path_to_folder: ROOT, person: caller.person })
+      const { person } = caller
+      const may_read_emails =
+        person === call.place.path_to_folder || (await may('admin', { path_to_folder: ROOT, person }))
       response.type('application/zip').set('Content-Disposition', `attachment; filename="${filename}"`)
       tell('success')
       await send(entries, response, may_read_emails ? secret : personal)
     } catch (error) {
       if (error instanceof Refusal) throw error
-      const error_message = String(error instanceof Error ? error.message : error)
-      dev.error(`${failure(call)}: ${error_message}`)
-      tell('error', { error_message })
+      tell('error', { error_message: logFailure(failure(call), error) })
       // a connection that breaks tells the client that the archive isn't whole
       if (response.headersSent) response.destroy()
       else {
@@ -94,20 +95,30 @@ function download({ event, about, failure, prepare }: Download): Handler {
   }
 }
 
+/** Larger pieces than usual: most of the work is done once a piece. */
+const piece = 262_144
+
 async function send(entries: AsyncIterable<Entry>, response: Call['response'], hidden: RegExp) {
-  const archive = new ZipArchive({ store: true })
-  // a file that vanishes meanwhile is only a warning to the library
-  archive.on('warning', (warning) => archive.destroy(warning))
+  response.flushHeaders()
+  const archive = new ZipArchive({ store: true, highWaterMark: piece })
   const broken = new AbortController()
   const sent = pipeline(archive, response)
   sent.catch((error) => broken.abort(error))
 
-  for await (const { name, full_path } of entries) {
+  const add = async (name: string, source: string | Readable) => {
     const added = once(archive, 'entry', { signal: broken.signal })
-    if (name.endsWith('meta.txt'))
-      archive.append((await readFile(full_path, 'utf8')).replace(hidden, ''), { name })
-    else archive.file(full_path, { name })
+    archive.append(source, { name })
     await added
+  }
+  for await (const { name, full_path } of entries) {
+    if (name.endsWith('meta.txt')) {
+      await add(name, (await readFile(full_path, 'utf8')).replace(hidden, ''))
+      continue
+    }
+    const file = createReadStream(full_path, { highWaterMark: piece })
+    file.once('error', (error) => broken.abort(error))
+    // also closed when the client hangs up in its middle
+    await add(name, file).finally(() => file.destroy())
   }
   await archive.finalize()
   await sent

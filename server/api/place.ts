@@ -1,6 +1,6 @@
-import { joinPath, ROOT } from '#common/paths.ts'
+import { joinPath } from '#common/paths.ts'
 import type { ContentPath } from '#common/records.ts'
-import { runtime } from '../runtime.ts'
+import { binName } from '../store/schema.ts'
 
 /** What the address of a request names. */
 export interface Place {
@@ -15,8 +15,6 @@ export interface Place {
   name: string
 }
 
-type Matcher = (segments: string[]) => Partial<Place> | undefined
-
 /** How many segments the head of a pattern takes: types and slugs in turn, three levels deep. */
 const heads: Record<string, number[]> = { FIRST_FOLDER: [2], FOLDER: [2, 4, 6], TYPE: [1, 3, 5] }
 
@@ -24,7 +22,7 @@ const heads: Record<string, number[]> = { FIRST_FOLDER: [2], FOLDER: [2, 4, 6], 
  * Reads a pattern of the route table once. It may begin with FOLDER, FIRST_FOLDER or TYPE; in what follows FILE is
  * the name of a meta file, which holds a point, BINNED a folder in the bin and NAME any segment.
  */
-export function matcher(pattern: string): Matcher {
+export function matcher(pattern: string): (segments: string[]) => Place | undefined {
   const parts = pattern === '' ? [] : pattern.split('/')
   const [head, ending = ''] = (parts[0] ?? '').split(/(?=\.zip$)/)
   const lengths = heads[head!]
@@ -45,10 +43,9 @@ export function matcher(pattern: string): Matcher {
       if (part === 'FILE') {
         if (!segment.includes('.')) return
         place.meta_filename = segment
-        place.path_to_meta = joinPath(place.path_to_folder!, segment)
+        place.path_to_meta = joinPath(place.path_to_folder, segment)
       } else if (part === 'BINNED') {
-        const bin = runtime.settings.deletedFolderName || '_bin'
-        place.path_to_folder_in_bin = joinPath(place.path_to_type!, bin, segment)
+        place.path_to_folder_in_bin = joinPath(place.path_to_type, binName(), segment)
       } else if (part === 'NAME') {
         place.name = segment
       } else if (part !== segment) return
@@ -57,12 +54,18 @@ export function matcher(pattern: string): Matcher {
   }
 }
 
-function placeOf(names: string[]): Partial<Place> {
+function placeOf(names: string[]): Place {
   const path = joinPath(...names)
   const above = joinPath(...names.slice(0, -1))
-  return names.length % 2 === 0 && names.length > 0
-    ? { path_to_type: above, path_to_folder: path }
-    : { path_to_type: path, path_to_folder: above }
+  const names_folder = names.length > 0 && names.length % 2 === 0
+  return {
+    path_to_type: names_folder ? above : path,
+    path_to_folder: names_folder ? path : above,
+    meta_filename: '',
+    path_to_meta: '',
+    path_to_folder_in_bin: '',
+    name: '',
+  }
 }
 
 /** The segments of an address, or nothing when one of them could lead out of its folder. */
@@ -75,13 +78,4 @@ export function segmentsOf(address: string): string[] | undefined {
   } catch {
     return undefined
   }
-}
-
-export const somewhere: Place = {
-  path_to_type: ROOT,
-  path_to_folder: ROOT,
-  meta_filename: '',
-  path_to_meta: '',
-  path_to_folder_in_bin: '',
-  name: '',
 }

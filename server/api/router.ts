@@ -3,7 +3,7 @@ import type { Fields } from '#common/records.ts'
 import { dev } from '../log/dev-log.ts'
 import { callerOf, type Caller } from '../rights/credentials.ts'
 import { Refusal } from '../rights/refusal.ts'
-import { matcher, segmentsOf, somewhere, type Place } from './place.ts'
+import { matcher, segmentsOf, type Place } from './place.ts'
 
 /** One request, as checks and handlers see it. */
 export interface Call {
@@ -54,7 +54,7 @@ export function serve(routes: Route[]) {
         if (!place) continue
         const body = asRecord(request.body)
         const caller = callerOf(request)
-        const call: Call = { place: { ...somewhere, ...place }, caller, body, request, response, next }
+        const call: Call = { place, caller, body, request, response, next }
         for (const check of checks) await check(call)
         return await handler(call)
       }

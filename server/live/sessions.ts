@@ -1,4 +1,5 @@
 import { randomBytes } from 'node:crypto'
+import { dev } from '../log/dev-log.ts'
 
 /** More browsers than any school has; beyond it the oldest that are gone are forgotten. */
 const most_sessions = 20_000
@@ -9,6 +10,7 @@ const sessions = new Map<string, Set<string>>()
 /** Keeps a session that this run gave out; nobody chooses their own. */
 export function getOrCreate(sessionID: string | undefined): string {
   if (sessionID && sessions.has(sessionID)) return sessionID
+  dev.logverbose('session not found/does not exists, creating new one')
   if (sessions.size >= most_sessions) {
     for (const [id, userIDs] of sessions) {
       if (userIDs.size > 0) continue

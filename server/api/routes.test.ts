@@ -1,0 +1,41 @@
+import { expect, it } from 'vitest'
+import * as bins from './file-copies.ts'
+import * as files from './files.ts'
+import * as copies from './folder-copies.ts'
+import * as folders from './folder-reads.ts'
+import * as downloads from './downloads.ts'
+import * as instance from './instance.ts'
+import { segmentsOf } from './place.ts'
+import { passOn } from './router.ts'
+import { routes } from './routes.ts'
+
+function find(method: string, address: string) {
+  const segments = segmentsOf(`/${address}`)!
+  return routes.find((route) => route.method === method && route.match(segments))?.handler
+}
+
+const space = 'spaces/s'
+const project = `${space}/projects/p`
+
+it.each([
+  ['GET', 'spaces', folders.getFolders],
+  ['GET', `${space}/projects`, folders.getFolders],
+  ['GET', '', folders.getFolder],
+  ['GET', project, folders.getFolder],
+  ['GET', `${space}/`, folders.getFolder],
+  ['GET', `${space}/note.txt.meta.txt`, files.getFile],
+  ['GET', `${space}/_bin`, bins.getFilesBin],
+  ['GET', `${space}/projects/_bin`, copies.getFolderBin],
+  ['GET', `${project}/_public`, folders.getPublicFolder],
+  ['GET', 'spaces.zip', downloads.downloadFolderType],
+  ['GET', `${space}.zip`, downloads.downloadFolder],
+  ['GET', `${space}/projects.zip`, downloads.downloadFolderType],
+  ['GET', '_logs/2026.jsonl', instance.downloadLog],
+  ['PATCH', '_users/x', instance.updateUser],
+  ['DELETE', 'logo.png.meta.txt', files.removeFile],
+  ['DELETE', `${project}/_bin/a.meta.txt`, bins.removeBinFile],
+  ['DELETE', `${space}/projects/_bin/p`, copies.removeBinFolder],
+  ['GET', 'a/b/c/d/e/f/g', passOn],
+  ['POST', project, undefined],
+  ['GET', 'a/b/c/d/e/f/g/h', undefined],
+])('%s %s', (method, address, handler) => expect(find(method, address)).toBe(handler))
