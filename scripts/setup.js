@@ -44,7 +44,7 @@ function installPackages() {
   console.log('Installing packages. The first time this takes a minute…')
   // npm must not run on the Node.js that it is about to replace
   const others = process.env.PATH.split(path.delimiter).filter((folder) => path.resolve(folder) !== bin)
-  const quietly = ['--include=dev', '--no-audit', '--no-fund', '--loglevel=error']
+  const quietly = ['--include=dev', '--prefer-offline', '--no-audit', '--no-fund', '--loglevel=error']
   const { status } = spawnSync('npm', ['ci', ...quietly], {
     cwd: program,
     stdio: 'inherit',
