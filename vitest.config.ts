@@ -7,6 +7,7 @@ const alias = { '@': fileURLToPath(new URL('client/src', import.meta.url)) }
 
 export default defineConfig({
   test: {
+    silent: 'passed-only',
     projects: [
       {
         test: {

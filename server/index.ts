@@ -1,4 +1,5 @@
 import { existsSync, readFileSync } from 'node:fs'
+import { enableCompileCache } from 'node:module'
 import path from 'node:path'
 import { runtime, type Settings } from './runtime.ts'
 
@@ -9,6 +10,7 @@ runtime.settings = readSettings()
 const { name, productName, version } = program
 runtime.appInfos = { name, productName, version, port: 0, homeURL: '' }
 
+enableCompileCache()
 // loaded only now: everything behind it relies on the right runtime
 const { main2 } = await import('./main.ts')
 await main2()

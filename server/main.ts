@@ -14,7 +14,6 @@ import { cache } from './store/cache.ts'
 import { cacheManager } from './store/cache-manager.ts'
 import { copyAndRenameUserFolder } from './store/content-folder.ts'
 import { useMediaMaker } from './store/media-maker.ts'
-import { init as announce } from './web/bonjour.ts'
 import { findPort } from './web/find-port.ts'
 import { startServer } from './web/server.ts'
 import { welcome } from './welcome.ts'
@@ -110,7 +109,8 @@ async function announceServer() {
     runtime.shell?.showErrorBox("Impossible de démarrer l'application", message)
     throw new Error(message)
   }
-  await announce({ name: 'tresk', protocol, port: runtime.appInfos.port, host: bonjour_domain })
+  const { init } = await import('./web/bonjour.ts')
+  await init({ name: 'tresk', protocol, port: runtime.appInfos.port, host: bonjour_domain })
 }
 
 /** Gives the message back, since most of them go to the console as well. */

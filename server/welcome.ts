@@ -1,10 +1,7 @@
 import { randomInt } from 'node:crypto'
-import { existsSync } from 'node:fs'
 import path from 'node:path'
 import { runtime } from './runtime.ts'
-import { cache } from './store/cache.ts'
-import { readMetaFile, saveMetaAtPath } from './store/meta-file.ts'
-import { hashPassword } from './store/passwords.ts'
+import { readFolderMeta, updateFolder } from './store/folder.ts'
 import { getLocalIPs } from './local-ips.ts'
 
 const admin = 'authors/admin'
@@ -35,20 +32,15 @@ export async function welcome() {
 
 /** An administrator's account without a password gets one, or nobody could log in. Answers with a drawn one. */
 async function giveAdminPassword(): Promise<string | undefined> {
-  if (!existsSync(path.join(runtime.pathToUserContent, admin, 'meta.txt'))) return
-  const meta = await readMetaFile(admin, 'meta.txt')
-  if (meta.$password) return
+  const stored = await readFolderMeta(admin).catch(() => undefined)
+  if (!stored || stored.$password) return
   const chosen = runtime.settings.default_admin_password
-  const password = chosen || readablePassword()
-  await saveMetaAtPath({
-    relative_path: admin,
-    meta: { ...meta, $password: await hashPassword({ password }) },
-  })
-  cache.delete({ key: admin })
-  return chosen ? undefined : password
+  const $password = chosen || readablePassword()
+  await updateFolder({ path_to_folder: admin, data: { $password } })
+  return chosen ? undefined : $password
 }
 
-/** Five syllable pairs, easy to read out and to type: about 50 bits. */
+/** Four words that nobody knows, easy to read out and to type: about 49 bits. */
 function readablePassword(): string {
   const draw = (letters: string) => letters[randomInt(letters.length)]!
   const syllable = () => draw('bdfgklmnprstvz') + draw('aeiou')

@@ -1,23 +1,222 @@
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { once } from 'node:events'
+import { readdirSync, readFileSync } from 'node:fs'
+import { mkdir, writeFile } from 'node:fs/promises'
+import http from 'node:http'
+import https from 'node:https'
+import { createServer, type AddressInfo } from 'node:net'
+import path from 'node:path'
+import { afterAll, beforeAll, describe, expect, test } from 'vitest'
+import { login, visitor } from './support/api.ts'
 import { openBrowser } from './support/browser.ts'
 import { startTestServer, type TestServer } from './support/server.ts'
 
-let server: TestServer
-beforeAll(async () => {
-  server = await startTestServer()
-})
-afterAll(() => server.stop())
+/** Sends the path as it is written, which `fetch` would tidy up first. */
+async function ask(url: string, address: string, options: http.RequestOptions = {}) {
+  const { request } = url.startsWith('https') ? https : http
+  const sent = request(url, {
+    path: address,
+    rejectUnauthorized: false,
+    ...options,
+  } as https.RequestOptions).end()
+  const [response] = (await once(sent, 'response')) as [http.IncomingMessage]
+  const body = Buffer.concat(await response.toArray()).toString()
+  return { status: response.statusCode, headers: response.headers, body }
+}
 
-test('a browser shows the first page without complaints', async () => {
-  const browser = await openBrowser()
+/** The files of the journal and the records of the newest. */
+function readJournal({ content }: TestServer) {
+  const files = readdirSync(path.join(content, 'journal')).toSorted()
+  const lines = readFileSync(path.join(content, 'journal', files.at(-1)!), 'utf8')
+    .trimEnd()
+    .split('\n')
+  return { files, records: lines.map((line) => JSON.parse(line)) }
+}
+
+const closed_name = /^\d{4}(-\d\d){2}_\d\d(-\d\d){2}_until_\d{4}(-\d\d){2}_\d\d(-\d\d){2}\.jsonl$/
+
+describe('a running server', () => {
+  let server: TestServer
+  beforeAll(async () => {
+    server = await startTestServer()
+  })
+  afterAll(() => server.stop())
+
+  test('shows the first page without complaints', async () => {
+    const browser = await openBrowser()
+    try {
+      const page = await browser.newPage()
+      const complaints: string[] = []
+      page.on('pageerror', (error) => complaints.push(String(error)))
+      await page.goto(server.url)
+      await page.locator('#app > *').first().waitFor()
+      expect(complaints).toEqual([])
+    } finally {
+      await browser.close()
+    }
+  })
+
+  test('serves files, never folders, hidden files or its own', async () => {
+    const files = { 'index.html': '<p>mine', '.hidden/a.txt': 'x', '.env': 'x', 'sounds/a.txt': 'a sound' }
+    for (const [file, text] of Object.entries(files)) {
+      await mkdir(path.dirname(path.join(server.content, file)), { recursive: true })
+      await writeFile(path.join(server.content, file), text)
+    }
+    expect((await ask(server.url, '/sounds/a.txt')).body).toBe('a sound')
+    const { body: page } = await ask(server.url, '/')
+    expect(page).toContain('_client/build.js')
+    for (const address of ['/sounds', '/sounds/', '/.env', '/.hidden/a.txt']) {
+      expect((await ask(server.url, address)).body, address).toBe(page)
+    }
+    for (const address of ['/tokens.json/.', '//journal/x.jsonl', '/authors/admin/meta.txt', '/journal']) {
+      const { status, body } = await ask(server.url, address)
+      expect([status, body], address).toEqual([403, 'Access not allowed.'])
+    }
+  })
+
+  test('keeps uploaded pages apart from the site', async () => {
+    const policies: Record<string, string | undefined> = {}
+    for (const name of ['a.html', 'a.SVG', 'a.xml', 'a.png', 'a.pdf', 'a']) {
+      await writeFile(path.join(server.content, name), 'x')
+      policies[name] = (await ask(server.url, `/${name}`)).headers['content-security-policy'] as string
+    }
+    const apart = 'sandbox allow-scripts'
+    expect(policies).toEqual({ 'a.html': apart, 'a.SVG': apart, 'a.xml': apart })
+  })
+
+  test('lets browsers keep the hashed files of the client, but ask for its entry', async () => {
+    const entry = await ask(server.url, '/_client/build.js')
+    expect(entry.headers['cache-control']).toBe('no-cache')
+    const hashed = /assets\/[^"'`]+\.js/.exec(entry.body)![0]
+    const { headers } = await ask(server.url, `/_client/${hashed}`)
+    expect(headers['cache-control']).toBe('public, max-age=31536000, immutable')
+  })
+
+  test.for([
+    ['broken JSON', '{', 400],
+    ['more than four megabytes', JSON.stringify('x'.repeat(4 * 2 ** 20)), 413],
+  ] as const)('refuses %s with a code and nothing else', async ([_name, body, status]) => {
+    const headers = { 'content-type': 'application/json' }
+    const answer = await fetch(`${server.url}/_api2/authors`, { method: 'POST', headers, body })
+    expect(answer.status).toBe(status)
+    expect(await answer.json()).toEqual({ code: 'unknown_error' })
+  })
+
+  test('lists its journal for administrators', async () => {
+    const folder = path.join(server.content, 'journal')
+    await writeFile(path.join(folder, '2024-01-01_10-00-00_until_2024-01-01_10-01-30.jsonl'), 'x')
+    await writeFile(path.join(folder, 'notes.jsonl'), 'x')
+    const admin = await login(server.url)
+    const { logs } = (await admin.get('_logs')).body
+    const startDate = new Date(2024, 0, 1, 10).getTime()
+    expect(logs).toHaveLength(3)
+    expect(logs).toContainEqual(
+      expect.objectContaining({ startDate, endDate: startDate + 90_000, duration: 90 }),
+    )
+    expect(logs).toContainEqual(
+      expect.objectContaining({ filename: 'notes.jsonl', startDate: null, endDate: null, filesize: 1 }),
+    )
+    expect(logs).toContainEqual(expect.objectContaining({ startDate: expect.any(Number), endDate: null }))
+
+    const statuses: Record<string, number> = {}
+    for (const name of ['notes.jsonl', '..%2Fx.jsonl', 'notes.txt', 'notes.JSONL', 'none.jsonl']) {
+      statuses[name] = (await admin.get(`_logs/${name}`)).status
+    }
+    expect(statuses).toEqual({
+      'notes.jsonl': 200,
+      '..%2Fx.jsonl': 400,
+      'notes.txt': 400,
+      'notes.JSONL': 400,
+      'none.jsonl': 404,
+    })
+    expect((await visitor(server.url).get('_logs/notes.jsonl')).status).toBe(403)
+  })
+})
+
+test('requests beyond the limit wait a little, and only those of the API', async () => {
+  const server = await startTestServer({ settings: { slow_down_after: 3 } })
+  const time = async (address: string) => {
+    const began = performance.now()
+    await ask(server.url, address)
+    return performance.now() - began
+  }
   try {
-    const page = await browser.newPage()
-    const complaints: string[] = []
-    page.on('pageerror', (error) => complaints.push(String(error)))
-    await page.goto(server.url)
-    await page.locator('#app > *').first().waitFor()
-    expect(complaints).toEqual([])
+    for (let count = 0; count < 3; count++) await time('/_api2/_authCheck')
+    expect(await time('/_api2/_authCheck')).toBeGreaterThanOrEqual(95)
+    expect(await time('/robots.txt')).toBeLessThan(95)
   } finally {
-    await browser.close()
+    await server.stop()
   }
 })
+
+test('a stop closes the journal and removes the work folder; the next start finds everything again', async () => {
+  const first = await startTestServer()
+  expect(await first.stop({ keep: true })).toBe(0)
+  const { files, records } = readJournal(first)
+  expect(files).toEqual([expect.stringMatching(closed_name)])
+  expect(records[0]).toEqual({ ts: expect.any(String), message: 'TRESK LOG STARTED' })
+  expect(records[1]).toMatchObject({ message: expect.stringContaining('Starting tresk'), from: 'main2' })
+  expect(records[1].ts <= records[0].ts).toBe(true)
+  expect(records.at(-1)).toMatchObject({
+    message: 'TRESK CLEAN SHUTDOWN',
+    event: 'shutdown',
+    from: 'journal',
+  })
+  expect(readdirSync(path.join(first.folder, 'cache/tresk_cache'))).toEqual([])
+
+  const second = await startTestServer({
+    folder: first.folder,
+    settings: { default_admin_password: 'another' },
+  })
+  try {
+    await login(second.url)
+    expect(second.log()).toContain('content folder is valid')
+  } finally {
+    await second.stop()
+  }
+})
+
+test('HTTPS is served with a certificate of its own, and plain requests are sent there', async () => {
+  const port = await freePort()
+  const server = await startTestServer({ settings: { protocol: 'https', redirect_port: port } })
+  try {
+    expect(server.url).toMatch(/^https:/)
+    expect((await ask(server.url, '/robots.txt')).status).toBe(200)
+    const { status, headers } = await ask(`http://localhost:${port}`, '/a?b=1', {
+      headers: { host: 'school:81' },
+    })
+    expect([status, headers.location]).toEqual([301, 'https://school:81/a?b=1'])
+  } finally {
+    await server.stop()
+  }
+})
+
+test('a taken port gives way to the next one; when something cannot start, the journal says why', async () => {
+  const taken = createServer().listen(0)
+  await once(taken, 'listening')
+  const { port } = taken.address() as AddressInfo
+  try {
+    const server = await startTestServer({ settings: { desired_port: port } })
+    expect(Number(new URL(server.url).port)).toBeGreaterThan(port)
+    await server.stop({ keep: true })
+
+    const settings = { protocol: 'https', redirect_port: port }
+    await expect(startTestServer({ folder: server.folder, settings })).rejects.toThrow('EADDRINUSE')
+    const { files, records } = readJournal(server)
+    expect(files.at(-1)).not.toMatch(closed_name)
+    expect(records.at(-1)).toMatchObject({
+      event: 'crash',
+      details: { error: expect.stringContaining('EADDRINUSE'), stack: expect.any(String) },
+    })
+  } finally {
+    taken.close()
+  }
+})
+
+async function freePort() {
+  const server = createServer().listen(0)
+  await once(server, 'listening')
+  const { port } = server.address() as AddressInfo
+  server.close()
+  await once(server, 'close')
+  return port
+}

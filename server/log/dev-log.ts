@@ -20,8 +20,8 @@ function kind(prefix: string, colour: Colour, prints: () => boolean): Log {
   }
 }
 
-function print(line: string, colour: Colour, stream: 'stdout' | 'stderr' = 'stdout') {
-  process[stream].write(styleText(colour, line, { stream: process[stream] }) + '\n')
+function print(line: string, colour: Colour) {
+  console.log(styleText(colour, line, { stream: process.stdout }))
 }
 
 /** Names the file and the operation that logged. */
@@ -75,11 +75,11 @@ export const dev = {
   error(...values: unknown[]) {
     const line = '! ' + header() + pieces(values)
     keepError(line)
-    print(line, 'red', 'stderr')
+    console.error(styleText('red', line, { stream: process.stderr }))
   },
 
   space() {
-    if (flags.verbose) process.stdout.write('\n')
+    if (flags.verbose) console.log()
   },
 
   isDebug: () => flags.debug,

@@ -1,4 +1,5 @@
 import { execFile } from 'node:child_process'
+import { endWithUs } from '../exit-handler.ts'
 
 interface Program {
   command: string
@@ -23,6 +24,7 @@ export function runProcess({ command, args, timeout_ms = 10_000, allow_non_zero_
       late = true
       child.kill('SIGKILL')
     }, timeout_ms)
+    endWithUs(child)
     child.stdin?.end()
   })
 }

@@ -1,9 +1,9 @@
 import { X509Certificate } from 'node:crypto'
-import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdtempSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { hostname } from 'node:os'
 import path from 'node:path'
-import { generate } from 'selfsigned'
 import { dev } from '../log/dev-log.ts'
+import { stamp } from '../log/journal.ts'
 import type { Settings } from '../runtime.ts'
 import { getLocalIPs } from '../local-ips.ts'
 
@@ -42,6 +42,7 @@ export async function makeOwnCertificate(settings: TLSSettings, folder: string) 
   const own = ownFiles(folder)
   if (isValid(own)) return
   try {
+    const { generate } = await import('selfsigned')
     const names = new Set(['localhost', hostname(), `${hostname()}.local`, settings.host])
     const { private: key, cert } = await generate([{ name: 'commonName', value: 'tresk' }], {
       keyType: 'ec',
@@ -59,12 +60,26 @@ export async function makeOwnCertificate(settings: TLSSettings, folder: string) 
         },
       ],
     })
-    mkdirSync(path.dirname(own.key), { recursive: true })
-    writeFileSync(own.key, key, { mode: 0o600 })
-    writeFileSync(own.cert, cert)
+    placeFolder(path.dirname(own.key), (fresh) => {
+      writeFileSync(path.join(fresh, path.basename(own.key)), key, { mode: 0o600 })
+      writeFileSync(path.join(fresh, path.basename(own.cert)), cert)
+    })
     dev.log(`Made a key and a certificate for this installation in ${path.dirname(own.key)}`)
   } catch (error) {
     dev.error('Could not make a certificate for this installation:', error)
+  }
+}
+
+/** Fills a folder aside and puts it into place at once: servers that start together must not mix their files. */
+function placeFolder(folder: string, fill: (fresh: string) => void) {
+  const fresh = mkdtempSync(`${folder}-`)
+  fill(fresh)
+  if (existsSync(folder)) renameSync(folder, `${folder}-until-${stamp(new Date())}`)
+  try {
+    renameSync(fresh, folder)
+  } catch (error) {
+    rmSync(fresh, { recursive: true })
+    if (!existsSync(folder)) throw error
   }
 }
 

@@ -1,0 +1,71 @@
+import { mkdir, mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import path from 'node:path'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { runtime, type Settings } from '../runtime.ts'
+import { copyAndRenameUserFolder } from './content-folder.ts'
+
+let folder: string
+const at = (...pieces: string[]) => path.join(folder, ...pieces)
+const text = (...pieces: string[]) => readFile(at(...pieces), 'utf8')
+
+async function put(files: Record<string, string>) {
+  for (const [file, content] of Object.entries(files)) {
+    await mkdir(path.dirname(at(file)), { recursive: true })
+    await writeFile(at(file), content)
+  }
+}
+
+function prepare(contentPath: string) {
+  runtime.settings = { contentPath } as Settings
+  return copyAndRenameUserFolder(at('default'))
+}
+
+beforeEach(async () => {
+  folder = await mkdtemp(path.join(tmpdir(), 'tresk-test-'))
+  vi.stubEnv('HOME', folder)
+  vi.stubEnv('XDG_CONFIG_HOME', at('config'))
+  await put({
+    'default/meta.txt': 'tresk_version = "10"',
+    'default/authors/admin/meta.txt': 'name = "admin"',
+  })
+})
+afterEach(async () => {
+  vi.unstubAllEnvs()
+  await rm(folder, { recursive: true })
+})
+
+test('a plain name lies in the documents folder, whatever the desktop calls it', async () => {
+  expect(await prepare('class')).toBe(at('Documents', 'class'))
+  expect(await text('Documents/class/authors/admin/meta.txt')).toBe('name = "admin"')
+  await put({ 'config/user-dirs.dirs': 'XDG_DOCUMENTS_DIR="$HOME/Documenti"\n' })
+  expect(await prepare('class')).toBe(at('Documenti', 'class'))
+})
+
+test('a valid folder stays as it is', async () => {
+  await put({ 'content/meta.txt': 'tresk_version = "10"\nname_of_instance = "Ours"' })
+  await prepare(at('content'))
+  expect(await readdir(at('content'))).toEqual(['meta.txt'])
+})
+
+test.for(['tresk_version = "9"', 'tresk_version = 10', ''])(
+  'a folder with "%s" gets the default content, and nothing of its own is lost',
+  async (meta) => {
+    const ours = { 'content/meta.txt': meta, 'content/authors/admin/meta.txt': 'name = "Ada"' }
+    await put({ ...ours, 'content/spaces/ours/meta.txt': 'title = "Ours"' })
+    await prepare(at('content'))
+    expect(await text('content/meta.txt')).toBe('tresk_version = "10"')
+    expect(await text('content/spaces/ours/meta.txt')).toBe('title = "Ours"')
+    const aside = (await readdir(at('content'))).find((name) => name.startsWith('_replaced_'))!
+    expect(await text('content', aside, 'authors/admin/meta.txt')).toBe('name = "Ada"')
+    expect(await text('content', aside, 'meta.txt')).toBe(meta)
+  },
+)
+
+test('a folder that cannot be written gives way to the one in the documents folder', async () => {
+  await put({ occupied: 'a file' })
+  expect(await prepare(at('occupied', 'content'))).toBe(at('Documents', 'tresk'))
+  await rm(at('Documents'), { recursive: true })
+  await put({ Documents: 'a file too' })
+  await expect(prepare(at('occupied', 'content'))).rejects.toThrow('Cannot write to any content directory: ')
+})

@@ -1,0 +1,32 @@
+import { expect, test } from 'vitest'
+import { isInternal } from './guard.ts'
+
+test.for([
+  '/meta.txt',
+  '/spaces/x/meta.txt',
+  '/SPACES/X/META.TXT',
+  '/spaces/x/%6Deta.txt',
+  '/spaces/x/./meta.txt',
+  '/tokens.json',
+  '/tokens.json/.',
+  '/tokens.json.',
+  '/a/tokens.json',
+  '/a%2F..%2Ftokens.json',
+  '/journal',
+  '//journal/2024-01-01_10-00-00.jsonl',
+  '/x/../journal/2024-01-01_10-00-00.jsonl',
+  '/spaces/x/meta_archive.jsonl',
+])('%s is for the server alone', (address) => {
+  expect(isInternal(address)).toBe(true)
+})
+
+test.for([
+  '/',
+  '/journal-notes',
+  '/spaces/journal/x.jpg',
+  '/spaces/x/projects/y/photo.jpg.meta.txt',
+  '/thumbs/spaces/x/a.jpg.50.jpeg',
+  '/100%.jpg',
+])('%s is for everybody', (address) => {
+  expect(isInternal(address)).toBe(false)
+})
