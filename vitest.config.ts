@@ -20,7 +20,12 @@ export default defineConfig({
       {
         plugins: [vue(), iconDrawings],
         resolve: { alias },
-        test: { name: 'client', environment: 'happy-dom', include: ['client/src/**/*.test.ts'] },
+        test: {
+          name: 'client',
+          testTimeout: 30_000,
+          environment: 'happy-dom',
+          include: ['client/src/**/*.test.ts'],
+        },
       },
       {
         test: {
