@@ -5,7 +5,7 @@ import type { ContentPath, FileInfos, FileRecord } from '#common/records.ts'
 import { dev } from '../../log/dev-log.ts'
 import { cache } from '../cache.ts'
 import { maskPassword } from '../fields.ts'
-import { mediaMaker } from '../media-maker.ts'
+import { mediaMaker, type Media } from '../media-maker.ts'
 import { hasReadableContent } from '../media-types.ts'
 import { parseMeta } from '../meta-file.ts'
 import { getPathToFolder, getPathToMedia, getPathToMeta, isMetaFilename } from '../paths.ts'
@@ -74,7 +74,7 @@ async function readFileRecord(path_to_meta: ContentPath): Promise<FileRecord> {
   const [content, thumbs, infos] = await Promise.all([
     hasReadableContent(media_filename) ? readContent(full_path_to_media) : undefined,
     media_type ? makeThumbs(media) : undefined,
-    mediaMaker.getInfosForFile(media),
+    readInfos(media),
   ])
   if (content !== undefined) file.$content = content
   if (thumbs) file.$thumbs = thumbs
@@ -85,7 +85,16 @@ async function readContent(full_path: string): Promise<string | undefined> {
   return statSync(full_path).size > LONGEST_CONTENT ? undefined : readSmallText(full_path)
 }
 
-async function makeThumbs(media: Parameters<typeof mediaMaker.makeThumbForMedia>[0]) {
+async function readInfos(media: Media) {
+  try {
+    return await mediaMaker.getInfosForFile(media)
+  } catch (error) {
+    dev.error(`Failed to read the information of ${media.media_filename}`, error)
+    return {}
+  }
+}
+
+async function makeThumbs(media: Media) {
   try {
     return await mediaMaker.makeThumbForMedia(media)
   } catch (error) {
