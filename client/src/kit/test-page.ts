@@ -1,4 +1,5 @@
-import { mount, RouterLinkStub } from '@vue/test-utils'
+import { enableAutoUnmount, mount, RouterLinkStub } from '@vue/test-utils'
+import { afterEach } from 'vitest'
 import { nextTick, type Component } from 'vue'
 import { kitComponents } from './global-components.ts'
 
@@ -11,6 +12,8 @@ const later = {
   PickMediaFromProjects: true,
   RouterLink: RouterLinkStub,
 }
+
+enableAutoUnmount(afterEach)
 
 /** Shows a component in a page that has room for its dialogs. For tests. */
 export async function show(component: Component, props: Record<string, unknown> = {}) {
