@@ -3,11 +3,21 @@ import vue from '@vitejs/plugin-vue'
 import { fontSheets } from './client/font-sheets.ts'
 import { iconDrawings } from './client/icon-drawings.ts'
 import { defineConfig } from 'vite'
+import { loadHttpsOptions, makeOwnCertificate } from './server/web/load-ssl.ts'
+
+/** The page comes from our own server, so the scripts that it takes from here must name their origin in full. */
+async function developmentServer() {
+  const settings = { host: 'localhost', privateKeyPath: '', certificatePath: '', passphrase: '' }
+  await makeOwnCertificate(settings, 'server')
+  const https = loadHttpsOptions(settings, 'server')
+  return { port: 5173, strictPort: true, origin: 'https://localhost:5173', cors: true, https }
+}
 
 /** The live page: `build.js` under a fixed name, everything behind it hashed. */
-export default defineConfig({
+export default defineConfig(async ({ command }) => ({
   root: 'client',
-  base: '/_client/',
+  base: command === 'serve' ? '/' : '/_client/',
+  server: command === 'serve' ? await developmentServer() : undefined,
   plugins: [vue(), iconDrawings, fontSheets],
   resolve: { alias: { '@': fileURLToPath(new URL('client/src', import.meta.url)) } },
   build: {
@@ -16,4 +26,4 @@ export default defineConfig({
     manifest: true,
     rollupOptions: { input: 'client/src/build.ts', output: { entryFileNames: 'build.js' } },
   },
-})
+}))

@@ -91,9 +91,8 @@ export async function renderPage(values: PageValues): Promise<string> {
 
 function clientScripts(is_livereload = false) {
   if (!is_livereload) return '<script type="module" src="_client/build.js"></script>'
-  const address = 'https://localhost:5173/_client'
   return ['@vite/client', 'src/main.ts']
-    .map((file) => `<script type="module" src="${address}/${file}"></script>`)
+    .map((file) => `<script type="module" src="https://localhost:5173/${file}"></script>`)
     .join('\n    ')
 }
 
