@@ -6,6 +6,7 @@ import { dev } from './log/dev-log.ts'
 import { journal } from './log/journal.ts'
 import { findBrowser } from './media/browser.ts'
 import { ffmpegTracker } from './media/ffmpeg-tracker.ts'
+import { onExit as endCaptures } from './media/headless-capture.ts'
 import { mediaMaker } from './media/media-maker.ts'
 import * as tokens from './rights/tokens.ts'
 import { runtime } from './runtime.ts'
@@ -16,6 +17,7 @@ import { copyAndRenameUserFolder } from './store/content-folder.ts'
 import { useMediaMaker } from './store/media-maker.ts'
 import { findPort } from './web/find-port.ts'
 import { startServer } from './web/server.ts'
+import { onExit as endTasks } from './tasks/exporter.ts'
 import { welcome } from './welcome.ts'
 
 /** Starts everything in the order in which one thing needs the other. */
@@ -70,7 +72,9 @@ async function setupApp() {
   ffmpegTracker.init()
   useMediaMaker(mediaMaker)
   onExit('bin cleanup', binCleanup.onExit)
+  onExit('task clean-up', endTasks)
   onExit('transcoder clean-up', ffmpegTracker.onExit)
+  onExit('capture clean-up', endCaptures)
   onExit('cache cleanup', cacheManager.onExit)
   if (settings.cache_content === true) cache.init()
 

@@ -51,6 +51,32 @@ export interface DesktopShell {
   /** Where a file of the program lies that other programs, or a copy, must be able to open. */
   unpacked(path: string): string
   saveNewPathToUserContent(choice: { path: string }): void
+  /** Pages are captured in windows of its own that nobody sees. */
+  captureScreenshot(capture: PageCapture): Promise<void>
+  exportToPDFOrImage(printing: PagePrinting): Promise<string>
+}
+
+export interface PageCapture {
+  url: string
+  /** The absolute path of the picture; its ending is the format. */
+  full_path_to_thumb: string
+}
+
+interface PageSize {
+  width: number
+  height: number
+}
+
+export interface PagePrinting {
+  url: string
+  recipe: 'pdf' | 'png'
+  /** Pixels. */
+  bw_pagesize: PageSize
+  /** Millimetres. */
+  printToPDF_pagesize: PageSize
+  /** All pages when it is absent. */
+  number_of_pages_to_export?: number
+  reportProgress: (percent: number) => void
 }
 
 /** The values of this process, set by the start sequence and read at the moment of use. */
@@ -63,4 +89,6 @@ export const runtime = {
   pathToUserContent: '',
   pathToCache: '',
   can_send_email: false,
+  /** What this server shows to browsers; absent without HTTPS. */
+  certificate: undefined as Buffer | undefined,
 }

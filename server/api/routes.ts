@@ -40,6 +40,7 @@ import {
 } from './instance.ts'
 import { loadIndex, loadManifest, loadPerf, loadRobots } from './pages.ts'
 import { get, open, passOn, patch, post, remove, serve } from './router.ts'
+import { exportFolder, generatePreview, optimizeFile } from './tasks.ts'
 import { keepCounts } from './tell.ts'
 
 /**
@@ -72,6 +73,7 @@ export const routes = [
   remove('FOLDER/_bin/FILE', [instancePassword, admin], removeBinFile),
   post('_upload', [instancePassword, contribute], uploadFile),
   post('FOLDER/_upload', [instancePassword, contribute], uploadFile),
+  post('FOLDER/FILE/_optimize', [instancePassword, contribute], optimizeFile),
   patch('FOLDER/FILE', [instancePassword, contribute], updateFile),
   patch('FOLDER/FILE/_regenerateThumbs', [instancePassword, contribute], regenerateThumbs),
   remove('FILE', [instancePassword, contribute], removeFile),
@@ -85,10 +87,12 @@ export const routes = [
   post('FIRST_FOLDER/_logout', [instancePassword], logoutFromFolder),
   post('TYPE/_create', [instancePassword, create], createFolder),
   post('TYPE/_import', [instancePassword, create], importFolder),
+  post('FOLDER/_export', [instancePassword, admin], exportFolder),
   post('FOLDER/_copy', [instancePassword, admin], copyFolder),
   get('FOLDER.zip', [instancePassword, exists, admin], downloadFolder),
   post('FOLDER/_downloadSources', [instancePassword, contribute], downloadSources),
   post('FOLDER/_remix', [instancePassword, notPrivate], remixFolder),
+  post('FOLDER/_generatePreview', [instancePassword, admin], generatePreview),
   post('FOLDER/_removefiles', [instancePassword, contribute], removeFiles),
   post('TYPE/_removefolders', [instancePassword, admin], removeFolders),
   post('TYPE/_getfolders', [instancePassword], getFoldersBySlugs),

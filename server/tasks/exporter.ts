@@ -33,14 +33,16 @@ export class Exporter {
 
   /** Gives the new file's content path. However it ends, those who follow the task hear of it once. */
   async start(): Promise<ContentPath> {
-    let work_folder: string | undefined
+    const left_over: string[] = []
     try {
       const name = String(this.instructions.recipe)
       const follow = Object.hasOwn(recipes, name) ? recipes[name] : undefined
       if (!follow) throw new Error('recipe_handling_missing')
 
-      work_folder = await createUniqueFolderInCache(name)
+      const work_folder = await createUniqueFolderInCache(name)
+      left_over.push(work_folder)
       const produced = await follow(this.#job(work_folder), this.instructions)
+      left_over.push(produced)
       if (ending) throw new Error('The server is stopping')
       return await this.#store(produced, name)
     } catch (error) {
@@ -49,7 +51,7 @@ export class Exporter {
       if (!ending) this.#tellEnd({ task_id: this.id, event: 'failed', message: { info } })
       throw error
     } finally {
-      if (work_folder) await rm(work_folder, { recursive: true, force: true })
+      for (const path of left_over) await rm(path, { recursive: true, force: true })
     }
   }
 

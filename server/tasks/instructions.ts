@@ -37,7 +37,7 @@ export const optional =
     isAbsent(given) ? undefined : reader(given)
 
 export const orElse =
-  <Value, Other>(reader: Reader<Value>, other: Other): Reader<Value | Other> =>
+  <Value, const Other>(reader: Reader<Value>, other: Other): Reader<Value | Other> =>
   (given) =>
     isAbsent(given) ? other : reader(given)
 
@@ -98,6 +98,15 @@ export const flag: Reader<boolean> = (given) => given === true
 export const text: Reader<string> = (given) => {
   if (typeof given !== 'string' && typeof given !== 'number') throw new Complaint('must be a text')
   return String(given)
+}
+
+/** One page, or a stretch such as `2-5`; zero stands for all. */
+export const pages: Reader<{ text: string; count: number } | undefined> = (given) => {
+  if (Number(given) === 0) return undefined
+  const [, from, to = from] = /^([1-9]\d*)(?:-([1-9]\d*))?$/.exec(String(given)) ?? []
+  const count = Number(to) - Number(from) + 1
+  if (!(count >= 1)) throw new Complaint('must be a page such as 3, or pages such as 2-5')
+  return { text: String(given), count }
 }
 
 /** The absolute path of a media file, which is named by its content path. */

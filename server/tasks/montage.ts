@@ -48,7 +48,7 @@ export const videoAssemblage = recipe(
   },
 )
 
-async function prepareClips(job: Job, montage: Item[], size: { width: number; height: number }) {
+async function prepareClips(job: Job, montage: readonly Item[], size: { width: number; height: number }) {
   const clips: Clip[] = []
   for (const [place, { path, type, transition_in, transition_out, image_duration }] of montage.entries()) {
     if (!existsSync(path)) {

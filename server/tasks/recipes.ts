@@ -1,6 +1,8 @@
+import { loadPageAndExport } from './export-webpage.ts'
 import { mixAudioAndImage, mixAudioAndVideo } from './mixes.ts'
 import { videoAssemblage } from './montage.ts'
 import { optimizeMedia } from './optimize-media.ts'
+import { pdf, png } from './print-publication.ts'
 import type { Recipe } from './recipe.ts'
 import { stopmotion } from './stopmotion.ts'
 import { trimVideo } from './trim-video.ts'
@@ -10,6 +12,9 @@ import { videoEffects } from './video-effects.ts'
 export const recipes: Record<string, Recipe> = {
   stopmotion,
   stopmotion_animation: stopmotion,
+  pdf,
+  png,
+  webpage: loadPageAndExport,
   trim_video: trimVideo,
   mix_audio_and_image: mixAudioAndImage,
   mix_audio_and_video: mixAudioAndVideo,

@@ -73,6 +73,7 @@ async function createServer(app: express.Express): Promise<http.Server> {
   const folder = path.join(appRoot, 'server')
   await makeOwnCertificate(settings, folder)
   const options = loadHttpsOptions(settings, folder)
+  runtime.certificate = options.cert
   if (settings.redirect_port !== '') {
     http.createServer(redirect).listen(settings.redirect_port)
   }

@@ -1,0 +1,96 @@
+import { setTimeout as wait } from 'node:timers/promises'
+import { folderAbove } from '#common/paths.ts'
+import type { ContentPath, Fields } from '#common/records.ts'
+import { inBackground } from '../log/background.ts'
+import { dev } from '../log/dev-log.ts'
+import { journal } from '../log/journal.ts'
+import { may } from '../rights/allow.ts'
+import { Refusal } from '../rights/refusal.ts'
+import { getFile } from '../store/file.ts'
+import { updateFolder } from '../store/folder.ts'
+import { Exporter } from '../tasks/exporter.ts'
+import { signed, unsigned } from './messages.ts'
+import { asRecord, type Call, type Handler } from './router.ts'
+import { tellFileCreated, tellFolderUpdated } from './tell.ts'
+
+/** Time for the client to join the room of its task, which may fail at once. */
+const HEAD_START_MS = 100
+
+interface Start {
+  event: 'export' | 'generate_preview'
+  folder_to_export_to: ContentPath
+  instructions: Fields
+  /** What is done with the new file. */
+  finish: (path_to_meta: ContentPath) => Promise<void>
+}
+
+/** Answers with the task's id at once; the task itself tells those who follow it how it goes. */
+function startTask({ place, caller, response }: Call, { event, finish, ...wish }: Start) {
+  const { path_to_folder } = place
+  const additional_meta = {
+    ...unsigned(wish.folder_to_export_to, asRecord(wish.instructions.additional_meta)),
+    ...signed(wish.folder_to_export_to, caller.person),
+  }
+  const instructions = { ...wish.instructions, additional_meta }
+  const task = new Exporter({ ...wish, path_to_folder, instructions })
+  const about = event === 'export' ? { folder_to_export_to: wish.folder_to_export_to } : {}
+  const tell = (outcome: string, details: Fields) =>
+    journal.log({
+      from: 'api2',
+      event,
+      details: { outcome, path_to_folder, ...details, task_id: task.id, author_path: caller.person },
+    })
+  const run = async () => {
+    try {
+      await wait(HEAD_START_MS)
+      const exported_path_to_meta = await task.start()
+      await finish(exported_path_to_meta)
+      tell('success', { ...about, exported_path_to_meta })
+    } catch (error) {
+      const error_message = error instanceof Error ? error.message : String(error)
+      dev.error(`Failed to ${event === 'export' ? 'export file' : 'generate preview'}: ${error_message}`)
+      tell('error', { error_message })
+    }
+  }
+  tell('started', about)
+  response.json({ task_id: task.id })
+  inBackground(`the task ${task.id}`, run())
+}
+
+/** The folder that gets the result: the one above when that is asked for and there is one. */
+const targetOf = ({ place: { path_to_folder }, body }: Call): ContentPath =>
+  (body.export_to_parent_folder === true && folderAbove(path_to_folder)) || path_to_folder
+
+function exportTo(call: Call, instructions: Fields) {
+  const folder_to_export_to = targetOf(call)
+  startTask(call, {
+    event: 'export',
+    folder_to_export_to,
+    instructions,
+    finish: async (path_to_meta) => tellFileCreated(folder_to_export_to, await getFile({ path_to_meta })),
+  })
+}
+
+export const exportFolder: Handler = (call) => exportTo(call, call.body)
+
+/** Contributors may have media optimised, and nothing else. */
+export const optimizeFile: Handler = async (call) => {
+  const path_to_folder = targetOf(call)
+  if (!(await may('contribute', { path_to_folder, person: call.caller.person })))
+    throw new Refusal(403, 'not_allowed', `not allowed to contribute in folder ${path_to_folder}`)
+  exportTo(call, { ...call.body, recipe: 'optimize_media' })
+}
+
+/** Makes a picture of a folder's page and then its cover of it. */
+export const generatePreview: Handler = (call) => {
+  const { path_to_folder } = call.place
+  startTask(call, {
+    event: 'generate_preview',
+    folder_to_export_to: path_to_folder,
+    instructions: call.body,
+    async finish(path_to_meta) {
+      const changed = await updateFolder({ path_to_folder, data: { path_to_meta }, update_cover_req: true })
+      tellFolderUpdated(path_to_folder, changed)
+    },
+  })
+}

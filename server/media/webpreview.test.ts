@@ -1,0 +1,83 @@
+import { readFile } from 'node:fs/promises'
+import { createServer, type Server } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { join } from 'node:path'
+import sharp from 'sharp'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { runtime } from '../runtime.ts'
+import { makeTestContent } from '../store/test-content.ts'
+import { colourAt } from './test-media.ts'
+import { captureScreenshot, exportToPDFOrImage } from './webpreview.ts'
+
+const signal = (ready: boolean) =>
+  `dispatchEvent(new CustomEvent('READY_FOR_EXPORT', { detail: { ready: ${ready} } }));`
+
+const sites: Record<string, string> = {
+  '/slow': `<body style="background: red"><script>${signal(false)}
+    setTimeout(() => { document.body.style.background = 'lime'; ${signal(true)} }, 1000)</script>`,
+  '/book': `<style>section { height: 100vh; break-after: page } @media print { body { background: blue } }</style>
+    <section></section><section></section><section></section><section></section><script>${signal(true)}</script>`,
+}
+
+let clean: () => Promise<void>
+let site: Server
+let address: string
+
+beforeAll(async () => {
+  clean = await makeTestContent()
+  site = createServer((request, answer) =>
+    answer.setHeader('Content-Type', 'text/html').end(sites[request.url!] ?? ''),
+  )
+  await new Promise<void>((ready) => site.listen(0, '127.0.0.1', ready))
+  address = `http://127.0.0.1:${(site.address() as AddressInfo).port}`
+})
+afterAll(async () => {
+  site.close()
+  await clean()
+})
+
+test('a page is captured once it says that it is ready', async () => {
+  const full_path_to_thumb = join(runtime.pathToCache, 'page.jpeg')
+  await captureScreenshot({ url: `${address}/slow`, full_path_to_thumb })
+  expect(await sharp(full_path_to_thumb).metadata()).toMatchObject({
+    format: 'jpeg',
+    width: 1600,
+    height: 1600,
+  })
+  const [red, green] = await colourAt(full_path_to_thumb, 800, 800)
+  expect([red! < 50, green! > 200]).toEqual([true, true])
+})
+
+const book = () => {
+  const steps: number[] = []
+  const size = { layout_mode: 'print', document_width: 100, document_height: 150 } as const
+  return {
+    steps,
+    print: { url: `${address}/book`, ...size, reportProgress: (step: number) => steps.push(step) },
+  }
+}
+
+test('the wanted pages are printed in the size of the document', async () => {
+  const { steps, print } = book()
+  const path = await exportToPDFOrImage({ ...print, recipe: 'pdf', number_of_pages_to_export: 3 })
+  const document = await readFile(path, 'latin1')
+  expect(document.match(/\/Type \/Page\b/g)).toHaveLength(3)
+  const [, width, height] = /\/MediaBox \[0 0 ([\d.]+) ([\d.]+)\]/.exec(document)!
+  const mm = [width, height].map((points) => Math.round((Number(points) / 72) * 25.4))
+  expect(mm).toEqual([100, 150])
+  expect(steps).toEqual([5, 10, 30, 45, 70, 100])
+})
+
+test('a picture of a page has two pixels for each of its own, and looks as in print', async () => {
+  const path = await exportToPDFOrImage({ ...book().print, recipe: 'png' })
+  expect(await sharp(path).metadata()).toMatchObject({ format: 'png', width: 758, height: 1138 })
+  expect(await colourAt(path, 300, 300)).toEqual([0, 0, 255])
+})
+
+test('the token of an address stays out of its failure', async () => {
+  const printing = exportToPDFOrImage({
+    ...{ ...book().print, recipe: 'png' },
+    url: 'http://127.0.0.1:9/x?superadmintoken=secret',
+  })
+  await expect(printing).rejects.toThrow(/^(?!.*secret).*\/x\?superadmintoken=/)
+})

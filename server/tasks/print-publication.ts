@@ -1,0 +1,46 @@
+import type { ContentPath } from '#common/records.ts'
+import { exportToPDFOrImage } from '../media/webpreview.ts'
+import { getSuperadminToken } from '../rights/tokens.ts'
+import { runtime } from '../runtime.ts'
+import { flag, number, optional, orElse, pages, text, word } from './instructions.ts'
+import { recipe } from './recipe.ts'
+
+/** Prints the pages of a publication as visitors see them. */
+const loadPageAndPrint = (format: 'pdf' | 'png') =>
+  recipe(
+    {
+      page: orElse(pages, undefined),
+      page_width: orElse(number({ min: 1, max: 20_000 }), 210),
+      page_height: orElse(number({ min: 1, max: 20_000 }), 297),
+      layout_mode: orElse(word('print', 'screen'), 'print'),
+      make_preview: flag,
+      ...{ view_mode: optional(text), style: optional(text), display: optional(text), view: optional(text) },
+    },
+    (
+      { path_to_folder, reportBetween },
+      { page_width, page_height, layout_mode, make_preview, page, ...shown },
+    ) => {
+      const query = new URLSearchParams()
+      if (page) query.set('page', page.text)
+      for (const [name, value] of Object.entries(shown)) if (value) query.set(name, value)
+      if (make_preview) query.set('make_preview', 'true')
+      query.set('superadmintoken', getSuperadminToken())
+
+      return exportToPDFOrImage({
+        url: `${createURLFromPath(path_to_folder)}?${query}`,
+        recipe: format,
+        layout_mode,
+        document_width: page_width,
+        document_height: page_height,
+        number_of_pages_to_export: page?.count,
+        reportProgress: reportBetween(10, 90),
+      })
+    },
+  )
+
+/** The client shows `spaces/s/projects/p/publications/x` at `/+s/p/publications/x`. */
+const createURLFromPath = (path_to_folder: ContentPath) =>
+  `${runtime.appInfos.homeURL}/${path_to_folder.replace('spaces/', '+').replace('projects/', '')}`
+
+export const pdf = loadPageAndPrint('pdf')
+export const png = loadPageAndPrint('png')
