@@ -1,5 +1,6 @@
 import type { App } from 'vue'
 import { kitComponents } from '@/kit/global-components.ts'
+import { mediaComponents } from '@/media/global-components.ts'
 import DebugBtn from './DebugBtn.vue'
 import * as standIns from './stand-ins.ts'
 
@@ -7,6 +8,7 @@ import * as standIns from './stand-ins.ts'
 const globalComponents = {
   ...standIns,
   ...kitComponents,
+  ...mediaComponents,
   DebugBtn,
 }
 

@@ -81,4 +81,3 @@ export const MapExport = toCome<Publication>()
 export const EditionExport = toCome<Publication>()
 
 export const CaptionCreditsPage = toCome<{ media: FileRecord; can_edit: boolean }>()
-export const ThreeDPreview = toCome<{ file_type: string; src: string }>()

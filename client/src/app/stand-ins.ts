@@ -43,14 +43,6 @@ interface CoverProps {
 export const CoverField: FunctionalComponent<CoverProps> = ({ placeholder }) =>
   h('span', { style: { display: 'grid', placeItems: 'center', background: 'var(--c-gris)' } }, placeholder)
 
-interface MediaContentProps {
-  file: FileRecord
-  resolution?: number
-  context?: 'preview' | 'full'
-}
-export const MediaContent: FunctionalComponent<MediaContentProps> = ({ file }) =>
-  h('span', file.$media_filename)
-
 interface PickerProps {
   title?: string
   path?: ContentPath

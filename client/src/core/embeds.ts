@@ -8,12 +8,15 @@ const TINKERCAD = 'www.tinkercad.com'
 
 export type EmbedType = 'peertube' | 'youtube' | 'vimeo' | 'soundcloud' | 'scratch' | 'tinkercad' | 'any'
 
+/** People leave out the beginning of a web address. */
+export const withProtocol = (url: string) => (/^(https?|ftps?):\/\//.test(url) ? url : `http://${url}`)
+
 /** What to show in a frame for a link: the player of a known service, else the page itself. */
 export function transformURL({ url, autoplay = false }: { url: string; autoplay?: boolean }): {
   type: EmbedType
   src: string
 } {
-  const link = /^(https?|ftps?):\/\//.test(url) ? url : `http://${url}`
+  const link = withProtocol(url)
   const leadsTo = (...hosts: string[]) => hosts.some((host) => link.includes(host))
 
   if (leadsTo(PEERTUBE) && link.includes('/w/'))
