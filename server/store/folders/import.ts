@@ -7,7 +7,7 @@ import { dev } from '../../log/dev-log.ts'
 import { readEntryText, unpackEntry, withArchive, type ArchiveEntry } from '../archive.ts'
 import { protectPassword } from '../fields.ts'
 import { FOLDER_META, parseMeta, storeContent } from '../meta-file.ts'
-import { schemaItemOf } from '../schema.ts'
+import { schemaItemOf, systemFields } from '../schema.ts'
 import { inTurnOfType } from '../turns.ts'
 import { handleForm } from '../upload-form.ts'
 import { createUniqueFolderInCache } from '../work-folder.ts'
@@ -78,10 +78,11 @@ function findFolder(entries: ArchiveEntry[]): { meta: ArchiveEntry; top?: string
 const pathInside = (segments: string[], top: string | undefined) =>
   top === undefined ? segments : segments[0] === top ? segments.slice(1) : undefined
 
-/** A password doesn't travel: its stored form would be taken for the password itself. */
+/** What the server sets itself is set anew, and a password doesn't travel: its stored form would be taken for it. */
 async function readMeta(entry: ArchiveEntry): Promise<Fields> {
-  const { $password: _stays, ...meta } = parseMeta(await readEntryText(entry))
-  return meta
+  const meta = Object.entries(parseMeta(await readEntryText(entry)))
+  const travels = (name: string) => !name.startsWith('$') || (name in systemFields && name !== '$password')
+  return Object.fromEntries(meta.filter(([name]) => travels(name)))
 }
 
 async function unpack(entries: ArchiveEntry[], aside: string, top: string | undefined) {
