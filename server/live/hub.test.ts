@@ -11,7 +11,7 @@ import type { ContentPath } from '#common/records.ts'
 import { notices } from '../notices.ts'
 import * as tokens from '../rights/tokens.ts'
 import { runtime } from '../runtime.ts'
-import { makeTestContent } from '../store/test-content.ts'
+import { makeTestContent } from '../store/testing/content.ts'
 import { init } from './hub.ts'
 import { isUserInSession } from './sessions.ts'
 

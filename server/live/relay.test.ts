@@ -14,7 +14,7 @@ import { shared_texts, sharedTextId } from '#common/shared-texts.ts'
 import { notices } from '../notices.ts'
 import * as tokens from '../rights/tokens.ts'
 import { runtime } from '../runtime.ts'
-import { makeTestContent } from '../store/test-content.ts'
+import { makeTestContent } from '../store/testing/content.ts'
 import { serverRTC } from './relay.ts'
 
 const Delta = quillDelta.default

@@ -2,7 +2,7 @@ import { rm, stat, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { runtime } from '../runtime.ts'
-import { makeTestContent } from '../store/test-content.ts'
+import { makeTestContent } from '../store/testing/content.ts'
 import { ffmpegTracker, mediaInput } from './ffmpeg-tracker.ts'
 import { picture } from './test-media.ts'
 

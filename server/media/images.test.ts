@@ -3,7 +3,7 @@ import { writeFile } from 'node:fs/promises'
 import sharp from 'sharp'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { runtime } from '../runtime.ts'
-import { makeTestContent } from '../store/test-content.ts'
+import { makeTestContent } from '../store/testing/content.ts'
 import { convertAndCopyImage, getGPSFromFile, makeImageFromPath } from './images.ts'
 import { colourAt, photo } from './test-media.ts'
 

@@ -1,7 +1,7 @@
 import { readFile } from 'node:fs/promises'
 import { Parser } from 'htmlparser2'
 import { dev } from '../log/dev-log.ts'
-import { addhttp, downloadFileFromUrl } from '../store/download.ts'
+import { addhttp, downloadFileFromUrl } from '../store/transfer/download.ts'
 import { writeAside } from './aside.ts'
 import { captureScreenshot } from './webpreview.ts'
 import { checkImage } from './images.ts'

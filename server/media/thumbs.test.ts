@@ -5,7 +5,7 @@ import sharp from 'sharp'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { MediaType } from '#common/records.ts'
 import { getPathToUserContent } from '../store/paths.ts'
-import { makeTestContent } from '../store/test-content.ts'
+import { makeTestContent } from '../store/testing/content.ts'
 import { mediaMaker } from './media-maker.ts'
 import { colourAt, film, pdf, photo, picture, tone } from './test-media.ts'
 

@@ -1,7 +1,7 @@
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { runtime } from '../runtime.ts'
-import { makeTestContent } from '../store/test-content.ts'
+import { makeTestContent } from '../store/testing/content.ts'
 import { ffmpegTracker } from './ffmpeg-tracker.ts'
 import { colourAt, film, picture, tone } from './test-media.ts'
 import { convertVideoToStandardFormat, getVideoMetaData, type Conversion } from './videos.ts'

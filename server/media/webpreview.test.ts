@@ -5,7 +5,7 @@ import { join } from 'node:path'
 import sharp from 'sharp'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { runtime } from '../runtime.ts'
-import { makeTestContent } from '../store/test-content.ts'
+import { makeTestContent } from '../store/testing/content.ts'
 import { colourAt } from './test-media.ts'
 import { captureScreenshot, exportToPDFOrImage } from './webpreview.ts'
 

@@ -3,7 +3,7 @@ import path from 'node:path'
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { codeOf } from '#common/errors.ts'
 import { runtime } from '../runtime.ts'
-import { makeTestContent } from '../store/test-content.ts'
+import { makeTestContent } from '../store/testing/content.ts'
 import * as tokens from './tokens.ts'
 
 const ana = 'authors/ana'

@@ -2,37 +2,30 @@ import { fork } from 'node:child_process'
 import { once } from 'node:events'
 import { readdir } from 'node:fs/promises'
 import { setTimeout as pause } from 'node:timers/promises'
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { dev } from '../log/dev-log.ts'
+import { expect, test } from 'vitest'
 import { runtime } from '../runtime.ts'
-import { isAside } from './disk.ts'
+import { isAside } from './disk/aside.ts'
 import { getFile, getFiles, getFilesCount, importFile } from './file.ts'
 import { createFolder, getFolder, getFolders } from './folder.ts'
 import { getPathToUserContent } from './paths.ts'
-import { makeTestContent, upload } from './test-content.ts'
+import { upload } from './testing/content.ts'
+import { cache } from './records/cache.ts'
+import { useTestContent } from './testing/setup.ts'
 
 const path_to_type = 'spaces/s/projects'
 const path_to_folder = `${path_to_type}/p`
 
-let clear: () => Promise<void>
-beforeEach(async () => {
-  clear = await makeTestContent()
-  vi.spyOn(dev, 'log').mockImplementation(() => {})
-  vi.spyOn(dev, 'error').mockImplementation(() => {})
+useTestContent(async () => {
   await createFolder({ path_to_type: 'spaces', data: { requested_slug: 's' } })
   await createFolder({ path_to_type, data: { requested_slug: 'p' } })
   await importFile({ path_to_folder, req: upload('text.md', '0\n') })
-})
-afterEach(async () => {
-  vi.restoreAllMocks()
-  await clear()
 })
 
 test('a server that is killed at work loses nothing that it had saved', async () => {
   for (let round = 0; round < Number(process.env.ROUNDS ?? 3); round++) {
     const saved = { description: 0, text: 0 }
     const added: string[] = []
-    const server = fork(new URL('./test-writer.ts', import.meta.url))
+    const server = fork(new URL('./testing/writer.ts', import.meta.url))
     server.on('message', (news: { added?: string }) =>
       news.added ? added.push(news.added) : Object.assign(saved, news),
     )
@@ -41,6 +34,7 @@ test('a server that is killed at work loses nothing that it had saved', async ()
     await pause(Math.random() * 300)
     server.kill('SIGKILL')
     expect(await once(server, 'close')).toEqual([null, 'SIGKILL'])
+    cache.init() // as a new server begins
 
     expect(Number((await getFolder({ path_to_folder })).description)).toBeGreaterThanOrEqual(
       saved.description,

@@ -1,8 +1,6 @@
 import { access, readdir, readFile, rm, utimes, writeFile } from 'node:fs/promises'
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { expect, test } from 'vitest'
 import type { Fields } from '#common/records.ts'
-import { dev } from '../log/dev-log.ts'
-import { cache } from './cache.ts'
 import {
   addFileToFolder,
   copyFile,
@@ -20,7 +18,8 @@ import {
 import { createFolder, updateFolder } from './folder.ts'
 import { readMetaFile } from './meta-file.ts'
 import { getPathToUserContent } from './paths.ts'
-import { makeTestContent, sent, upload } from './test-content.ts'
+import { sent, upload } from './testing/content.ts'
+import { useTestContent } from './testing/setup.ts'
 
 const path_to_folder = 'spaces/s/projects/p'
 const inFolder = (name: string) => `${path_to_folder}/${name}`
@@ -29,18 +28,9 @@ const textOf = (path: string) => readFile(getPathToUserContent(path), 'utf8')
 const add = (name: string, content = 'x', fields?: object) =>
   importFile({ path_to_folder, req: upload(name, content, fields) })
 
-let clear: () => Promise<void>
-beforeEach(async () => {
-  clear = await makeTestContent()
-  cache.init()
-  vi.spyOn(dev, 'error').mockImplementation(() => {})
-  vi.spyOn(dev, 'log').mockImplementation(() => {})
+useTestContent(async () => {
   await createFolder({ path_to_type: 'spaces', data: { requested_slug: 's' } })
   await createFolder({ path_to_type: 'spaces/s/projects', data: { requested_slug: 'p' } })
-})
-afterEach(async () => {
-  vi.restoreAllMocks()
-  await clear()
 })
 
 test('an upload becomes a media with its meta file', async () => {

@@ -1,6 +1,6 @@
 import { parentPath } from '#common/paths.ts'
 import type { ContentPath, TextVersion } from '#common/records.ts'
-import { getVersions } from './archives.ts'
+import { getVersions } from './files/archives.ts'
 import { readFileMeta } from './files/read.ts'
 
 /** The store of files: what the rooms after this one may ask of it. */

@@ -2,13 +2,11 @@ import { mkdir, readdir, readFile, symlink, utimes, writeFile } from 'node:fs/pr
 import path from 'node:path'
 import { buffer } from 'node:stream/consumers'
 import { ZipArchive } from 'archiver'
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import type { Fields } from '#common/records.ts'
-import { dev } from '../log/dev-log.ts'
 import { runtime } from '../runtime.ts'
-import { binCleanup } from './bin-cleanup.ts'
-import { cache } from './cache.ts'
-import { asideIn } from './disk.ts'
+import { binCleanup } from './disk/bin-cleanup.ts'
+import { asideIn } from './disk/aside.ts'
 import { getFile, getFiles, importFile, removeFile, updateFile } from './file.ts'
 import {
   copyFolder,
@@ -26,7 +24,8 @@ import {
 import { appendCreated, appendUpdated, getEntries } from './history.ts'
 import { readMetaFile } from './meta-file.ts'
 import { getPathToUserContent } from './paths.ts'
-import { makeTestContent, upload } from './test-content.ts'
+import { upload } from './testing/content.ts'
+import { useTestContent } from './testing/setup.ts'
 
 const projects = 'spaces/s/projects'
 const namesIn = async (place: string) => (await readdir(getPathToUserContent(place))).sort()
@@ -34,20 +33,11 @@ const textOf = (place: string) => readFile(getPathToUserContent(place), 'utf8')
 const make = (path_to_type: string, title: string, data: Fields = {}) =>
   createFolder({ path_to_type, data: { title, requested_slug: title, ...data } })
 
-let clear: () => Promise<void>
-beforeEach(async () => {
-  clear = await makeTestContent()
-  cache.init()
-  vi.spyOn(dev, 'error').mockImplementation(() => {})
-  vi.spyOn(dev, 'log').mockImplementation(() => {})
+useTestContent(async () => {
   await make('spaces', 's')
   await make(projects, 'Trip', { keywords: ['k'], $password: 'p' })
   await importFile({ path_to_folder: `${projects}/trip`, req: upload('a.md', 'text') })
   await make(`${projects}/trip/publications`, 'Book')
-})
-afterEach(async () => {
-  vi.restoreAllMocks()
-  await clear()
 })
 
 test('a copy holds everything and changes nothing of its source', async () => {

@@ -1,9 +1,7 @@
 import { mkdir, readdir, readFile, rm, writeFile } from 'node:fs/promises'
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { expect, test } from 'vitest'
 import type { Fields } from '#common/records.ts'
-import { dev } from '../log/dev-log.ts'
 import { runtime } from '../runtime.ts'
-import { cache } from './cache.ts'
 import { importFile } from './file.ts'
 import {
   createFolder,
@@ -15,19 +13,10 @@ import {
 } from './folder.ts'
 import { readMetaFile } from './meta-file.ts'
 import { getPathToUserContent } from './paths.ts'
-import { makeTestContent, sent } from './test-content.ts'
+import { sent } from './testing/content.ts'
+import { useTestContent } from './testing/setup.ts'
 
-let clear: () => Promise<void>
-beforeEach(async () => {
-  clear = await makeTestContent()
-  cache.init()
-  vi.spyOn(dev, 'error').mockImplementation(() => {})
-  vi.spyOn(dev, 'log').mockImplementation(() => {})
-})
-afterEach(async () => {
-  vi.restoreAllMocks()
-  await clear()
-})
+useTestContent()
 
 const makeSpace = (title = 'Space', more = {}) =>
   createFolder({ path_to_type: 'spaces', data: { title, requested_slug: title, ...more } })

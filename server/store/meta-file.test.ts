@@ -1,17 +1,13 @@
 import { spawn } from 'node:child_process'
 import { readdir, readFile } from 'node:fs/promises'
 import { setTimeout as pause } from 'node:timers/promises'
-import { afterEach, beforeEach, expect, test } from 'vitest'
-import { isAside } from './disk.ts'
+import { expect, test } from 'vitest'
+import { isAside } from './disk/aside.ts'
 import { parseMeta, readMetaFile, saveMetaAtPath, toToml } from './meta-file.ts'
 import { getPathToUserContent } from './paths.ts'
-import { makeTestContent } from './test-content.ts'
+import { useTestContent } from './testing/setup.ts'
 
-let clear: () => Promise<void>
-beforeEach(async () => {
-  clear = await makeTestContent()
-})
-afterEach(() => clear())
+useTestContent()
 
 test('every value comes back; what a meta file cannot hold is left out', async () => {
   const meta = {

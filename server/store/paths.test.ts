@@ -1,4 +1,4 @@
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { expect, test } from 'vitest'
 import { runtime } from '../runtime.ts'
 import {
   fileOfFolder,
@@ -9,13 +9,9 @@ import {
   getPathToMeta,
   getPathToType,
 } from './paths.ts'
-import { makeTestContent } from './test-content.ts'
+import { useTestContent } from './testing/setup.ts'
 
-let clear: () => Promise<void>
-beforeAll(async () => {
-  clear = await makeTestContent()
-})
-afterAll(() => clear())
+useTestContent()
 
 const below = (full_path: string) => full_path.slice(runtime.pathToUserContent.length + 1)
 

@@ -1,13 +1,9 @@
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { expect, test } from 'vitest'
 import { runtime } from '../runtime.ts'
 import { parseAndCheckSchema } from './schema.ts'
-import { makeTestContent } from './test-content.ts'
+import { useTestContent } from './testing/setup.ts'
 
-let clear: () => Promise<void>
-beforeAll(async () => {
-  clear = await makeTestContent()
-})
-afterAll(() => clear())
+useTestContent()
 
 test('each path finds the type that governs it', () => {
   const root = runtime.settings.schema

@@ -8,7 +8,7 @@ import { runtime } from '../runtime.ts'
 import { getFiles } from '../store/file.ts'
 import { getFolder } from '../store/folder.ts'
 import { getPathToMedia } from '../store/paths.ts'
-import { createZIPFromFolder } from '../store/zip.ts'
+import { createZIPFromFolder } from '../store/transfer/zip.ts'
 import { recipe } from './recipe.ts'
 
 /** Parts of the client that an exported page carries inside itself. */

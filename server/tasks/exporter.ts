@@ -6,8 +6,8 @@ import type { ContentPath, Fields } from '#common/records.ts'
 import { dev } from '../log/dev-log.ts'
 import { notices } from '../notices.ts'
 import { addFileToFolder, getFile } from '../store/file.ts'
-import { slug } from '../store/names.ts'
-import { createUniqueFolderInCache } from '../store/work-folder.ts'
+import { slug } from '../store/records/names.ts'
+import { createUniqueFolderInCache } from '../store/disk/work-folder.ts'
 import { recipes } from './recipes.ts'
 
 let ending = false

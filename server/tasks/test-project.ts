@@ -7,7 +7,7 @@ import { runtime } from '../runtime.ts'
 import { createFolder } from '../store/folder.ts'
 import { addFileToFolder } from '../store/file.ts'
 import { getPathToUserContent } from '../store/paths.ts'
-import { makeTestContent } from '../store/test-content.ts'
+import { makeTestContent } from '../store/testing/content.ts'
 import { Exporter } from './exporter.ts'
 
 export const project = 'spaces/atelier/projects/masks'

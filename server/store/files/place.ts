@@ -2,10 +2,10 @@ import { link, open, readdir, rename, rm } from 'node:fs/promises'
 import path from 'node:path'
 import { codeOf } from '#common/errors.ts'
 import type { ContentPath, Fields } from '#common/records.ts'
-import { asideIn } from '../disk.ts'
-import { forgetFile } from '../forget.ts'
+import { asideIn } from '../disk/aside.ts'
+import { forgetFile } from '../records/forget.ts'
 import { storeContent } from '../meta-file.ts'
-import { numberedFile, slug } from '../names.ts'
+import { numberedFile, slug } from '../records/names.ts'
 import { fileOfFolder, getPathToFolder, getPathToMedia, isMediaFilename, isMetaFilename } from '../paths.ts'
 
 /**

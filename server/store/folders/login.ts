@@ -1,6 +1,6 @@
 import { CodedError } from '#common/errors.ts'
 import type { ContentPath } from '#common/records.ts'
-import { checkPassword } from '../passwords.ts'
+import { checkPassword } from '../records/passwords.ts'
 import { readFolderMeta } from './read.ts'
 
 /** Fails unless the folder has a password and this is it. */

@@ -1,8 +1,8 @@
 import { mkdir, rename, rm } from 'node:fs/promises'
 import { joinPath } from '#common/paths.ts'
 import type { ContentPath } from '#common/records.ts'
-import { asideIn } from '../disk.ts'
-import { forgetTree } from '../forget.ts'
+import { asideIn } from '../disk/aside.ts'
+import { forgetTree } from '../records/forget.ts'
 import { getPathToFolder, getPathToType } from '../paths.ts'
 import { allocateNewFolderSlug, mkdirOfType, type WishedSlug } from './slugs.ts'
 

@@ -5,11 +5,11 @@ import { joinPath, ROOT } from '#common/paths.ts'
 import type { ContentPath, Cover, FileRecord, FolderRecord } from '#common/records.ts'
 import type { SchemaItem } from '#common/schema.ts'
 import { dev } from '../../log/dev-log.ts'
-import { cache } from '../cache.ts'
-import { maskPassword } from '../fields.ts'
+import { cache } from '../records/cache.ts'
+import { maskPassword } from '../records/fields.ts'
 import { getFile, getFiles } from '../files/read.ts'
-import { getFolderSize } from '../folder-size.ts'
-import { folderKey } from '../forget.ts'
+import { getFolderSize } from '../disk/folder-size.ts'
+import { folderKey } from '../records/forget.ts'
 import { mediaMaker } from '../media-maker.ts'
 import { FOLDER_META, parseMeta } from '../meta-file.ts'
 import {
@@ -21,7 +21,7 @@ import {
   isFolderSlug,
 } from '../paths.ts'
 import { parseAndCheckSchema, schemaItemOf } from '../schema.ts'
-import { readSmallText, sideBySide } from '../slices.ts'
+import { readSmallText, sideBySide } from '../disk/slices.ts'
 
 export const COVER_FILENAME = 'meta_cover.jpeg'
 

@@ -1,6 +1,6 @@
 import { mkdir, rm } from 'node:fs/promises'
 import path from 'node:path'
-import { storeContent } from './meta-file.ts'
+import { storeContent } from '../meta-file.ts'
 
 /** Fails when the folder can't be made or written in. */
 export async function testWriteFileInFolder(folder_path: string) {

@@ -3,8 +3,8 @@ import { copyFile, mkdir, readdir, readFile, rm, rmdir } from 'node:fs/promises'
 import path from 'node:path'
 import { codeOf } from '#common/errors.ts'
 import type { ContentPath, TextVersion } from '#common/records.ts'
-import { dev } from '../log/dev-log.ts'
-import { getPathToMedia, getPathToUserContent } from './paths.ts'
+import { dev } from '../../log/dev-log.ts'
+import { getPathToMedia, getPathToUserContent } from '../paths.ts'
 
 interface TextMedia {
   path_to_folder: ContentPath

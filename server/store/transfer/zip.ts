@@ -4,8 +4,8 @@ import { pipeline } from 'node:stream/promises'
 import { ZipArchive } from 'archiver'
 import { lastSegment } from '#common/paths.ts'
 import type { ContentPath } from '#common/records.ts'
-import { dev } from '../log/dev-log.ts'
-import { runtime } from '../runtime.ts'
+import { dev } from '../../log/dev-log.ts'
+import { runtime } from '../../runtime.ts'
 
 /** Packs what a folder holds into `<folder>.zip` beside it. */
 export async function createZIPFromFolder({ full_path_to_folder }: { full_path_to_folder: string }) {

@@ -6,9 +6,9 @@ import { pipeline } from 'node:stream/promises'
 import { Busboy, type BusboyHeaders } from '@fastify/busboy'
 import { CodedError, codeOf } from '#common/errors.ts'
 import type { ContentPath, Fields } from '#common/records.ts'
-import { dev } from '../log/dev-log.ts'
-import { asideIn } from './disk.ts'
-import { getPathToFolder } from './paths.ts'
+import { dev } from '../../log/dev-log.ts'
+import { asideIn } from '../disk/aside.ts'
+import { getPathToFolder } from '../paths.ts'
 
 export const MO = 1_048_576
 

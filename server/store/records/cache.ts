@@ -1,6 +1,6 @@
 import { LRUCache } from 'lru-cache'
-import { dev } from '../log/dev-log.ts'
-import { runtime } from '../runtime.ts'
+import { dev } from '../../log/dev-log.ts'
+import { runtime } from '../../runtime.ts'
 import { copy } from './copy.ts'
 
 /**

@@ -1,8 +1,15 @@
-import { dev } from '../log/dev-log.ts'
-import { runtime } from '../runtime.ts'
-import { copyFile, getFiles, importFile, removeFile, restoreFileFromBin, updateFile } from './file.ts'
-import { copyFolder, createFolder, getFolders, removeFolder, restoreFromBin, updateFolder } from './folder.ts'
-import { sent, upload } from './test-content.ts'
+import { dev } from '../../log/dev-log.ts'
+import { runtime } from '../../runtime.ts'
+import { copyFile, getFiles, importFile, removeFile, restoreFileFromBin, updateFile } from '../file.ts'
+import {
+  copyFolder,
+  createFolder,
+  getFolders,
+  removeFolder,
+  restoreFromBin,
+  updateFolder,
+} from '../folder.ts'
+import { sent, upload } from './content.ts'
 
 /** For tests: a class at work, until the process is killed. It tells its parent each number that was saved. */
 const path_to_type = 'spaces/s/projects'

@@ -1,9 +1,9 @@
 import { randomBytes } from 'node:crypto'
 import { readdir, rm, stat } from 'node:fs/promises'
 import path from 'node:path'
-import { dev } from '../log/dev-log.ts'
-import { runtime } from '../runtime.ts'
-import { getCacheFolder } from '../user-folders.ts'
+import { dev } from '../../log/dev-log.ts'
+import { runtime } from '../../runtime.ts'
+import { getCacheFolder } from '../../user-folders.ts'
 import { testWriteFileInFolder } from './write-probe.ts'
 
 const hour = 3_600_000

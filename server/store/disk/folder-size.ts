@@ -4,8 +4,8 @@ import path from 'node:path'
 import { promisify } from 'node:util'
 import type { ContentPath } from '#common/records.ts'
 import { codeOf } from '#common/errors.ts'
-import { dev } from '../log/dev-log.ts'
-import { getPathToUserContent } from './paths.ts'
+import { dev } from '../../log/dev-log.ts'
+import { getPathToUserContent } from '../paths.ts'
 
 const run = promisify(execFile)
 

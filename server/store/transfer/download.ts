@@ -3,7 +3,7 @@ import { mkdir, rename, rm } from 'node:fs/promises'
 import path from 'node:path'
 import { Readable } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
-import { asideIn } from './disk.ts'
+import { asideIn } from '../disk/aside.ts'
 import { MO } from './upload-form.ts'
 
 const USER_AGENT = 'Mozilla/5.0 (compatible; TreskBot/1.0)'

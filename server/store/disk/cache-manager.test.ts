@@ -2,7 +2,7 @@ import { mkdir, mkdtemp, readdir, rm, utimes, writeFile } from 'node:fs/promises
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { runtime } from '../runtime.ts'
+import { runtime } from '../../runtime.ts'
 import { cacheManager } from './cache-manager.ts'
 
 let folder: string

@@ -1,5 +1,5 @@
 import { beforeEach, expect, test } from 'vitest'
-import { runtime, type Settings } from '../runtime.ts'
+import { runtime, type Settings } from '../../runtime.ts'
 import { cache } from './cache.ts'
 
 beforeEach(() => {

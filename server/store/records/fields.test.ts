@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest'
-import { dev } from '../log/dev-log.ts'
+import { dev } from '../../log/dev-log.ts'
 import { checkFieldUniqueness, protectPassword, validateMeta } from './fields.ts'
 import { firstFree, numberedFile, slug } from './names.ts'
 import { checkPassword, hashPassword } from './passwords.ts'

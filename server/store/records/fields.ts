@@ -2,11 +2,11 @@ import { isDeepStrictEqual } from 'node:util'
 import { CodedError } from '#common/errors.ts'
 import type { Fields } from '#common/records.ts'
 import type { FieldDeclaration } from '#common/schema.ts'
-import { dev } from '../log/dev-log.ts'
+import { dev } from '../../log/dev-log.ts'
 import { storable } from './copy.ts'
 import { firstFree } from './names.ts'
 import { hashPassword } from './passwords.ts'
-import { systemFields } from './schema.ts'
+import { systemFields } from '../schema.ts'
 
 type Declarations = Record<string, FieldDeclaration>
 

@@ -1,11 +1,11 @@
 import { existsSync } from 'node:fs'
 import { copyFile, mkdir, readdir, readFile, rename } from 'node:fs/promises'
 import path from 'node:path'
-import { dev } from '../log/dev-log.ts'
-import { stamp } from '../log/journal.ts'
-import { runtime } from '../runtime.ts'
-import { getDocumentsFolder } from '../user-folders.ts'
-import { FOLDER_META, parseMeta, storeContent } from './meta-file.ts'
+import { dev } from '../../log/dev-log.ts'
+import { stamp } from '../../log/journal.ts'
+import { runtime } from '../../runtime.ts'
+import { getDocumentsFolder } from '../../user-folders.ts'
+import { FOLDER_META, parseMeta, storeContent } from '../meta-file.ts'
 import { testWriteFileInFolder } from './write-probe.ts'
 
 /** Finds the content folder in use, and fills it when it is new or of another version. */

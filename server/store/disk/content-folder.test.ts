@@ -2,7 +2,7 @@ import { mkdir, mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promis
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { runtime, type Settings } from '../runtime.ts'
+import { runtime, type Settings } from '../../runtime.ts'
 import { copyAndRenameUserFolder } from './content-folder.ts'
 
 let folder: string

@@ -1,7 +1,7 @@
 import { randomInt } from 'node:crypto'
 import { mkdir } from 'node:fs/promises'
 import path from 'node:path'
-import { runtime } from '../runtime.ts'
+import { runtime } from '../../runtime.ts'
 
 export const getPathToCache = (...pieces: string[]) => path.join(runtime.pathToCache, ...pieces)
 

@@ -5,8 +5,8 @@ import { buffer } from 'node:stream/consumers'
 import { pipeline } from 'node:stream/promises'
 import { getFileNameLowLevel, openPromise, type Entry } from 'yauzl'
 import { codeOf } from '#common/errors.ts'
-import { dev } from '../log/dev-log.ts'
-import { segmentsOfEntry } from './paths.ts'
+import { dev } from '../../log/dev-log.ts'
+import { segmentsOfEntry } from '../paths.ts'
 
 const FILE_KIND = 0o170000
 const LINK = 0o120000

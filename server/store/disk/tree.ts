@@ -2,7 +2,7 @@ import { constants } from 'node:fs'
 import { copyFile, mkdir, readdir, rename, rm } from 'node:fs/promises'
 import path from 'node:path'
 import { codeOf } from '#common/errors.ts'
-import { asideIn, isAside } from './disk.ts'
+import { asideIn, isAside } from './aside.ts'
 import { sideBySide } from './slices.ts'
 
 /** Copies a directory with everything in it. The class works on: what is removed meanwhile is left out. */
