@@ -1,8 +1,14 @@
+import UploadFiles from './import/UploadFiles.vue'
+import AnimatedCounter from './tasks/AnimatedCounter.vue'
+import TaskTracker from './tasks/TaskTracker.vue'
 import FullscreenView from './viewer/FullscreenView.vue'
 import MediaContent from './viewer/MediaContent.vue'
 
 /** What the media room gives to every template. */
 export const mediaComponents = {
+  AnimatedCounter,
   FullscreenView,
   MediaContent,
+  TaskTracker,
+  UploadFiles,
 }

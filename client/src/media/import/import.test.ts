@@ -1,0 +1,162 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { flushPromises, mount } from '@vue/test-utils'
+import { effectScope, type EffectScope } from 'vue'
+import type { FileRecord } from '#common/records.ts'
+import { api } from '@/core/api.ts'
+import { hub } from '@/core/hub.ts'
+import { toasts } from '@/core/toasts.ts'
+import ImportFileZone from './ImportFileZone.vue'
+import { useUploadQueue } from './useUploadQueue.ts'
+import { addressOf } from './web-image.ts'
+
+const path = 'spaces/a/projects/b'
+const photo = (name: string, size = 3) =>
+  new File(['x'.repeat(size)], name, { lastModified: size, type: 'image/jpeg' })
+
+let scope: EffectScope
+const queueOf = (given: Parameters<typeof useUploadQueue>[0]) => scope.run(() => useUploadQueue(given))!
+
+beforeEach(() => {
+  scope = effectScope()
+  vi.useFakeTimers()
+})
+afterEach(() => {
+  scope.stop()
+  vi.restoreAllMocks()
+  vi.useRealTimers()
+  toasts.length = 0
+})
+
+/** A server that answers each upload when the test says so. */
+function server() {
+  const calls: {
+    name: string
+    meta?: object
+    answer: (slug?: string) => void
+    fail: (code: string) => void
+  }[] = []
+  vi.spyOn(api, 'uploadFile').mockImplementation(
+    ({ filename, additional_meta, abort_signal }) =>
+      new Promise((resolve, reject) => {
+        const fail = (code: string) => reject({ code })
+        abort_signal!.addEventListener('abort', () => fail('ERR_CANCELED'))
+        const answer = (slug = filename) => {
+          const meta_filename = `${slug}.meta.txt`
+          resolve({ uploaded_meta: { $path: `${path}/${meta_filename}` }, meta_filename })
+        }
+        calls.push({ name: filename!, meta: additional_meta, answer, fail })
+      }),
+  )
+  return { calls, names: () => calls.map(({ name }) => name) }
+}
+
+test('files of one name go one after another, each with its own fields', async () => {
+  const { calls } = server()
+  const queue = queueOf({
+    files: [photo('image.jpg'), photo('image.jpg', 4)],
+    path,
+    additional_meta: { $origin: 'collect' },
+  })
+  queue.run()
+  expect(calls).toHaveLength(1)
+  calls[0]!.answer('image')
+  await flushPromises()
+  expect(queue.uploads.value.map(({ status }) => status)).toEqual(['sent', 'sending'])
+  expect(calls[1]!.meta).toEqual({ $origin: 'collect', $date_created: 4 })
+  calls[1]!.answer('image-1')
+  await flushPromises()
+  expect(queue.added).toEqual(['image.meta.txt', 'image-1.meta.txt'])
+})
+
+test('skipping the file on its way starts the next, and hiding one passes none over', async () => {
+  const { calls, names } = server()
+  const queue = queueOf({ files: ['a', 'b', 'c', 'd'].map((name) => photo(name)), path })
+  queue.run()
+  queue.remove(queue.uploads.value[0]!)
+  await flushPromises()
+  calls[1]!.answer()
+  await flushPromises()
+  queue.remove(queue.uploads.value[0]!)
+  calls[2]!.answer()
+  await flushPromises()
+  expect(names()).toEqual(['a', 'b', 'c', 'd'])
+  queue.stop()
+  await flushPromises()
+  expect(queue.added).toEqual(['b.meta.txt', 'c.meta.txt'])
+  expect(queue.left_to_send.value).toBe(1)
+})
+
+test('a refused file waits for its own retry while the queue goes on', async () => {
+  const { calls, names } = server()
+  const queue = queueOf({ files: [photo('a'), photo('b')], path })
+  queue.run()
+  calls[0]!.fail('file_size_limit_exceeded')
+  await flushPromises()
+  expect(toasts.map(({ delay }) => delay)).toEqual([6000])
+  calls[1]!.answer()
+  await flushPromises()
+  expect(names()).toEqual(['a', 'b'])
+  queue.retry(queue.uploads.value[0]!)
+  calls[2]!.answer()
+  await flushPromises()
+  expect(queue.left_to_send.value).toBe(0)
+})
+
+test('a broken connection is waited for, and no file is lost or sent twice', async () => {
+  const { calls, names } = server()
+  const files: FileRecord[] = []
+  vi.spyOn(api, 'getFolder').mockImplementation(async () => ({ $path: path, $files: files }))
+  const queue = queueOf({ files: [photo('a', 5), photo('b', 6)], path })
+  queue.run()
+  calls[0]!.fail('ERR_NETWORK')
+  await flushPromises()
+  expect(queue.uploads.value[0]!.status).toBe('waiting')
+  hub.emit('socketio.connect', {})
+  await flushPromises()
+  expect(names()).toEqual(['a', 'a'])
+
+  // This time it arrives, but its answer doesn't.
+  files.push({ $path: `${path}/a.meta.txt`, $infos: { size: 5 }, $date_created: new Date(5).toISOString() })
+  calls[1]!.fail('ERR_NETWORK')
+  await flushPromises()
+  hub.emit('socketio.connect', {})
+  await flushPromises()
+  expect(names()).toEqual(['a', 'a', 'b'])
+  expect(queue.added).toEqual(['a.meta.txt'])
+  expect(toasts).toHaveLength(0)
+})
+
+test('an upload that hangs on a connection of the past is sent anew', async () => {
+  const { names } = server()
+  vi.spyOn(api, 'getFolder').mockResolvedValue({ $path: path })
+  queueOf({ files: [photo('a')], path }).run()
+  await vi.advanceTimersByTimeAsync(600_000)
+  expect(names()).toEqual(['a'])
+  hub.emit('socketio.connect', {})
+  await vi.advanceTimersByTimeAsync(60_000)
+  hub.emit('socketio.connect', {})
+  await flushPromises()
+  expect(names()).toEqual(['a', 'a'])
+})
+
+test('empty files are named and left out, whatever way they come in', async () => {
+  const zone = mount(ImportFileZone, { global: { stubs: { 'b-icon': true } } })
+  await zone.trigger('drop', {
+    dataTransfer: { files: [photo('a'), photo('void', 0), photo('b')], types: ['Files'] },
+  })
+  const given = zone.emitted('update:files_to_import') as [File[]][]
+  expect(given[0]![0].map(({ name }) => name)).toEqual(['a', 'b'])
+  expect(toasts.map(({ message }) => message)).toEqual(['File void is empty, skipping'])
+})
+
+test.each([
+  [{ 'text/uri-list': '# from a page\nhttps://a.org/x.png' }, 'https://a.org/x.png'],
+  [
+    { 'text/html': '<IMG data-src="no" src="https://a.org/y?a=1&amp;b=2" alt="">' },
+    'https://a.org/y?a=1&b=2',
+  ],
+  [{ 'text/uri-list': 'nothing', 'text/plain': 'https://a.org/z' }, 'https://a.org/z'],
+  [{ 'text/plain': 'some words' }, undefined],
+])('what is dragged from a page leads to its image: %j', (forms: Record<string, string>, address) => {
+  expect(addressOf({ getData: (type) => forms[type] ?? '' })?.href).toBe(address)
+})

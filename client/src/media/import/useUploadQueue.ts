@@ -1,0 +1,47 @@
+import { computed, onScopeDispose, ref } from 'vue'
+import type { ContentPath, Fields } from '#common/records.ts'
+import { createUpload, type Upload } from './upload.ts'
+
+/** Sends files to a folder one after another, each on a row that can be skipped or tried again. */
+export function useUploadQueue({
+  files,
+  ...destination
+}: {
+  files: File[]
+  path: ContentPath
+  additional_meta?: Fields
+}) {
+  /** The meta file names of what arrived, in the order in which it did. */
+  const added: string[] = []
+  const isTaken = (meta_filename: string) => added.includes(meta_filename)
+  const uploads = ref<Upload[]>(files.map((file) => createUpload({ file, isTaken, ...destination })))
+  const left_to_send = computed(() => uploads.value.filter(({ status }) => status !== 'sent').length)
+  let is_stopped = false
+
+  async function send(upload: Upload) {
+    // The row itself tells what went wrong.
+    const meta_filename = await upload.send().catch(() => undefined)
+    if (meta_filename) added.push(meta_filename)
+  }
+
+  async function run() {
+    while (!is_stopped) {
+      const next = uploads.value.find(({ status }) => status === 'waiting')
+      if (!next) return
+      await send(next)
+    }
+  }
+
+  function remove(upload: Upload) {
+    uploads.value = uploads.value.filter(({ id }) => id !== upload.id)
+    upload.cancel()
+  }
+
+  function stop() {
+    is_stopped = true
+    for (const upload of uploads.value) upload.cancel()
+  }
+  onScopeDispose(stop)
+
+  return { uploads, added, left_to_send, run, retry: send, remove, stop }
+}
