@@ -35,6 +35,8 @@ async function cleanupBins() {
     const types = Object.keys(runtime.settings.schema.$folders ?? {})
     const roots = types.length > 0 ? types : ['']
     const bins: string[] = []
+    for (const { name } of await entriesOf(runtime.pathToUserContent, 'Error traversing'))
+      if (isAside(name)) await removeIfOlder(path.join(runtime.pathToUserContent, name), DAY, now)
     for (const root of roots) await findBins(path.join(runtime.pathToUserContent, root), now, bins)
     dev.logverbose(`Found ${bins.length} bin folder(s) to check`)
 

@@ -4,6 +4,7 @@ import { codeOf } from '#common/errors.ts'
 import type { ContentPath, Fields } from '#common/records.ts'
 import { asideIn } from '../disk/aside.ts'
 import { forgetFile } from '../records/forget.ts'
+import { mediaMaker } from '../media-maker.ts'
 import { storeContent } from '../meta-file.ts'
 import { numberedFile, slug } from '../records/names.ts'
 import { fileOfFolder, getPathToFolder, getPathToMedia, isMediaFilename, isMetaFilename } from '../paths.ts'
@@ -62,6 +63,8 @@ export async function placeWithMedia(
 ): Promise<string> {
   const media_filename = await placeFile(full_path, { path_to_folder, wished, isAllowed: isMediaFilename })
   try {
+    // Somebody may have deleted a media of this name by hand, and its thumbnails would stand for the new one.
+    await mediaMaker.removeFileThumbs({ path_to_folder, media_filename })
     const meta = await metaFor(media_filename)
     return await placeMeta(meta, { path_to_folder, wished: `${media_filename}.meta.txt` })
   } catch (error) {

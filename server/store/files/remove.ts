@@ -67,9 +67,10 @@ async function removeMedia(
   const path_to_folder = parentPath(path_to_meta)
   if (!isMediaFilename($media_filename) || (await isStillShown(path_to_folder, $media_filename))) return
   const media = { path_to_folder, media_filename: $media_filename }
-  await rm(getPathToMedia(path_to_folder, $media_filename), { force: true })
   await mediaMaker.removeFileThumbs(media)
   await removeFileArchives(media)
+  // Last, since it keeps its name from a new media until then.
+  await rm(getPathToMedia(path_to_folder, $media_filename), { force: true })
 }
 
 async function isStillShown(path_to_folder: ContentPath, media_filename: string): Promise<boolean> {

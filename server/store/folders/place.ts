@@ -2,6 +2,7 @@ import { mkdir, rename, rm } from 'node:fs/promises'
 import { joinPath } from '#common/paths.ts'
 import type { ContentPath } from '#common/records.ts'
 import { asideIn } from '../disk/aside.ts'
+import { mediaMaker } from '../media-maker.ts'
 import { forgetTree } from '../records/forget.ts'
 import { getPathToFolder, getPathToType } from '../paths.ts'
 import { allocateNewFolderSlug, mkdirOfType, type WishedSlug } from './slugs.ts'
@@ -27,6 +28,7 @@ export async function withFolderAside<T>(
 /** Gives a finished folder its name; to be called in the type's turn. */
 export async function placeFolder(full_path: string, wish: WishedSlug): Promise<ContentPath> {
   const path_to_folder = joinPath(wish.path_to_type, await allocateNewFolderSlug(wish))
+  await mediaMaker.removeFolderThumbs({ path_to_folder })
   await rename(full_path, getPathToFolder(path_to_folder))
   forgetTree(path_to_folder)
   return path_to_folder

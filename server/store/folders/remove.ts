@@ -25,7 +25,7 @@ export async function removeFolder({ path_to_folder }: { path_to_folder: Content
   const full_path = getPathToFolder(folderOfType(path_to_type, lastSegment(path_to_folder)))
   const { remove_permanently } = await readFolderMeta(ROOT)
 
-  await inTurnOfFolder(path_to_folder, async () => {
+  const leave = async () => {
     const meta = await readFolderMeta(path_to_folder)
     await retireSlug(path_to_type, lastSegment(path_to_folder))
     if (remove_permanently === true) return removeTree(full_path)
@@ -35,10 +35,14 @@ export async function removeFolder({ path_to_folder }: { path_to_folder: Content
     await mkdir(path.dirname(binned)).catch(unless('EEXIST'))
     await removeTree(binned).catch(unless('ENOENT'))
     await rename(full_path, binned)
+  }
+  // In the type's turn, so that no new folder takes the slug before everything about the old one is gone.
+  await inTurnOfType(path_to_type, async () => {
+    await inTurnOfFolder(path_to_folder, leave)
+    await forgetAll(path_to_folder)
+    await forgetAll(getBinFolder(path_to_folder))
+    await removeFolderArchives({ path_to_folder })
   })
-  await forgetAll(path_to_folder)
-  await forgetAll(getBinFolder(path_to_folder))
-  await removeFolderArchives({ path_to_folder })
 }
 
 export async function removeFolders({
