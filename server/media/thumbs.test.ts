@@ -149,7 +149,8 @@ test('links show the picture that their page names', async () => {
     expect(await colourAt(thumb('url-1.txt.ogimage.jpeg.50.jpeg'), 25, 10)).toEqual([254, 0, 0])
 
     await writeFile(at('url-2.txt'), `${site.host}/other`)
-    expect(await mediaMaker.makeThumbForMedia(media('url', 'url-2.txt'))).toEqual({})
+    const captured = await mediaMaker.makeThumbForMedia(media('url', 'url-2.txt'))
+    expect(Object.keys(captured)).toEqual(['ogimage'])
   } finally {
     site.close()
   }
