@@ -128,29 +128,27 @@ test('a folder cover has its sizes as JPEG, whatever it holds', async () => {
   await expect(stat(thumb('meta_cover.jpeg.320.jpeg'))).rejects.toThrow('ENOENT')
 })
 
-test('links show the picture that their page names', async () => {
+test('links show the picture that their page names, or else the page', async () => {
   const banner = await sharp({ create: { width: 60, height: 30, channels: 3, background: 'red' } })
     .png()
     .toBuffer()
+  const ready = `<script>dispatchEvent(new CustomEvent('READY_FOR_EXPORT', { detail: { ready: true } }))</script>`
   const site = await serve((request, answer) => {
-    if (request.url === '/img/banner') answer.end(banner)
-    else if (request.url === '/fake') answer.end('not a picture')
-    else {
-      const image = request.url === '/page' ? '/img/banner' : '/fake'
-      answer.end(
-        `<head><meta name="og:image" content="/fake"><meta property="og:image" content="${image}"></head>`,
-      )
-    }
+    if (request.url === '/img/banner') return answer.end(banner)
+    if (request.url === '/fake') return answer.end('not a picture')
+    const image = request.url === '/page' ? '/img/banner' : '/fake'
+    const metas = `<meta name="og:image" content="/fake"><meta property="og:image" content="${image}">`
+    answer.setHeader('Content-Type', 'text/html').end(`${metas}<body style="background: blue">${ready}`)
   })
-  try {
-    await writeFile(at('url-1.txt'), `${site.host}/page`)
-    const link = await mediaMaker.makeThumbForMedia(media('url', 'url-1.txt'))
+  const seen = async (name: string, page: string) => {
+    await writeFile(at(name), site.host + page)
+    const link = await mediaMaker.makeThumbForMedia(media('url', name))
     expect(Object.keys(link)).toEqual(['ogimage'])
-    expect(await colourAt(thumb('url-1.txt.ogimage.jpeg.50.jpeg'), 25, 10)).toEqual([254, 0, 0])
-
-    await writeFile(at('url-2.txt'), `${site.host}/other`)
-    const captured = await mediaMaker.makeThumbForMedia(media('url', 'url-2.txt'))
-    expect(Object.keys(captured)).toEqual(['ogimage'])
+    return colourAt(thumb(`${name}.ogimage.jpeg.50.jpeg`), 25, 10)
+  }
+  try {
+    expect(await seen('url-1.txt', '/page')).toEqual([254, 0, 0])
+    expect(await seen('url-2.txt', '/other')).toEqual([0, 0, 254])
   } finally {
     site.close()
   }
