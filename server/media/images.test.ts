@@ -8,7 +8,7 @@ import { convertAndCopyImage, getGPSFromFile, makeImageFromPath } from './images
 import { colourAt, photo } from './test-media.ts'
 
 const RED = [221, 0, 0]
-const phonePhoto = new URL('./samples/phone.heic', import.meta.url).pathname
+const phonePhoto = new URL('./formats/phone.heic', import.meta.url).pathname
 
 let clean: () => Promise<void>
 const at = (name: string) => join(runtime.pathToCache, name)

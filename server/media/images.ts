@@ -6,7 +6,7 @@ import { CodedError } from '#common/errors.ts'
 import type { Place } from '#common/records.ts'
 import { runtime } from '../runtime.ts'
 import { writeAside } from './aside.ts'
-import { decodeHeic } from './heic.ts'
+import { decodeHeic } from './formats/heic.ts'
 import { limited } from './limited.ts'
 
 export type ImageFormat = 'jpeg' | 'png'

@@ -1,8 +1,13 @@
 import type { MediaMaker } from '../store/media-maker.ts'
 import { getGPSFromFile, makeImageFromPath } from './images.ts'
-import { getInfosForFile } from './infos.ts'
-import { copyThumbFiles, duplicateThumbFolder, removeFileThumbs, removeFolderThumbs } from './thumb-files.ts'
-import { makeFolderCover, makeThumbForMedia, removeFolderCover } from './thumbs.ts'
+import { getInfosForFile } from './thumbs/infos.ts'
+import {
+  copyThumbFiles,
+  duplicateThumbFolder,
+  removeFileThumbs,
+  removeFolderThumbs,
+} from './thumbs/thumb-files.ts'
+import { makeFolderCover, makeThumbForMedia, removeFolderCover } from './thumbs/thumbs.ts'
 
 /** What the store asks of this room; the start sequence hands it over. */
 export const mediaMaker: MediaMaker = {

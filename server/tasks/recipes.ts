@@ -1,12 +1,12 @@
-import { loadPageAndExport } from './export-webpage.ts'
-import { mixAudioAndImage, mixAudioAndVideo } from './mixes.ts'
-import { videoAssemblage } from './montage.ts'
-import { optimizeMedia } from './optimize-media.ts'
-import { pdf, png } from './print-publication.ts'
+import { loadPageAndExport } from './recipes/export-webpage.ts'
+import { mixAudioAndImage, mixAudioAndVideo } from './recipes/mixes.ts'
+import { videoAssemblage } from './recipes/montage.ts'
+import { optimizeMedia } from './recipes/optimize-media.ts'
+import { pdf, png } from './recipes/print-publication.ts'
 import type { Recipe } from './recipe.ts'
-import { stopmotion } from './stopmotion.ts'
-import { trimVideo } from './trim-video.ts'
-import { videoEffects } from './video-effects.ts'
+import { stopmotion } from './recipes/stopmotion.ts'
+import { trimVideo } from './recipes/trim-video.ts'
+import { videoEffects } from './recipes/video-effects.ts'
 
 /** Everything that a client can have made, by the name that it asks for. */
 export const recipes: Record<string, Recipe> = {

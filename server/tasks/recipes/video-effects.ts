@@ -1,8 +1,8 @@
-import { mediaInput } from '../media/ffmpeg-tracker.ts'
-import { examineFilm, fitInto, h264, ownSize } from '../media/videos.ts'
-import { makeFilm } from './film.ts'
-import { attempt, colour, flag, media, number, orElse, output, record, text, word } from './instructions.ts'
-import { recipe } from './recipe.ts'
+import { mediaInput } from '../../media/ffmpeg-tracker.ts'
+import { examineFilm, fitInto, h264, ownSize } from '../../media/videos.ts'
+import { makeFilm } from '../film.ts'
+import { attempt, colour, flag, media, number, orElse, output, record, text, word } from '../instructions.ts'
+import { recipe } from '../recipe.ts'
 import { reverseFilm } from './reverse.ts'
 
 const options = record({

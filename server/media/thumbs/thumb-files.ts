@@ -2,8 +2,8 @@ import { mkdirSync, statSync } from 'node:fs'
 import { copyFile, cp, mkdir, readdir, rm } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import type { ContentPath } from '#common/records.ts'
-import { dev } from '../log/dev-log.ts'
-import { getPathToUserContent } from '../store/paths.ts'
+import { dev } from '../../log/dev-log.ts'
+import { getPathToUserContent } from '../../store/paths.ts'
 
 /**
  * The tree below `thumbs` mirrors the content folders. What belongs to one media lies directly in the folder's

@@ -2,8 +2,8 @@ import { copyFile, writeFile } from 'node:fs/promises'
 import sharp from 'sharp'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { Fields } from '#common/records.ts'
-import { colourAt, film, photo, picture, tone } from '../media/test-media.ts'
-import { addMedia, makeTestProject, runFilmTask, runTask } from './test-project.ts'
+import { colourAt, film, photo, picture, tone } from '../../media/test-media.ts'
+import { addMedia, makeTestProject, runFilmTask, runTask } from '../test-project.ts'
 
 let clean: () => Promise<void>
 const media: Record<string, string> = {}
@@ -36,7 +36,7 @@ beforeAll(async () => {
     .jpeg()
     .toBuffer()
   const makers: Record<string, (path: string) => Promise<unknown>> = {
-    'phone.HEIC': (path) => copyFile(new URL('../media/samples/phone.heic', import.meta.url), path),
+    'phone.HEIC': (path) => copyFile(new URL('../../media/formats/phone.heic', import.meta.url), path),
     'camera.RW2': (path) => raw(path, embedded),
     'empty.RW2': (path) => raw(path, Buffer.alloc(0)),
     'scan.tiff': (path) => photo(path, { colour: '#fff' }),

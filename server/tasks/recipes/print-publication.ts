@@ -1,9 +1,9 @@
 import type { ContentPath } from '#common/records.ts'
-import { exportToPDFOrImage } from '../media/webpreview.ts'
-import { getSuperadminToken } from '../rights/tokens.ts'
-import { runtime } from '../runtime.ts'
-import { flag, number, optional, orElse, pages, text, word } from './instructions.ts'
-import { recipe } from './recipe.ts'
+import { exportToPDFOrImage } from '../../media/webpreview.ts'
+import { getSuperadminToken } from '../../rights/tokens.ts'
+import { runtime } from '../../runtime.ts'
+import { flag, number, optional, orElse, pages, text, word } from '../instructions.ts'
+import { recipe } from '../recipe.ts'
 
 /** Prints the pages of a publication as visitors see them. */
 const loadPageAndPrint = (format: 'pdf' | 'png') =>

@@ -1,10 +1,10 @@
 import { extname, join } from 'node:path'
-import { ffmpegTracker, mediaInput } from '../media/ffmpeg-tracker.ts'
-import { saveImage } from '../media/images.ts'
-import { extractPhoto } from '../media/raw.ts'
-import { convertVideoToStandardFormat, examineFilm, type Conversion } from '../media/videos.ts'
-import { either, media, number, optional, word, type Reader } from './instructions.ts'
-import { recipe } from './recipe.ts'
+import { ffmpegTracker, mediaInput } from '../../media/ffmpeg-tracker.ts'
+import { saveImage } from '../../media/images.ts'
+import { extractPhoto } from '../../media/formats/raw.ts'
+import { convertVideoToStandardFormat, examineFilm, type Conversion } from '../../media/videos.ts'
+import { either, media, number, optional, word, type Reader } from '../instructions.ts'
+import { recipe } from '../recipe.ts'
 
 type Converter = (wishes: Conversion) => Promise<string>
 

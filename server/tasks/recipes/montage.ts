@@ -1,13 +1,13 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
-import { dev } from '../log/dev-log.ts'
-import { mediaInput } from '../media/ffmpeg-tracker.ts'
-import { convertAndCopyImage } from '../media/images.ts'
-import { examineFilm } from '../media/videos.ts'
-import { attempt, list, media, number, orElse, output, record, word } from './instructions.ts'
+import { dev } from '../../log/dev-log.ts'
+import { mediaInput } from '../../media/ffmpeg-tracker.ts'
+import { convertAndCopyImage } from '../../media/images.ts'
+import { examineFilm } from '../../media/videos.ts'
+import { attempt, list, media, number, orElse, output, record, word } from '../instructions.ts'
 import { cutClips, makeBody, makeCrossfade, type Clip } from './montage-clips.ts'
-import { joinPieces, type Piece } from './pieces.ts'
-import { recipe, type Job } from './recipe.ts'
+import { joinPieces, type Piece } from '../pieces.ts'
+import { recipe, type Job } from '../recipe.ts'
 
 /** Seconds that are shown of a film whose length can't be found. */
 const UNKNOWN_LENGTH = 2

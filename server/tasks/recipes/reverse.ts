@@ -1,8 +1,8 @@
 import { join } from 'node:path'
-import { ffmpegTracker, mediaInput } from '../media/ffmpeg-tracker.ts'
-import { fitInto } from '../media/videos.ts'
-import { FRAME_RATE, joinPieces, pieceOutput, seconds, type Piece } from './pieces.ts'
-import type { Job } from './recipe.ts'
+import { ffmpegTracker, mediaInput } from '../../media/ffmpeg-tracker.ts'
+import { fitInto } from '../../media/videos.ts'
+import { FRAME_RATE, joinPieces, pieceOutput, seconds, type Piece } from '../pieces.ts'
+import type { Job } from '../recipe.ts'
 
 /** To turn pictures round they must all be at hand: ten seconds of 1280 × 720, less of larger films. */
 const MEMORY = 420_000_000

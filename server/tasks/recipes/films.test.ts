@@ -2,10 +2,10 @@ import { join } from 'node:path'
 import sharp from 'sharp'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { Fields } from '#common/records.ts'
-import { colourAt, film, photo, picture, tone } from '../media/test-media.ts'
-import { runtime } from '../runtime.ts'
-import { updateFolder } from '../store/folder.ts'
-import { addMedia, animation, makeTestProject, runFilmTask, runTask } from './test-project.ts'
+import { colourAt, film, photo, picture, tone } from '../../media/test-media.ts'
+import { runtime } from '../../runtime.ts'
+import { updateFolder } from '../../store/folder.ts'
+import { addMedia, animation, makeTestProject, runFilmTask, runTask } from '../test-project.ts'
 
 let clean: () => Promise<void>
 const media: Record<string, string> = {}

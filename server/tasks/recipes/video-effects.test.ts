@@ -1,9 +1,9 @@
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { Fields } from '#common/records.ts'
-import { colourAt, film, tone } from '../media/test-media.ts'
-import { runtime } from '../runtime.ts'
-import { addMedia, makeTestProject, runFilmTask } from './test-project.ts'
+import { colourAt, film, tone } from '../../media/test-media.ts'
+import { runtime } from '../../runtime.ts'
+import { addMedia, makeTestProject, runFilmTask } from '../test-project.ts'
 
 let clean: () => Promise<void>
 let long: string

@@ -1,8 +1,8 @@
-import { mediaInput } from '../media/ffmpeg-tracker.ts'
-import { examineFilm, ownSize } from '../media/videos.ts'
-import { makeFilm } from './film.ts'
-import { media, number, orElse, record, refused } from './instructions.ts'
-import { recipe } from './recipe.ts'
+import { mediaInput } from '../../media/ffmpeg-tracker.ts'
+import { examineFilm, ownSize } from '../../media/videos.ts'
+import { makeFilm } from '../film.ts'
+import { media, number, orElse, record, refused } from '../instructions.ts'
+import { recipe } from '../recipe.ts'
 
 /** Cuts a stretch out of a film and sets its volume. */
 export const trimVideo = recipe(

@@ -1,10 +1,10 @@
 import { readFile } from 'node:fs/promises'
 import { Parser } from 'htmlparser2'
-import { dev } from '../log/dev-log.ts'
-import { addhttp, downloadFileFromUrl } from '../store/transfer/download.ts'
-import { writeAside } from './aside.ts'
-import { captureScreenshot } from './webpreview.ts'
-import { checkImage } from './images.ts'
+import { dev } from '../../log/dev-log.ts'
+import { addhttp, downloadFileFromUrl } from '../../store/transfer/download.ts'
+import { writeAside } from '../aside.ts'
+import { captureScreenshot } from '../webpreview.ts'
+import { checkImage } from '../images.ts'
 
 const PAGE_TIMEOUT_MS = 10_000
 const PAGE_SIZE = 5 * 1024 * 1024

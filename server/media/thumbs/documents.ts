@@ -1,10 +1,10 @@
 import { rename } from 'node:fs/promises'
 import { relative, sep } from 'node:path'
-import { dev } from '../log/dev-log.ts'
-import { runtime } from '../runtime.ts'
-import { writeAside } from './aside.ts'
-import { runProcess } from './run-process.ts'
-import { captureScreenshot } from './webpreview.ts'
+import { dev } from '../../log/dev-log.ts'
+import { runtime } from '../../runtime.ts'
+import { writeAside } from '../aside.ts'
+import { runProcess } from '../run-process.ts'
+import { captureScreenshot } from '../webpreview.ts'
 
 /** Shows a media as the preview page of the client draws it. */
 export async function captureMediaScreenshot(media: string, screenshot: string) {

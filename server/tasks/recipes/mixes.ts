@@ -1,10 +1,10 @@
 import { join } from 'node:path'
-import { mediaInput } from '../media/ffmpeg-tracker.ts'
-import { convertAndCopyImage } from '../media/images.ts'
-import { examineFilm, fitInto } from '../media/videos.ts'
-import { makeFilm } from './film.ts'
-import { media, number, output } from './instructions.ts'
-import { recipe } from './recipe.ts'
+import { mediaInput } from '../../media/ffmpeg-tracker.ts'
+import { convertAndCopyImage } from '../../media/images.ts'
+import { examineFilm, fitInto } from '../../media/videos.ts'
+import { makeFilm } from '../film.ts'
+import { media, number, output } from '../instructions.ts'
+import { recipe } from '../recipe.ts'
 
 const sound = ['-c:a', 'aac', '-b:a', '192k']
 
