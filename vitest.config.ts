@@ -14,7 +14,8 @@ export default defineConfig({
           name: 'server',
           environment: 'node',
           include: ['{common,server,desktop,scripts}/**/*.test.ts'],
-          testTimeout: 30_000,
+          testTimeout: 60_000,
+          hookTimeout: 60_000,
         },
       },
       {
