@@ -1,10 +1,6 @@
-import { once } from 'node:events'
-import { createReadStream, existsSync } from 'node:fs'
-import { readdir, readFile } from 'node:fs/promises'
+import { existsSync } from 'node:fs'
+import { readdir } from 'node:fs/promises'
 import path from 'node:path'
-import type { Readable } from 'node:stream'
-import { pipeline } from 'node:stream/promises'
-import { ZipArchive } from 'archiver'
 import { lastSegment, ROOT } from '#common/paths.ts'
 import { dev } from '../log/dev-log.ts'
 import { journal } from '../log/journal.ts'
@@ -15,14 +11,9 @@ import { readFileMeta } from '../store/files/read.ts'
 import { fileOfFolder, getPathToFolder, getPathToMedia, getPathToType } from '../store/paths.ts'
 import { getZipFolderFilename, getZipFolderTypeFilename } from '../store/transfer/zip.ts'
 import { errorRecord, logFailure, named, type Action } from './action.ts'
+import { sendArchive, type Entry } from './archive.ts'
 import { namesIn } from './batches.ts'
 import type { Call, Handler } from './router.ts'
-
-interface Entry {
-  /** Its path in the archive. */
-  name: string
-  full_path: string
-}
 
 interface Download extends Pick<Action, 'event' | 'about' | 'failure'> {
   prepare: (call: Call) => { filename: string; entries: AsyncIterable<Entry> }
@@ -81,7 +72,7 @@ function download({ event, about, failure, prepare }: Download): Handler {
         person === call.place.path_to_folder || (await may('admin', { path_to_folder: ROOT, person }))
       response.type('application/zip').set('Content-Disposition', `attachment; filename="${filename}"`)
       tell('success')
-      await send(entries, response, may_read_emails ? secret : personal)
+      await sendArchive(entries, response, may_read_emails ? secret : personal)
     } catch (error) {
       if (error instanceof Refusal) throw error
       tell('error', { error_message: logFailure(failure(call), error) })
@@ -93,35 +84,6 @@ function download({ event, about, failure, prepare }: Download): Handler {
       }
     }
   }
-}
-
-/** Larger pieces than usual: most of the work is done once a piece. */
-const piece = 262_144
-
-async function send(entries: AsyncIterable<Entry>, response: Call['response'], hidden: RegExp) {
-  response.flushHeaders()
-  const archive = new ZipArchive({ store: true, highWaterMark: piece })
-  const broken = new AbortController()
-  const sent = pipeline(archive, response)
-  sent.catch((error) => broken.abort(error))
-
-  const add = async (name: string, source: string | Readable) => {
-    const added = once(archive, 'entry', { signal: broken.signal })
-    archive.append(source, { name })
-    await added
-  }
-  for await (const { name, full_path } of entries) {
-    if (name.endsWith('meta.txt')) {
-      await add(name, (await readFile(full_path, 'utf8')).replace(hidden, ''))
-      continue
-    }
-    const file = createReadStream(full_path, { highWaterMark: piece })
-    file.once('error', (error) => broken.abort(error))
-    // also closed when the client hangs up in its middle
-    await add(name, file).finally(() => file.destroy())
-  }
-  await archive.finalize()
-  await sent
 }
 
 /** The lines of meta files that never leave the server, and those that only some may read. */

@@ -38,9 +38,10 @@ export async function startTestServer({
   const ended = once(child, 'exit')
   let log = ''
   const ready = new Promise<string>((resolve, reject) => {
+    let address: string | undefined
     const listen = (piece: Buffer) => {
       log += piece
-      const address = /^ {2}Open +(\S+)$/m.exec(log)?.[1]
+      address ??= /^ {2}Open +(\S+)$/m.exec(log)?.[1]
       if (address) resolve(address)
     }
     child.stdout.on('data', listen)

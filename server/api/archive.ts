@@ -1,0 +1,61 @@
+import { once } from 'node:events'
+import { createReadStream } from 'node:fs'
+import { readFile, stat } from 'node:fs/promises'
+import type { Readable } from 'node:stream'
+import { pipeline } from 'node:stream/promises'
+import { ZipArchive } from 'archiver'
+import type { Response } from 'express'
+
+export interface Entry {
+  /** Its path in the archive. */
+  name: string
+  full_path: string
+}
+
+/** Larger pieces than usual: most of the work is done once a piece. */
+const piece = 262_144
+
+/** Sends an archive of the files while it is made, without the `hidden` lines of their fields. */
+export async function sendArchive(entries: AsyncIterable<Entry>, response: Response, hidden: RegExp) {
+  response.flushHeaders()
+  const archive = new ZipArchive({ store: true, highWaterMark: piece })
+  const broken = new AbortController()
+  const sent = pipeline(archive, response)
+  sent.catch((error) => broken.abort(error))
+
+  const add = async (name: string, source: string | Buffer | Readable) => {
+    const added = once(archive, 'entry', { signal: broken.signal })
+    archive.append(source, { name })
+    await added
+  }
+  for await (const { name, full_path, content } of readAhead(entries, hidden)) {
+    if (content !== undefined) {
+      await add(name, content)
+      continue
+    }
+    const file = createReadStream(full_path, { highWaterMark: piece })
+    file.once('error', (error) => broken.abort(error))
+    // also closed when the client hangs up in its middle
+    await add(name, file).finally(() => file.destroy())
+  }
+  await archive.finalize()
+  await sent
+}
+
+/** Reads the next few small files while those before them are sent. */
+async function* readAhead(entries: AsyncIterable<Entry>, hidden: RegExp) {
+  const next: ReturnType<typeof read>[] = []
+  for await (const entry of entries) {
+    const reading = read(entry, hidden)
+    reading.catch(() => {}) // it fails when its turn comes
+    if (next.push(reading) > 8) yield await next.shift()!
+  }
+  for (const reading of next) yield await reading
+}
+
+async function read({ name, full_path }: Entry, hidden: RegExp) {
+  let content: string | Buffer | undefined
+  if (name.endsWith('meta.txt')) content = (await readFile(full_path, 'utf8')).replace(hidden, '')
+  else if ((await stat(full_path)).size <= piece) content = await readFile(full_path)
+  return { name, full_path, content }
+}
