@@ -1,6 +1,7 @@
 import type { App } from 'vue'
 import { kitComponents } from '@/kit/global-components.ts'
 import { mediaComponents } from '@/media/global-components.ts'
+import { textComponents } from '@/text/global-components.ts'
 import DebugBtn from './DebugBtn.vue'
 import * as standIns from './stand-ins.ts'
 
@@ -9,6 +10,7 @@ const globalComponents = {
   ...standIns,
   ...kitComponents,
   ...mediaComponents,
+  ...textComponents,
   DebugBtn,
 }
 

@@ -1,35 +1,7 @@
 import { h, type FunctionalComponent } from 'vue'
 import type { ContentPath, FileRecord } from '#common/records.ts'
-import SafeHtml from '@/kit/layout/SafeHtml.vue'
 
 /** Plain forms of components whose rooms aren't built yet; each goes when the real one is registered. */
-
-interface EditorProps {
-  content?: string | number
-  custom_formats?: string[]
-  can_edit?: boolean
-  is_collaborative?: boolean
-  mode?: string
-  autofocus?: boolean
-  onEnter?: () => boolean
-}
-export const CollaborativeEditor3: FunctionalComponent<EditorProps, { input: (text: string) => void }> = (
-  { content, can_edit },
-  { emit },
-) =>
-  h('textarea', {
-    value: content,
-    disabled: !can_edit,
-    onInput: ({ target }: Event) => emit('input', (target as HTMLTextAreaElement).value),
-  })
-CollaborativeEditor3.emits = ['input']
-
-interface TextViewProps extends EditorProps {
-  label?: string
-  path?: ContentPath
-}
-export const TextEditor: FunctionalComponent<TextViewProps> = ({ label, content }) =>
-  h('div', [h('div', { class: 'u-label' }, label), h(SafeHtml, { html: content })])
 
 interface CoverProps {
   cover?: unknown

@@ -6,6 +6,7 @@ import { fileRequests } from './api/files.ts'
 import { folderRequests } from './api/folders.ts'
 import { instanceRequests } from './api/instance.ts'
 import { createLogin } from './api/login.ts'
+import { sharedTextRequests } from './api/shared-texts.ts'
 import { taskRequests } from './api/tasks.ts'
 import { hub, type Hub } from './hub.ts'
 import { connectToServer, createConnection, type Connect } from './live/connection.ts'
@@ -61,6 +62,7 @@ export function createApi({
   return {
     ...folders,
     ...fileRequests(context),
+    ...sharedTextRequests(context),
     ...taskRequests(context),
     ...instanceRequests(context),
     ...accounts,

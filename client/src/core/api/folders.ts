@@ -19,7 +19,7 @@ export interface MetaUpdate {
   path_to_meta?: ContentPath
 }
 
-export function folderRequests({ http, hub, store, ask, answered }: Context) {
+export function folderRequests({ http, hub, login, store, ask, answered }: Context) {
   return {
     /** The store's own record, which follows the changes of its room while that is joined. */
     getFolder({
@@ -158,6 +158,23 @@ export function folderRequests({ http, hub, store, ask, answered }: Context) {
       }
       hub.emit('hooks.updateMeta', { path })
       return answer
+    },
+
+    /**
+     * The same while the page goes away: the browser sees to it, and nobody hears how it went. It takes no more than
+     * 64 kB.
+     */
+    updateMetaOnLeave({ path, new_meta, known }: { path: ContentPath; new_meta: Fields; known: Fields }) {
+      fetch(`${http.defaults.baseURL}/${address(path)}`, {
+        method: 'PATCH',
+        keepalive: true,
+        headers: {
+          Authorization: login.authorization(),
+          'Content-Type': 'application/json',
+          'If-Match': markFields(known),
+        },
+        body: JSON.stringify(new_meta),
+      }).catch(() => {})
     },
 
     /** Makes a media's image the cover, or the given image; an empty text takes the cover away. */

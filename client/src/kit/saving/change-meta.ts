@@ -33,5 +33,6 @@ export async function changeMeta({
   }
 }
 
-const readNow = (path: ContentPath): Promise<Fields> =>
+/** The record as it is stored now, however old the one on screen is. */
+export const readNow = (path: ContentPath): Promise<Fields> =>
   path.endsWith('.meta.txt') ? api.getFile({ path }) : api.getFolder({ path, no_files: true })

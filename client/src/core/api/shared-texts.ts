@@ -1,0 +1,16 @@
+import { relay_path, relay_query } from '#common/shared-texts.ts'
+import type { Context } from './context.ts'
+
+export function sharedTextRequests({ login }: Context) {
+  return {
+    /** The way to everybody who edits the same text. Browsers add no headers to it, so the login is its protocol. */
+    openSharedText(id: string): WebSocket {
+      const address = `${location.protocol === 'https:' ? 'wss' : 'ws'}://${location.host}${relay_path}?${relay_query}=${id}`
+      const protocol = btoa(login.authorization()).replace(
+        /[+/=]/g,
+        (sign) => ({ '+': '-', '/': '_' })[sign] ?? '',
+      )
+      return new WebSocket(address, protocol)
+    },
+  }
+}

@@ -1,0 +1,80 @@
+import Quill from 'quill'
+import type { SaveFormat } from '../stored-markup.ts'
+import type { CardEditable } from './card-editable.ts'
+import './editor.css'
+import { default_formats, keptFormats } from './formats.ts'
+import { enterKey, tabKey, type EnterHandler } from './keys.ts'
+import { keepPickersInView } from './pickers.ts'
+import { LOAD } from './shared-text.ts'
+import { readText, writeText } from './text-content.ts'
+import { makeToolbar, showTypefaces, toolbarHandlers } from './toolbar.ts'
+
+interface Options {
+  formats?: string[]
+  placeholder: string
+  save_format: SaveFormat
+  pickEmoji: () => void
+  /** Called where the editor itself notices no change. */
+  onMarkup: () => void
+  onEnter?: EnterHandler
+}
+
+/** Makes a read-only editor with its toolbar inside an empty element. */
+export function createEditor(
+  host: HTMLElement,
+  { formats = default_formats, save_format, onEnter, ...options }: Options,
+) {
+  const toolbar = makeToolbar(formats)
+  const area = document.createElement('div')
+  host.append(toolbar, area)
+  const has_table = formats.includes('table')
+  const is_short = !formats.includes('list') && save_format === 'html'
+  const quill = new Quill(area, {
+    theme: 'snow',
+    readOnly: true,
+    formats: keptFormats(formats),
+    placeholder: options.placeholder,
+    bounds: area,
+    modules: {
+      toolbar: { container: toolbar, handlers: toolbarHandlers(options) },
+      keyboard: { bindings: { enter: enterKey(onEnter), ...(is_short && { tab: tabKey }) } },
+      history: { userOnly: true },
+      cardEditable: { onRatio: options.onMarkup },
+      table: has_table,
+    },
+  })
+  showTypefaces(toolbar)
+  const letPickersGo = keepPickersInView(toolbar)
+  const tooltip = area.querySelector<HTMLElement>('.ql-tooltip')!
+
+  return {
+    quill,
+    toolbar,
+    tooltip,
+    read: (text: string) => readText(quill, text, save_format),
+    write: () => writeText(quill, save_format),
+    load: (text: string) => quill.setContents(readText(quill, text, save_format), LOAD),
+
+    /** Puts the cursor behind the last word. */
+    focusEnd() {
+      quill.focus()
+      quill.setSelection(quill.getLength(), 0, 'silent')
+    },
+
+    /** Ends what is going on in the text, so that it can be read and taken away. */
+    rest() {
+      ;(quill.getModule('cardEditable') as CardEditable).leave?.()
+      quill.disable()
+      quill.blur()
+    },
+
+    remove() {
+      letPickersGo()
+      toolbar.remove()
+      tooltip.remove()
+      area.remove()
+    },
+  }
+}
+
+export type Editor = ReturnType<typeof createEditor>

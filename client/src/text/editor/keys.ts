@@ -1,0 +1,47 @@
+import type Quill from 'quill'
+import { Parchment, type Range } from 'quill'
+import type { Context } from 'quill/modules/keyboard.js'
+
+export type EnterHandler = (range: Range, context: Context) => boolean | undefined | void
+
+const carried = [
+  'font',
+  'size',
+  'color',
+  'background',
+  'bold',
+  'italic',
+  'underline',
+  'strike',
+  'script',
+  'code',
+]
+const boxes = ['blockquote', 'warning']
+
+/** What Enter does: it leaves a quote or a warning, and the new line goes on in the look of the last words. */
+export function enterKey(onEnter?: EnterHandler) {
+  return {
+    key: 'Enter',
+    handler(this: { quill: Quill }, range: Range, context: Context) {
+      const { quill } = this
+      if (boxes.some((name) => context.format[name])) {
+        quill.deleteText(range.index, range.length, 'user')
+        quill.insertText(range.index, '\n', 'user')
+        quill.setSelection(range.index + 1, 0, 'user')
+        for (const name of boxes) quill.formatLine(range.index + 1, 1, name, false, 'user')
+        return false
+      }
+      if (onEnter) return onEnter(range, context)
+
+      quill.keyboard.handleEnter(range, context)
+      for (const name of carried) {
+        const value = context.format[name]
+        if (value && quill.scroll.query(name, Parchment.Scope.INLINE)) quill.format(name, value, 'silent')
+      }
+      return false
+    },
+  }
+}
+
+/** In short texts such as captions, Tab goes on to the next field; in long ones it indents. */
+export const tabKey = { key: 'Tab', handler: () => true }

@@ -1,0 +1,160 @@
+import { computed } from 'vue'
+import type { ContentPath } from '#common/records.ts'
+import { sharedTextId } from '#common/shared-texts.ts'
+import { api } from '@/core/api.ts'
+import { readNow } from '@/kit/fields/change-meta.ts'
+import type { SaveFormat } from '../stored-markup.ts'
+import { createEditor } from './create-editor.ts'
+import type { EnterHandler } from './keys.ts'
+import { mergeTexts } from './merge-texts.ts'
+import { SharedText } from './shared-text.ts'
+import { TextSaver } from './text-saver.ts'
+
+export interface SessionOptions {
+  /** What the editor begins with; it differs from what is `stored` when an earlier save has failed. */
+  text: string
+  stored: string
+  path?: ContentPath
+  field: string
+  sharedb_id?: string
+  is_collaborative: boolean
+  formats?: string[]
+  placeholder: string
+  save_format: SaveFormat
+  onEnter?: EnterHandler
+  pickEmoji: () => void
+  /** Each change of the text, by whomever. */
+  onInput: (text: string) => void
+  /** The new text, when there is no path to save it at. */
+  onSave: (text: string) => void
+  onRefused: (code: number) => void
+  isGone: () => boolean
+}
+
+/** One text while it is edited here: its editor, its saves, and what others write in it meanwhile. */
+export function createSession(host: HTMLElement, options: SessionOptions) {
+  const { path, field } = options
+  const editor = createEditor(host, { ...options, onMarkup: () => saver?.saveSoon() })
+  const { quill } = editor
+  editor.load(options.text)
+  quill.history.clear()
+
+  /** Without a path: the text that the editor's user knows. */
+  let known = options.text === options.stored ? editor.write() : options.stored
+  const saver: TextSaver | undefined =
+    path === undefined
+      ? undefined
+      : new TextSaver({
+          path,
+          field,
+          write: editor.write,
+          takeIn,
+          isCurrent: () => shared?.is_current ?? false,
+          settle: async () => shared?.settle(),
+          isGone: options.isGone,
+        })
+  saver?.learn(options.stored, known)
+
+  const id = options.sharedb_id || (path !== undefined && sharedTextId({ path, field }))
+  const shared: SharedText | undefined =
+    options.is_collaborative && id
+      ? new SharedText(quill, {
+          id,
+          open: () => api.openSharedText(id),
+          known: () => editor.read(saver?.known ?? options.stored),
+          readStored,
+          onChange: () => saver?.saveSoon(),
+          onRefused: options.onRefused,
+        })
+      : undefined
+
+  async function readStored() {
+    if (path === undefined) return undefined
+    const theirs = String((await readNow(path))[field] ?? '')
+    return theirs === saver!.known ? undefined : editor.read(theirs)
+  }
+
+  /** Keeps what was typed here beside what others have saved. */
+  function takeIn(theirs: string) {
+    const mine = quill.getContents()
+    const both = mergeTexts({ before: editor.read(saver!.known), mine, theirs: editor.read(theirs) })
+    quill.updateContents(mine.diff(both), 'api')
+  }
+
+  function handOver() {
+    const text = editor.write()
+    if (text === known) return
+    known = text
+    options.onSave(text)
+  }
+
+  const tell = () => options.onInput(editor.write())
+
+  return {
+    ...editor,
+    status: computed(() => saver?.status.value ?? 'rest'),
+
+    /** Resolves once the text of those who edit it already is here. */
+    join: () => shared?.start(),
+
+    begin() {
+      quill.enable()
+      quill.focus()
+      quill.on('text-change', tell)
+    },
+
+    async save() {
+      if (saver) return saver.save()
+      await new Promise((resolve) => setTimeout(resolve, 300))
+      handOver()
+    },
+
+    /** Resolves when the last words are stored, which the page need not wait for. */
+    async end() {
+      editor.rest()
+      if (!saver) handOver()
+      await shared?.settle()
+      await saver?.save()
+      saver?.close()
+      shared?.close()
+      quill.off('text-change', tell)
+    },
+
+    /** Ends without a save, or gives up one that still waits for the server. */
+    abandon() {
+      editor.rest()
+      shared?.close()
+      saver?.abandon()
+      quill.off('text-change', tell)
+    },
+
+    /** The stored text has changed. While others write in the editor too, it has their words before they are stored. */
+    follow(stored: string) {
+      if (shared) shared.whenInTouch(() => saver?.learn(stored))
+      else if (!saver) {
+        if (stored !== editor.write()) editor.load(stored)
+        known = editor.write()
+      } else if (stored !== saver.known) {
+        takeIn(stored)
+        saver.learn(stored)
+      }
+    },
+
+    restoreVersion(text: string) {
+      quill.updateContents(quill.getContents().diff(editor.read(text)), 'user')
+    },
+
+    /** The cursor was in the text before a dialog or a button took the focus. */
+    insertAtCursor(text: string) {
+      quill.focus()
+      const range = quill.getSelection() ?? quill.selection.savedRange
+      quill.insertText(range.index, text, 'user')
+      setTimeout(() => {
+        quill.focus()
+        quill.setSelection(range.index + text.length, 0, 'silent')
+      }, 100)
+    },
+  }
+}
+
+export type Session = ReturnType<typeof createSession>

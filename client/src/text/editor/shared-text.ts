@@ -1,0 +1,203 @@
+import Quill, { Delta, type EmitterSource } from 'quill'
+import { Connection, types } from 'sharedb/lib/client'
+import type { Doc } from 'sharedb/lib/sharedb'
+import { closings, richText, shared_texts } from '#common/shared-texts.ts'
+import { mergeTexts } from './merge-texts.ts'
+
+types.register(richText(Delta))
+
+/** What loading a text is to the editor: neither typed here nor told by others. */
+export const LOAD = 'load' as EmitterSource
+
+interface Options {
+  id: string
+  open: () => WebSocket
+  /** The text as it was last known to be stored, from which all who come back start. */
+  known: () => Delta
+  /** The text as it is stored now; nothing when that is the known one. */
+  readStored: () => Promise<Delta | undefined>
+  /** Somebody typed here. */
+  onChange: () => void
+  /** The connection ended for good while the text was being edited. */
+  onRefused: (code: number) => void
+}
+
+const PATIENCE = 10_000
+const WAIT_FOR_OTHERS = 2000
+const longest_pause = 5000
+
+/** A document that this browser can bind to another socket, which its types don't tell. */
+type Link = Connection & { bindToSocket(socket: WebSocket): void }
+
+const done = (ask: (answer: (error?: unknown) => void) => void) =>
+  new Promise<void>((resolve, reject) => ask((error) => (error ? reject(error) : resolve())))
+
+/**
+ * Keeps an editor and the document that it shares with other editors the same, through lost connections and restarts
+ * of the server.
+ */
+export class SharedText {
+  private link?: Link
+  /** Set while the editor follows it. */
+  private doc?: Doc
+  private socket?: WebSocket
+  private pauses = 0
+  private is_over = false
+  /** Told by others while somebody composes a character or a word, which no change may disturb. */
+  private held = new Delta()
+  private started?: { resolve: () => void; reject: (reason: unknown) => void }
+  private readonly quill: Quill
+  private readonly options: Options
+  /** Marks what is typed here. */
+  private readonly source = Math.random().toString(36).slice(2, 10).padEnd(8, '0')
+
+  constructor(quill: Quill, options: Options) {
+    this.quill = quill
+    this.options = options
+  }
+
+  /** Resolves once the editor shows what everybody writes; fails with a code when it can't. */
+  async start() {
+    const started = new Promise<void>((resolve, reject) => (this.started = { resolve, reject }))
+    const timer = setTimeout(() => this.started?.reject(0), PATIENCE)
+    this.connect()
+    try {
+      await started
+      this.quill.history.clear()
+      this.quill.on('text-change', this.send)
+      this.quill.on('composition-end', this.receiveHeld)
+    } catch (code) {
+      this.close()
+      throw code
+    } finally {
+      this.started = undefined
+      clearTimeout(timer)
+    }
+  }
+
+  /** Whether all that others wrote is here, and the other way round. */
+  get is_current() {
+    return Boolean(this.doc?.subscribed && !this.doc.hasWritePending())
+  }
+
+  /** Resolves when it is, or after two seconds. */
+  async settle() {
+    const end = Date.now() + WAIT_FOR_OTHERS
+    while (!this.is_over && !this.is_current && Date.now() < end)
+      await new Promise((resolve) => setTimeout(resolve, 20))
+    return this.is_current
+  }
+
+  /** Calls back only if the connection still holds: everything that others wrote until now has then arrived. */
+  whenInTouch(callback: () => void) {
+    const { link } = this
+    if (!link?.canSend) return
+    link.once('pong', callback)
+    link.ping()
+  }
+
+  close() {
+    this.is_over = true
+    this.started?.reject(0)
+    this.quill.off('text-change', this.send)
+    this.quill.off('composition-end', this.receiveHeld)
+    this.leave()
+  }
+
+  private leave() {
+    const { link, socket } = this
+    this.link = this.doc = this.socket = undefined
+    link?.close()
+    socket?.close()
+  }
+
+  private connect = () => {
+    if (this.is_over) return
+    const socket = (this.socket = this.options.open())
+    socket.addEventListener('close', ({ code }) => socket === this.socket && this.lose(code))
+    if (this.link) return this.link.bindToSocket(socket)
+    const link = (this.link = new Connection(socket as never) as Link)
+    link.on('error', (error) => this.startAgain(link, error))
+    this.join(link).catch((error) => this.startAgain(link, error))
+  }
+
+  private lose(code: number) {
+    if (code === closings.not_allowed || code === closings.removed) {
+      this.close()
+      if (this.started) this.started.reject(code)
+      else this.options.onRefused(code)
+    } else this.connectLater()
+  }
+
+  private connectLater() {
+    const pause = Math.min(100 * 2 ** this.pauses++, longest_pause)
+    setTimeout(this.connect, pause * (0.5 + Math.random()))
+  }
+
+  /** The relay has another document now, or none: what is written here goes into that one. */
+  private startAgain(link: Link, reason: unknown) {
+    if (this.is_over || link !== this.link) return
+    console.warn('The shared text starts again:', reason)
+    this.leave()
+    this.connectLater()
+  }
+
+  private async join(link: Link) {
+    const doc = link.get(shared_texts, this.options.id)
+    doc.on('error', (error) => this.startAgain(link, error))
+    doc.on('del', () => this.startAgain(link, 'deleted'))
+    await done((answer) => doc.subscribe(answer))
+    if (!doc.type) {
+      const text = this.started ? this.quill.getContents() : await this.newestText()
+      await done((answer) => doc.create(text as never, 'rich-text', answer))
+    }
+    if (link === this.link) this.follow(doc)
+  }
+
+  /** Others may have saved while nobody shared the text. */
+  private async newestText() {
+    const theirs = await this.options.readStored()
+    const mine = this.quill.getContents()
+    return theirs ? mergeTexts({ before: this.options.known(), mine, theirs }) : mine
+  }
+
+  private follow(doc: Doc) {
+    const theirs = new Delta(doc.data)
+    const mine = this.quill.getContents()
+    const both = this.started ? theirs : mergeTexts({ before: this.options.known(), mine, theirs })
+    this.quill.updateContents(mine.diff(both), this.started ? LOAD : 'api')
+    this.held = new Delta()
+    this.pauses = 0
+    this.doc = doc
+    doc.on('op', (change, source) => source || this.receive(new Delta(change as never)))
+    this.started?.resolve()
+    const own = theirs.diff(both)
+    if (own.length()) this.submit(own)
+  }
+
+  private receive(change: Delta) {
+    this.held = this.held.compose(change)
+    if (!this.quill.composition.isComposing) this.receiveHeld()
+  }
+
+  private receiveHeld = () => {
+    const change = this.held
+    this.held = new Delta()
+    if (change.length()) this.quill.updateContents(change, 'api')
+  }
+
+  private send = (change: Delta, _before: Delta, source: EmitterSource) => {
+    if (source !== 'user') return
+    const sent = this.held.transform(change, true)
+    this.held = change.transform(this.held)
+    this.submit(sent)
+  }
+
+  private submit(change: Delta) {
+    const { doc, link } = this
+    doc?.submitOp(change as never, { source: this.source }, (error) => {
+      if (error && link) this.startAgain(link, error)
+    })
+    this.options.onChange()
+  }
+}

@@ -1,0 +1,148 @@
+import { ref } from 'vue'
+import { codeOf, type ErrorCode } from '#common/errors.ts'
+import { inTurn } from '#common/in-turn.ts'
+import type { ContentPath } from '#common/records.ts'
+import { api } from '@/core/api.ts'
+import { t } from '@/core/i18n/index.ts'
+import { toast } from '@/core/toasts.ts'
+import { changeMeta } from '@/kit/fields/change-meta.ts'
+
+interface Options {
+  path: ContentPath
+  field: string
+  /** The text as it stands in the editor. */
+  write: () => string
+  /** Brings what others have saved since `known` into the editor. */
+  takeIn: (theirs: string) => void
+  /** Whether everything that others write is in the editor already, after waiting for it for a moment. */
+  isCurrent: () => boolean
+  settle: () => Promise<unknown>
+  /** The file or folder was removed, and with it the text. */
+  isGone: () => boolean
+}
+
+const AUTOSAVE_AFTER = 2000
+const TRY_AGAIN_AFTER = 5000
+/** What a browser still sends for a page that goes away, with room for the rest of the request. */
+const longest_last_words = 60_000
+
+/** Who refuses once refuses again. */
+const final_refusals: ErrorCode[] = ['not_allowed', 'folder_is_missing', 'not_found']
+
+const wait = (milliseconds: number) => new Promise((resolve) => setTimeout(resolve, milliseconds))
+
+/** Saves the text of one editor, and goes on trying when that is gone from the page: nothing typed gets lost. */
+export class TextSaver {
+  readonly status = ref<'rest' | 'saving' | 'saved'>('rest')
+  /** The text as it was last known to be stored. */
+  known = ''
+  /** The same as the editor writes it: old texts come out a little different without anybody's doing. */
+  private known_as_written = ''
+  private timer?: ReturnType<typeof setTimeout>
+  private has_failed = false
+  private is_closed = false
+  private readonly options: Options
+
+  constructor(options: Options) {
+    this.options = options
+    window.addEventListener('pagehide', this.sendLastWords)
+    window.addEventListener('beforeunload', this.holdBack)
+    document.addEventListener('visibilitychange', this.saveWhenHidden)
+  }
+
+  /** Takes note of what is stored now, by whomever. */
+  learn(stored: string, as_written = stored) {
+    this.known = stored
+    this.known_as_written = as_written
+  }
+
+  get is_unsaved() {
+    const text = this.options.write()
+    return text !== this.known && text !== this.known_as_written && !this.options.isGone()
+  }
+
+  saveSoon() {
+    clearTimeout(this.timer)
+    this.timer = setTimeout(() => this.save(), AUTOSAVE_AFTER)
+  }
+
+  /** Resolves when the text is stored or can't be for now. */
+  save({ delay = 300 } = {}): Promise<void> {
+    clearTimeout(this.timer)
+    this.status.value = 'saving'
+    return inTurn(this.options.path, async () => {
+      await wait(delay)
+      try {
+        const is_saved = this.is_unsaved && (await this.store())
+        this.status.value = is_saved ? 'saved' : 'rest'
+        if (is_saved) setTimeout(() => (this.status.value = 'rest'), 300)
+        this.has_failed = false
+      } catch (error) {
+        this.status.value = 'rest'
+        this.fail(codeOf(error))
+      }
+      if (this.is_closed) this.close()
+    })
+  }
+
+  /** To be called after the last save. */
+  close() {
+    this.is_closed = true
+    if (this.has_failed) return
+    clearTimeout(this.timer)
+    window.removeEventListener('pagehide', this.sendLastWords)
+    window.removeEventListener('beforeunload', this.holdBack)
+    document.removeEventListener('visibilitychange', this.saveWhenHidden)
+  }
+
+  /** Gives up what is not saved. */
+  abandon() {
+    this.has_failed = false
+    this.close()
+  }
+
+  private async store() {
+    const { path, field, write, takeIn, isCurrent, settle } = this.options
+    await settle()
+    const is_current = isCurrent()
+    let sent = ''
+    await changeMeta({
+      path,
+      known: is_current ? {} : { [field]: this.known },
+      change: (stored) => {
+        const theirs = String(stored[field] ?? '')
+        if (!is_current && theirs !== this.known) takeIn(theirs)
+        sent = write()
+        return { [field]: sent }
+      },
+    })
+    this.learn(sent)
+    return true
+  }
+
+  private fail(code: ErrorCode) {
+    const is_final = final_refusals.includes(code)
+    if (!this.has_failed && code !== 'not_allowed') toast.error(t('couldntbesaved'))
+    this.has_failed = !is_final
+    if (this.has_failed) this.timer = setTimeout(() => this.save(), TRY_AGAIN_AFTER)
+  }
+
+  private sendLastWords = () => {
+    if (!this.is_unsaved) return
+    const { path, field, write, isCurrent } = this.options
+    const known = isCurrent() ? {} : { [field]: this.known }
+    api.updateMetaOnLeave({ path, new_meta: { [field]: write() }, known })
+  }
+
+  /** Phones end hidden pages without a word. */
+  private saveWhenHidden = () => {
+    if (document.visibilityState === 'hidden' && this.is_unsaved) this.save({ delay: 0 })
+  }
+
+  /** Asks before the page closes with words that its last request could not carry. */
+  private holdBack = (event: BeforeUnloadEvent) => {
+    if (!this.is_unsaved || (!this.has_failed && this.options.write().length < longest_last_words)) return
+    event.preventDefault()
+    this.save({ delay: 0 })
+  }
+}

@@ -1,0 +1,124 @@
+import { nextTick, onBeforeUnmount, ref, shallowRef, watch, type Ref } from 'vue'
+import { closings } from '#common/shared-texts.ts'
+import { onHub } from '@/core/hub.ts'
+import { t } from '@/core/i18n/index.ts'
+import { toast } from '@/core/toasts.ts'
+import type { Session, SessionOptions } from './editor/session.ts'
+import { useRemoval } from './useRemoval.ts'
+
+interface Options {
+  can_edit: () => boolean
+  path: () => string | undefined
+  /** The text as it is stored. */
+  content: () => string
+  /** An empty element of the page, in which the editor is made. */
+  host: Ref<HTMLElement | undefined>
+  session: () => Omit<SessionOptions, 'text' | 'stored' | 'onRefused' | 'isGone'>
+  onBegin: (session: Session) => void
+  onEnd: () => void
+}
+
+/** Leads a text from being read to being edited and back. */
+export function useEditing({ can_edit, path, content, host, ...options }: Options) {
+  const phase = ref<'reading' | 'opening' | 'editing' | 'ending'>('reading')
+  /** What is read here: the stored text, or the one written here as long as it could not be saved. */
+  const text = ref(content())
+  const session = shallowRef<Session>()
+  const removal = useRemoval(path)
+  let is_wanted = false
+  /** It may still be trying to save what this one begins with. */
+  let former: Session | undefined
+
+  async function enableEditor() {
+    if (phase.value !== 'reading' || !can_edit()) return
+    phase.value = 'opening'
+    is_wanted = true
+    let opened: Session | undefined
+    try {
+      const { createSession } = await import('./editor/session.ts')
+      if (!is_wanted || !host.value) return
+      former?.abandon()
+      removal.watch()
+      opened = session.value = createSession(host.value, {
+        ...options.session(),
+        text: text.value,
+        stored: content(),
+        onRefused: endRefused,
+        isGone: removal.isGone,
+      })
+      await opened.join()
+    } catch (reason) {
+      if (is_wanted) explain(reason)
+      is_wanted = false
+    } finally {
+      if (!is_wanted) {
+        opened?.abandon()
+        close()
+      }
+    }
+    if (!is_wanted || !opened) return
+    phase.value = 'editing'
+    await nextTick()
+    opened.begin()
+    options.onBegin(opened)
+  }
+
+  async function disableEditor() {
+    is_wanted = false
+    if (phase.value !== 'editing') return
+    phase.value = 'ending'
+    await session.value!.end()
+    text.value = session.value!.write()
+    options.onEnd()
+    await nextTick()
+    close()
+  }
+
+  function close() {
+    session.value?.remove()
+    former = session.value
+    session.value = undefined
+    phase.value = 'reading'
+  }
+
+  /** The server said that nobody may write here any longer, so there is nothing to save. */
+  function endRefused(code: number) {
+    explain(code)
+    if (code === closings.removed) removal.note()
+    session.value!.abandon()
+    options.onEnd()
+    text.value = content()
+    close()
+  }
+
+  function explain(reason: unknown) {
+    if (reason === closings.not_allowed) toast.error(t('action_not_allowed'))
+    else if (reason === closings.removed) toast.error(t('text_was_removed'))
+    else toast.error(t('connection_lost_in'))
+    if (reason instanceof Error) console.error(reason)
+  }
+
+  async function startWriting() {
+    await enableEditor()
+    if (phase.value === 'editing') session.value!.focusEnd()
+  }
+
+  onHub(`media.enableEditor.${path() ?? ''}`, startWriting)
+  onHub(`media.disableEditor.${path() ?? ''}`, disableEditor)
+  watch(can_edit, (may) => may || disableEditor())
+  watch(content, (stored) => {
+    if (phase.value === 'reading') text.value = stored
+    else session.value?.follow(stored)
+  })
+  onBeforeUnmount(() => {
+    is_wanted = false
+    if (phase.value === 'opening') session.value?.abandon()
+    if (phase.value !== 'editing') return
+    phase.value = 'ending'
+    session.value!.end()
+    options.onEnd()
+    session.value!.remove()
+  })
+
+  return { phase, text, session, enableEditor, disableEditor, startWriting }
+}
