@@ -33,8 +33,11 @@ export function placeOfSharedText(id: string): TextPlace | undefined {
   }
 }
 
-interface Change {
+/** A change of a text, or a whole text: what is written, kept and removed in turn. */
+export interface Change {
   ops: { insert?: unknown }[]
+  /** The editor that it comes from. */
+  by?: string
 }
 interface Delta<Self> extends Change {
   compose(next: Self): Self
@@ -50,15 +53,25 @@ export function richText<Text extends Delta<Text>>(Delta: new (ops: Text['ops'])
     throw new Error('The change does not fit the text')
   }
 
+  /**
+   * Of two who write at one place, the same always comes first: if the first to arrive did, their letters would mix.
+   */
+  const isFirst = (one: Change, other: Change, otherwise: boolean) =>
+    one.by && other.by && one.by !== other.by ? one.by < other.by : otherwise
+
   return {
     name: 'rich-text',
     uri: 'http://sharejs.org/types/rich-text/v1',
     create: (text: Change) => asText(read(text)),
     apply: (text: Change, change: Change) => asText(read(text).compose(read(change))),
-    compose: (first: Change, next: Change) => read(first).compose(read(next)),
-    /** What is already in the text stays in front, so that words typed at one place don't mix. */
-    transform: (change: Change, other: Change, side: 'left' | 'right') =>
-      read(other).transform(read(change), side === 'left'),
+    compose: (first: Change, next: Change): Change => ({
+      ops: read(first).compose(read(next)).ops,
+      by: first.by,
+    }),
+    transform: (change: Change, other: Change, side: 'left' | 'right'): Change => ({
+      ops: read(other).transform(read(change), isFirst(other, change, side === 'left')).ops,
+      by: change.by,
+    }),
     serialize: (text: Text) => text.ops,
     deserialize: read,
   }

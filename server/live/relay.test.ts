@@ -81,19 +81,24 @@ async function edit(credentials = by_ana) {
 
 const create = (doc: Doc, text: string) =>
   outcome((answer) => doc.create(new Delta().insert(text) as never, 'rich-text', answer))
-const type = (doc: Doc, index: number, text: string) =>
-  outcome((answer) => doc.submitOp(new Delta().retain(index).insert(text) as never, {}, answer))
+const type = (doc: Doc, index: number, text: string, by?: string) =>
+  outcome((answer) => doc.submitOp({ ...new Delta().retain(index).insert(text), by } as never, {}, answer))
 const textOf = (doc: Doc) => new Delta(doc.data).ops.map(({ insert }) => insert).join('')
 
 describe('a shared text', () => {
-  it('holds what everybody types, the words of each together', async () => {
-    const [one, other] = [(await edit()).doc, (await edit()).doc]
-    await create(one, 'The sea.\n')
+  it('keeps the letters of each writer together, though they cross on their way', async () => {
+    const writers = await Promise.all(
+      ['ana', 'ben', 'cléa'].map(async (by) => ({ by, doc: (await edit()).doc })),
+    )
+    await create(writers[0]!.doc, 'The sea.\n')
     await wait(30)
-    await Promise.all([type(one, 4, 'deep '), type(one, 9, 'blue '), type(other, 4, 'old ')])
-    await wait(30)
-    expect(textOf(one)).toBe(textOf(other))
-    expect(['The deep blue old sea.\n', 'The old deep blue sea.\n']).toContain(textOf(one))
+    const letters = writers.flatMap(({ by, doc }) => {
+      doc.preventCompose = true
+      return [...by].map((letter, place) => type(doc, 4 + place, letter, by))
+    })
+    expect(await Promise.all(letters)).toEqual(letters.map(() => undefined))
+    await wait(50)
+    for (const writer of writers) expect(textOf(writer.doc)).toBe('The anabencléasea.\n')
   })
 
   it('is forgotten once nobody edits it, and an editor of before starts again', async () => {

@@ -1,7 +1,7 @@
 import type { Browser, Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { login, visitor, type Visitor } from '../support/api.ts'
-import { openBrowser } from '../support/browser.ts'
+import { openBrowser, visit as openPage } from '../support/browser.ts'
 import { startTestServer, type TestServer } from '../support/server.ts'
 
 let browser: Browser
@@ -19,19 +19,7 @@ afterAll(async () => {
   await server.stop()
 })
 
-/** A browser of its own, on a page of the instance; with somebody logged in when their login is given. */
-async function visit(path: string, who?: Visitor, { url } = server) {
-  const context = await browser.newContext()
-  const page = await context.newPage()
-  page.setDefaultTimeout(10_000)
-  if (who)
-    await page.addInitScript(
-      (login) => localStorage.setItem('tokenpath', login),
-      JSON.stringify(who.credentials),
-    )
-  await page.goto(url + path)
-  return page
-}
+const visit = (path: string, who?: Visitor, { url } = server) => openPage(browser, url + path, who)
 
 const link = (page: Page, name: string) => page.getByRole('main').getByRole('link', { name, exact: true })
 

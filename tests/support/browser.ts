@@ -1,6 +1,21 @@
-import { chromium } from 'playwright-core'
+import { chromium, type Browser } from 'playwright-core'
 import { findBrowser } from '../../server/media/browser.ts'
+import type { Visitor } from './api.ts'
 
-/** Opens the installed Chromium; pages come from `browser.newPage()`. */
+/** Opens the installed Chromium; pages come from `browser.newPage()` or `visit()`. */
 export const openBrowser = () =>
   chromium.launch({ executablePath: findBrowser(), args: ['--no-sandbox', '--ignore-certificate-errors'] })
+
+/** A page with a storage of its own, and with somebody logged in when their login is given. */
+export async function visit(browser: Browser, address: string, who?: Visitor) {
+  const context = await browser.newContext()
+  const page = await context.newPage()
+  page.setDefaultTimeout(10_000)
+  if (who)
+    await page.addInitScript(
+      (login) => localStorage.setItem('tokenpath', login),
+      JSON.stringify(who.credentials),
+    )
+  await page.goto(address)
+  return page
+}

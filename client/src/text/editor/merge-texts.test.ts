@@ -12,8 +12,8 @@ it.each([
   ['both write', 'The sea.', 'The deep sea.', 'The sea. It is cold.', 'The deep sea. It is cold.'],
   ['one removes, one writes', 'The deep sea.', 'The sea.', 'The deep sea, again.', 'The sea, again.'],
   ['both remove the same', 'The deep sea.', 'The sea.', 'The sea.', 'The sea.'],
-  ['an old text comes back', 'A king.', 'A king. And', 'An old king is dead.', 'An old king And is dead.'],
-  ['both start a text', '', 'A title', 'First words', 'A titleFirst words'],
+  ['an old text comes back', 'A king.', 'A king. And', 'An old king is dead.', 'An old king is dead. And'],
+  ['both start a text', '', 'A title', 'First words', 'First wordsA title'],
 ])('%s', (_case, before, mine, theirs, expected) => {
   const merged = mergeTexts({ before: text(before), mine: text(mine), theirs: text(theirs) })
   expect(merged.ops.map(({ insert }) => insert).join('')).toBe(`${expected}\n`)

@@ -1,36 +1,46 @@
 import { Delta, type Op } from 'quill'
 
-const lengthOf = ({ insert }: Op) => (typeof insert === 'string' ? insert.length : 1)
+const lengthOf = ({ insert, retain, delete: removed }: Op) =>
+  typeof insert === 'string' ? insert.length : Number(insert ? 1 : (retain ?? removed))
 
 /**
- * Brings together what was written here and elsewhere since both started from the text `before`. Words that one side
- * has in common with the other stand once; what one side wrote or removed and the other left alone stays as it is.
+ * Brings together what was written here and elsewhere since both started from the text `before`. Words that are there
+ * already, since others had them from here, stand once; what nobody touched on one side follows the other.
  */
 export function mergeTexts({ before, mine, theirs }: Record<'before' | 'mine' | 'theirs', Delta>): Delta {
   const own = before.diff(mine)
   if (!own.length()) return theirs
 
-  const is_new = own.reduce<boolean[]>((marks, op) => {
-    const length = op.insert === undefined ? Number(op.retain ?? 0) : lengthOf(op)
-    return marks.concat(Array(length).fill(op.insert !== undefined))
-  }, [])
-  const is_mine = (place: number) => is_new[place] ?? false
-
-  const additions = new Delta()
+  const shared = new Set<number>()
   let place = 0
   for (const op of theirs.diff(mine).ops) {
-    if (op.insert === undefined) {
-      additions.retain(Number(op.retain ?? op.delete))
-      place += Number(op.retain ?? 0)
-    } else {
-      const written = mine.slice(place, place + lengthOf(op))
-      for (let offset = 0; offset < written.length(); offset++)
-        if (is_mine(place + offset)) additions.push(written.slice(offset, offset + 1).ops[0]!)
-      place += lengthOf(op)
-    }
+    if (op.retain) for (let end = place + lengthOf(op); place < end; place++) shared.add(place)
+    else if (op.insert) place += lengthOf(op)
   }
 
-  const others = new Delta(own.ops.filter(({ insert }) => insert === undefined))
-  const changes = before.diff(theirs).transform(others, true)
-  return theirs.compose(additions.compose(additions.transform(changes, true)))
+  /** What did not arrive at all is added as a change; of what did in part, the rest follows it. */
+  const missing = new Delta()
+  const is_rest = new Set<number>()
+  place = 0
+  for (const op of own.ops) {
+    const has_arrived = op.insert !== undefined && shared.has(place)
+    if (!has_arrived) missing.push(op)
+    if (op.delete) continue
+    for (let end = place + lengthOf(op); place < end; place++)
+      if (has_arrived && !shared.has(place)) is_rest.add(place)
+  }
+
+  const rests = new Delta()
+  place = 0
+  for (const op of theirs.diff(mine).ops) {
+    if (op.insert === undefined) {
+      rests.retain(lengthOf(op))
+      if (op.retain) place += lengthOf(op)
+    } else
+      for (let end = place + lengthOf(op); place < end; place++)
+        if (is_rest.has(place)) rests.push(mine.slice(place, place + 1).ops[0]!)
+  }
+
+  const changes = before.diff(theirs).transform(missing, true)
+  return theirs.compose(rests.compose(rests.transform(changes, true)))
 }

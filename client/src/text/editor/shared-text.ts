@@ -195,7 +195,7 @@ export class SharedText {
 
   private submit(change: Delta) {
     const { doc, link } = this
-    doc?.submitOp(change as never, { source: this.source }, (error) => {
+    doc?.submitOp({ ops: change.ops, by: this.source } as never, { source: this.source }, (error) => {
       if (error && link) this.startAgain(link, error)
     })
     this.options.onChange()

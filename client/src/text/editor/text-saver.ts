@@ -5,7 +5,7 @@ import type { ContentPath } from '#common/records.ts'
 import { api } from '@/core/api.ts'
 import { t } from '@/core/i18n/index.ts'
 import { toast } from '@/core/toasts.ts'
-import { changeMeta } from '@/kit/fields/change-meta.ts'
+import { changeMeta } from '@/kit/saving/change-meta.ts'
 
 interface Options {
   path: ContentPath

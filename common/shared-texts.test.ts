@@ -1,0 +1,41 @@
+import quillDelta from 'quill-delta'
+import { describe, expect, it } from 'vitest'
+import { placeOfSharedText, richText, sharedTextId, type Change } from './shared-texts.ts'
+
+const Delta = quillDelta.default
+const type = richText(Delta)
+
+describe('the id of a shared text', () => {
+  it('is the escaped path, however the path and the id are written', () => {
+    const path = "spaces/l'été/a.txt.meta.txt"
+    const id = "spaces%2Fl'%C3%A9t%C3%A9%2Fa.txt.meta.txt"
+    expect(sharedTextId({ path })).toBe(id)
+    expect(sharedTextId({ path: `/${path}` })).toBe(id)
+    expect(placeOfSharedText(id.replace("'", '%27'))).toEqual({ path, field: '$content' })
+  })
+
+  it('tells the texts of one file apart', () => {
+    const caption = { path: 'spaces/s/a.txt.meta.txt', field: 'caption' }
+    expect(placeOfSharedText(sharedTextId(caption))).toEqual(caption)
+    expect(sharedTextId(caption)).not.toBe(sharedTextId({ path: caption.path }))
+    expect(placeOfSharedText('%')).toBeUndefined()
+  })
+})
+
+describe('changes that cross on their way', () => {
+  const text = { ops: [{ insert: 'The sea.\n' }] }
+  const change = (by: string | undefined, ...ops: object[]): Change => ({ ops, by })
+  const word = (by: string | undefined, place: number, insert: string) =>
+    change(by, { retain: place }, { insert })
+
+  it.each([
+    ['at one place', word('ana', 4, 'deep '), word('ben', 4, 'old ')],
+    ['at one place, from elsewhere', word(undefined, 4, 'deep '), word(undefined, 4, 'old ')],
+    ['in what the other removes', word('ben', 6, 'x'), change('ana', { retain: 4 }, { delete: 3 })],
+    ['in look', change('ana', { retain: 3, attributes: { bold: true } }), word('ben', 2, 'x')],
+  ])('end in the same text: %s', (_case, one, other) => {
+    const here = type.apply(type.apply(text, one), type.transform(other, one, 'left'))
+    const there = type.apply(type.apply(text, other), type.transform(one, other, 'right'))
+    expect(here.ops).toEqual(there.ops)
+  })
+})

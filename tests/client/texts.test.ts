@@ -1,0 +1,144 @@
+import { setTimeout as wait } from 'node:timers/promises'
+import type { Browser, Page } from 'playwright-core'
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
+import { login, signUp, type Visitor } from '../support/api.ts'
+import { openBrowser, visit } from '../support/browser.ts'
+import { startTestServer, type TestServer } from '../support/server.ts'
+import { layWire } from '../support/wire.ts'
+
+let browser: Browser
+let server: TestServer
+let admin: Visitor
+let ana: Visitor
+let text: string
+let pages: Page[]
+
+beforeAll(async () => {
+  browser = await openBrowser()
+  server = await startTestServer()
+  admin = await login(server.url)
+  ana = await signUp(server.url, 'ana')
+})
+afterAll(async () => {
+  await browser.close()
+  await server.stop()
+})
+
+/** Each test has a page of its own with one text in it. */
+let count = 0
+let place: string
+beforeEach(async () => {
+  place = `story-${++count}`
+  const $admins = ['authors/admin', 'authors/ana']
+  await admin.post('pages/_create', { title: place, requested_slug: place, $status: 'public', $admins })
+  const { body } = await admin.upload(`pages/${place}/_upload`, 'text.txt', '<p>The sea.</p>')
+  text = body.uploaded_meta.$path
+  pages = []
+  return async () => {
+    for (const page of pages) await page.context().close()
+  }
+})
+
+const eventually = <Value>(read: () => Value) => expect.poll(read, { timeout: 15_000 })
+const words = (page: Page) => page.locator('.ql-editor')
+const textOn = (page: Page) => words(page).innerText()
+const stored = async () => String((await admin.get(text)).body.$content).replace(/<[^>]*>/g, '')
+
+async function open(who?: Visitor, url = server.url) {
+  const page = await visit(browser, `${url}/p/${place}`, who)
+  pages.push(page)
+  await words(page).waitFor()
+  return page
+}
+
+/** Opens the text for editing, with the cursor at its end. */
+async function edit(who = admin, url = server.url) {
+  const page = await open(who, url)
+  await page.getByRole('button', { name: 'Edit' }).last().click()
+  await page.getByRole('toolbar').waitFor()
+  await page.locator('.ql-editor:focus').waitFor()
+  return page
+}
+
+test('people who write at one place keep their words, and take back only their own', async () => {
+  const [one, other] = [await edit(), await edit(ana)]
+  const reader = await open()
+  await Promise.all([
+    one.keyboard.type(' It is deep.', { delay: 20 }),
+    other.keyboard.type(' It is cold.', { delay: 20 }),
+  ])
+  await eventually(() => textOn(one)).toHaveLength(32)
+  await eventually(() => textOn(other)).toBe(await textOn(one))
+  expect(await textOn(one)).toContain('It is deep.')
+  expect(await textOn(one)).toContain('It is cold.')
+  await eventually(() => textOn(reader)).toBe(await textOn(one))
+
+  await one.keyboard.press('Control+z')
+  await eventually(() => textOn(other)).toBe('The sea. It is cold.')
+  await one.getByRole('button', { name: 'Save' }).click()
+  await eventually(stored).toBe('The sea. It is cold.')
+})
+
+test('a restart in the middle of a word loses and doubles nothing', async () => {
+  const [one, other] = [await edit(), await edit(ana)]
+  await one.keyboard.type(' It is de')
+  await eventually(() => textOn(other)).toBe('The sea. It is de')
+  const { port } = new URL(server.url)
+  await server.stop({ keep: true, signal: 'SIGKILL' })
+  await one.keyboard.type('ep')
+  await other.keyboard.press('Control+Home')
+  await other.keyboard.type('Look! ')
+  server = await startTestServer({ folder: server.folder, settings: { desired_port: Number(port) } })
+  await one.keyboard.type(' and wide.')
+  for (const page of [one, other])
+    await eventually(() => textOn(page)).toBe('Look! The sea. It is deep and wide.')
+  await eventually(stored).toBe('Look! The sea. It is deep and wide.')
+})
+
+test('a tab that closes right after a word saves it', async () => {
+  const page = await edit()
+  await page.keyboard.type(' The end.')
+  await page.close({ runBeforeUnload: true })
+  await eventually(stored).toBe('The sea. The end.')
+})
+
+test('who was away for long brings back their own words alone', async () => {
+  const wire = await layWire(server.url)
+  const sleeper = await edit(ana, wire.url)
+  await sleeper.keyboard.type(' It is deep.')
+  await eventually(stored).toBe('The sea. It is deep.')
+  wire.cut()
+  await sleeper.keyboard.type(' And wide.')
+
+  const page = await edit()
+  await page.keyboard.press('Control+a')
+  await page.keyboard.type('A new story. It is long.')
+  await page.getByRole('button', { name: 'Save' }).click()
+  await eventually(stored).toBe('A new story. It is long.')
+  await wait(7000) // until the server has forgotten the text of before
+  wire.mend()
+  await eventually(stored).toContain(' And wide.')
+  expect((await stored()).replace(' And wide.', '')).toBe('A new story. It is long.')
+  wire.remove()
+})
+
+test('a text that is removed while somebody writes it stays away', async () => {
+  const page = await edit()
+  await page.keyboard.type(' Gone')
+  await admin.delete(text)
+  await page.getByText('This text was removed').waitFor()
+  await wait(2500)
+  expect((await admin.get(text)).status).not.toBe(200)
+  expect(await page.getByText("couldn't be saved").count()).toBe(0)
+})
+
+test('who may not write any longer is told so, and readers find no way to write', async () => {
+  const reader = await open()
+  expect(await reader.getByRole('button', { name: 'Edit' }).count()).toBe(0)
+  const page = await edit(ana)
+  await admin.patch(`pages/${place}`, { $admins: ['authors/admin'] })
+  await page.getByRole('toolbar').waitFor({ state: 'detached' })
+  await page.keyboard.type('x')
+  await wait(2500)
+  expect(await stored()).toBe('The sea.')
+})
