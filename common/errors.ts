@@ -36,6 +36,7 @@ export const errorCodes = [
   'source_folder_not_open_to_remix',
   'submitted_general_password_is_wrong',
   'submitted_password_is_wrong',
+  'submitted_signup_password_is_wrong',
   'token_does_not_exist',
   'token_expired',
   'token_not_allowed_must_admin',

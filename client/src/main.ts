@@ -2,6 +2,7 @@ import { createApp } from 'vue'
 import App from './app/App.vue'
 import { registerGlobalComponents } from './app/globalComponents.ts'
 import { openLinksInBrowser } from './app/desktop-links.ts'
+import { stopStrayClicks } from './app/double-clicks.ts'
 import { router } from './app/router.ts'
 import './app/styles/index.css'
 import { http } from './core/api.ts'
@@ -12,6 +13,7 @@ import { init_title_popper } from './core/tooltips.ts'
 i18n()
 startRoot()
 init_title_popper()
+stopStrayClicks()
 if (root.app_infos.is_desktop) openLinksInBrowser()
 if (root.debug_mode)
   import('./core/request-log.ts').then(({ setupRequestDebugLogger }) => setupRequestDebugLogger(http))

@@ -43,5 +43,5 @@ export async function demandSignupPassword(submitted: unknown) {
   const signup_password = await readPassword('signup_password')
   if (!signup_password) return
   if (typeof submitted !== 'string' || !sameSecret(submitted, signup_password))
-    throw new Refusal(403, 'not_allowed', 'Signup password missing or wrong')
+    throw new Refusal(403, 'submitted_signup_password_is_wrong', 'Signup password missing or wrong')
 }

@@ -115,7 +115,7 @@ describe('secrets', () => {
     const signup_password = 'open sesame'
     const account = (fields: object) =>
       stranger.post('authors/_create', { name: `${Math.random()}`, ...fields })
-    expect((await account({})).body.code).toBe('not_allowed')
+    expect((await account({})).body.code).toBe('submitted_signup_password_is_wrong')
     expect((await account({ signup_password: 'guess' })).status).toBe(403)
     expect((await account({ signup_password })).status).toBe(200)
 

@@ -3,6 +3,8 @@ import { kitComponents } from '@/kit/global-components.ts'
 import { mediaComponents } from '@/media/global-components.ts'
 import { textComponents } from '@/text/global-components.ts'
 import DebugBtn from './DebugBtn.vue'
+import NotFound from './pages/NotFound.vue'
+import { AdminSettings } from './screens-to-come.ts'
 import * as standIns from './stand-ins.ts'
 
 /** What every template may use without importing it; each room adds its own. */
@@ -11,7 +13,9 @@ const globalComponents = {
   ...kitComponents,
   ...mediaComponents,
   ...textComponents,
+  AdminSettings,
   DebugBtn,
+  NotFound,
 }
 
 type Components = typeof globalComponents

@@ -22,6 +22,12 @@ const routes: RouteRecordRaw[] = [
     meta: { static: true },
   },
   { path: '/:exported(.*/export\\.html)', component: PublicationView, meta: { static: true } },
+  {
+    path: '/@',
+    name: 'Tous les auteurs',
+    component: () => import('@/accounts/pages/AuthorsView.vue'),
+  },
+  { path: '/@:author_slug', name: 'Auteur', component: () => import('@/accounts/pages/AuthorView.vue') },
   { path: '/p/:page_slug', name: 'Page', component: () => import('./pages/PageView.vue') },
   { path: '/_ui', name: 'UI (dev only)', component: () => import('@/kit/samples/UIView.vue') },
   {
@@ -29,6 +35,11 @@ const routes: RouteRecordRaw[] = [
     name: 'Preview media',
     component: () => import('./pages/PreviewMedia.vue'),
     meta: { static: true },
+  },
+  {
+    path: '/reset-password',
+    name: 'Reset Password',
+    component: () => import('@/accounts/login/ResetPasswordView.vue'),
   },
   { path: '/:any(.*)*', name: 'NotFound', component: () => import('./pages/NotFoundView.vue') },
 ]

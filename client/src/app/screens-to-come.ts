@@ -25,13 +25,10 @@ function dialogToCome<Props = None>(title: MessageKey) {
 }
 
 export const QRModal = dialogToCome<{ url_to_access: string; modal_title?: string }>('share_link_to_page')
-export const CreditsModal = dialogToCome('about_tresk')
 export const AdminSettings = dialogToCome<{ starting_tab?: string }>('admin_settings')
-export const AuthorList = dialogToCome<{ is_closable?: boolean }>('login')
 export const ImportFolder = dialogToCome<{ modal_name: string; path: ContentPath }>('import_a_project')
 export const QRCodeScanner = dialogToCome('scan_qr_code')
 
-export const TrackAuthorChanges = toCome()
 export const ChatsList = toCome()
 
 export const RecentlyEdited = toCome()

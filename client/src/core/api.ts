@@ -1,4 +1,5 @@
 import axios, { type AxiosInstance, type AxiosResponse } from 'axios'
+import type { ContentPath } from '#common/records.ts'
 import { accountRequests } from './api/accounts.ts'
 import { address, type Context } from './api/context.ts'
 import { createProcessError } from './api/failures.ts'
@@ -83,6 +84,11 @@ export function createApi({
       ])
     },
 
+    async loginToFolder(account: { path: ContentPath; password: string }) {
+      await accounts.loginToFolder(account)
+      await follow(account.path, () => folders.getFolder(account))
+    },
+
     async submitGeneralPassword(submitted: { password: string; remember_on_this_device?: boolean }) {
       await accounts.submitGeneralPassword(submitted)
       // Until now the server refused it every room.
@@ -91,6 +97,7 @@ export function createApi({
     },
 
     reconnectSocket: connection.reconnectSocket,
+    renewConnection: connection.renew,
     getAndTrackUsers: connection.getAndTrackUsers,
     updateSelfPath: connection.updateSelfPath,
 
@@ -120,5 +127,6 @@ export function createApi({
 
 export type Api = ReturnType<typeof createApi>
 
-export const http = axios.create({ baseURL: `${location.origin}/_api2` })
+/** Paths may come from a link: none may carry the login to another site. */
+export const http = axios.create({ baseURL: `${location.origin}/_api2`, allowAbsoluteUrls: false })
 export const api = createApi({ http, hub })

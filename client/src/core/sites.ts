@@ -1,6 +1,8 @@
 /** Where texts and screens lead outside this installation. */
 export const sites = {
   product: 'https://tresk.example/',
+  /** Answers with the latest version of the program. */
+  versions: 'https://tresk.example/appversions/tresk.json',
   maker: 'https://tresk.example/maker',
   forum: 'https://tresk.example/forum',
   publishingTutorial: 'https://tresk.example/forum/publish-online',

@@ -17,7 +17,7 @@ const refusals_of_token = [
   'token_expired',
 ]
 
-export function accountRequests({ http, hub, login, store, ask, answered }: Context) {
+export function accountRequests({ http, hub, login, ask, answered }: Context) {
   const asking = (record: Record<string, unknown>) => ({ headers: { Authorization: headerText(record) } })
 
   async function submitGeneralPassword({
@@ -74,13 +74,17 @@ export function accountRequests({ http, hub, login, store, ask, answered }: Cont
         http.post<{ token: string }>(`${address(path)}/_login`, { $password: password }),
       )
       login.keepToken({ token, token_path: path })
-      await store.readFolder(path)
     },
 
     async logoutFromFolder() {
       const { token, token_path } = login.tokenpath
       login.resetToken()
       await ask(http.post(`${address(token_path)}/_logout`, { token }))
+    },
+
+    /** Fails when the password doesn't let people create accounts. */
+    async checkSignupPassword({ signup_password }: { signup_password: string }) {
+      await ask(http.post('_signupCheck', { signup_password }))
     },
 
     /** Has a recovery link mailed; the answer's data tells most of the address. */

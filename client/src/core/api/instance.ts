@@ -1,3 +1,4 @@
+import { sites } from '../sites.ts'
 import { saveAs } from './downloads.ts'
 import type { Context } from './context.ts'
 
@@ -28,6 +29,13 @@ export function instanceRequests({ http, answered }: Context) {
 
     async restartApp() {
       await http.post('_restartApp')
+    },
+
+    /** Asked of the product's own site, which learns nothing but the language. */
+    async getLatestVersion({ language }: { language: string }): Promise<string | undefined> {
+      const answer = await fetch(`${sites.versions}?lang=${language}`, { cache: 'no-cache' })
+      if (!answer.ok) throw { code: `HTTP ${answer.status}` }
+      return (await answer.json()).latest_stable_version
     },
 
     getLocalNetworkInfos: async () =>

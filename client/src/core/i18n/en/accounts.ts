@@ -29,6 +29,8 @@ export const accounts = {
   reconnecting: 'Attempting to reconnect…',
   if_issues_contact: 'If you regularly encounter this error, please contact ',
   recover_password: 'Recover the password',
+  ask_admin_to_recover:
+    'Ask an administrator: on the page of your account, they can give you a new password.',
   please_contact_to_recover:
     'Please send an email to the following address indicating your username to recover a new password:',
   add_to_instance_admin: 'Add to the administrators of this instance',

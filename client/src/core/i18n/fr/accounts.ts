@@ -32,6 +32,8 @@ export const accounts: Record<keyof typeof en, string> = {
   reconnecting: 'Tentative de reconnexion…',
   if_issues_contact: 'Si vous rencontrez régulièrement cette erreur, veuillez contacter ',
   recover_password: 'Récupérer le mot de passe',
+  ask_admin_to_recover:
+    'Demandez à un administrateur : sur la page de votre compte, il peut vous donner un nouveau mot de passe.',
   please_contact_to_recover:
     'Veuillez envoyer un courriel à l’adresse suivante en indiquant votre nom d’utilisateur pour récupérer un nouveau mot de passe :',
   add_to_instance_admin: 'Ajouter aux administrateurs de cette instance',

@@ -30,6 +30,8 @@ export const accounts: Partial<Record<keyof typeof en, string>> = {
   reconnecting: 'Tentativo di riconnessione…',
   if_issues_contact: 'Se riscontri regolarmente questo errore, contatta ',
   recover_password: 'Recupera la password',
+  ask_admin_to_recover:
+    'Chiedi a un amministratore: dalla pagina del tuo account può darti una nuova password.',
   please_contact_to_recover:
     "Invia un'email al seguente indirizzo indicando il tuo nome utente per recuperare una nuova password:",
   add_to_instance_admin: 'Aggiungi agli amministratori di questa istanza',

@@ -1,8 +1,8 @@
 import { watch, type Ref } from 'vue'
 import type { ContentPath, FolderRecord } from '#common/records.ts'
-import { api } from '@/core/api.ts'
-import { onHub } from '@/core/hub.ts'
-import { updateDocumentTitle } from '@/core/page-title.ts'
+import { api } from './api.ts'
+import { onHub } from './hub.ts'
+import { updateDocumentTitle } from './page-title.ts'
 
 /** Tells the others which page this device shows. */
 export function reportPage(path: ContentPath | '/' | '404') {
@@ -21,8 +21,8 @@ export function useFolderPage({
 }) {
   reportPage(path)
   watch(
-    () => folder.value?.title,
-    (title) => title && updateDocumentTitle(title),
+    () => folder.value?.title ?? folder.value?.name,
+    (name) => name && updateDocumentTitle(name),
   )
   // The notice comes once for the folder's room and once for the room of its list.
   let is_removed = false

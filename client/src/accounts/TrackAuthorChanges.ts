@@ -1,0 +1,47 @@
+import { defineComponent, ref, watch } from 'vue'
+import type { ContentPath } from '#common/records.ts'
+import { api } from '@/core/api.ts'
+import { onHub } from '@/core/hub.ts'
+import { createPath, decomposePath } from '@/core/paths.ts'
+import { connected_as } from '@/core/rights.ts'
+
+const MOST = 3
+
+const edits = [
+  'hooks.createFolder',
+  'hooks.uploadFile',
+  'hooks.copyFile',
+  'hooks.copyFolder',
+  'hooks.importFolder',
+  'hooks.remixFolder',
+  'hooks.exportFolder',
+  'hooks.optimizeFile',
+  'hooks.generatePreviewForPublication',
+  'hooks.updateMeta',
+  'hooks.updateCover',
+  'hooks.deleteItem',
+] as const
+
+/** Shows nothing: keeps the projects that the person edited last in their account, the latest at the end. */
+export const TrackAuthorChanges = defineComponent(() => {
+  const projects = ref<ContentPath[]>([])
+  const stored = () => connected_as.value?.projects_recently_edited as ContentPath[] | undefined
+
+  function note(path: ContentPath) {
+    const { space_slug, project_slug } = decomposePath(path)
+    const project = project_slug && createPath({ space_slug, project_slug })
+    if (!project || projects.value.at(-1) === project) return
+    projects.value = [...projects.value.filter((other) => other !== project), project].slice(-MOST)
+  }
+  for (const edit of edits) onHub(edit, ({ path }) => note(path))
+
+  watch(projects, (projects_recently_edited) => {
+    if (!connected_as.value || !projects_recently_edited.length) return
+    if (JSON.stringify(stored()) === JSON.stringify(projects_recently_edited)) return
+    const { $path: path } = connected_as.value
+    api.updateMeta({ path, new_meta: { projects_recently_edited } }).catch(() => {})
+  })
+  watch(stored, (list) => list && (projects.value = [...list]), { immediate: true })
+
+  return () => null
+})
