@@ -3,10 +3,11 @@ export function stopStrayClicks() {
   let first: Element | null = null
   let is_astray = false
 
-  function notePress({ target, detail }: MouseEvent) {
-    const control = (target as Element).closest('a, button, label, input, select, textarea')
-    if (detail < 2) first = control
+  function notePress(event: MouseEvent) {
+    const control = (event.target as Element).closest('a, button, label, input, select, textarea')
+    if (event.detail < 2) first = control
     is_astray = control !== first
+    if (is_astray) event.preventDefault() // the focus stays too
   }
   function stopClick(event: MouseEvent) {
     if (!is_astray || event.detail < 2) return
