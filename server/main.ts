@@ -1,5 +1,5 @@
 import path from 'node:path'
-import { canSendMail } from './api/mail.ts'
+import { canSendMail } from './api/accounts/mail.ts'
 import { init as initExitHandler, onExit } from './exit-handler.ts'
 import { getDependenciesWithVersions } from './log/dependencies.ts'
 import { dev } from './log/dev-log.ts'

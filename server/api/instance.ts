@@ -9,8 +9,8 @@ import { demandSignupPassword } from '../rights/instance-passwords.ts'
 import { Refusal } from '../rights/refusal.ts'
 import { checkTokenValidity } from '../rights/tokens.ts'
 import { runtime } from '../runtime.ts'
-import { action, named } from './action.ts'
-import type { Call } from './router.ts'
+import { action, named } from './handling/action.ts'
+import type { Call } from './handling/router.ts'
 
 const success = { code: 'success' }
 

@@ -5,26 +5,34 @@ import {
   logoutFromFolder,
   recoverPasswordOfFolder,
   resetPasswordOfFolder,
-} from './accounts.ts'
-import { admin, contribute, create, exists, instanceAdmin, instancePassword, notPrivate } from './checks.ts'
-import { downloadFolder, downloadFolderType, downloadSources } from './downloads.ts'
-import { copyFile, getFilesBin, removeBinFile, restoreFileFromBin } from './file-copies.ts'
-import { getFile, regenerateThumbs, removeFile, removeFiles, updateFile, uploadFile } from './files.ts'
-import { createFolder, importFolder, removeFolder, removeFolders, updateFolder } from './folder-changes.ts'
+} from './accounts/login.ts'
+import {
+  admin,
+  contribute,
+  create,
+  exists,
+  instanceAdmin,
+  instancePassword,
+  notPrivate,
+} from './handling/checks.ts'
+import { downloadFolder, downloadFolderType, downloadSources } from './downloads/downloads.ts'
+import { copyFile, getFilesBin, removeBinFile, restoreFileFromBin } from './files/copies.ts'
+import { getFile, regenerateThumbs, removeFile, removeFiles, updateFile, uploadFile } from './files/files.ts'
+import { createFolder, importFolder, removeFolder, removeFolders, updateFolder } from './folders/changes.ts'
 import {
   copyFolder,
   getFolderBin,
   remixFolder,
   removeBinFolder,
   restoreFolderFromBin,
-} from './folder-copies.ts'
+} from './folders/copies.ts'
 import {
   getFolder,
   getFolderHistory,
   getFolders,
   getFoldersBySlugs,
   getPublicFolder,
-} from './folder-reads.ts'
+} from './folders/reads.ts'
 import {
   checkSignupPassword,
   checkToken,
@@ -39,12 +47,12 @@ import {
   updateUser,
 } from './instance.ts'
 import { loadIndex, loadManifest, loadPerf, loadRobots } from './pages.ts'
-import { get, open, passOn, patch, post, remove, serve } from './router.ts'
+import { get, open, passOn, patch, post, remove, serve } from './handling/router.ts'
 import { exportFolder, generatePreview, optimizeFile } from './tasks.ts'
-import { keepCounts } from './tell.ts'
+import { keepCounts } from './handling/tell.ts'
 
 /**
- * Every request under `/_api2`, in the order in which the routes are tried. A place is written as `place.ts` tells;
+ * Every request under `/_api2`, in the order in which the routes are tried. A place is written as `handling/place.ts` tells;
  * the checks run from left to right, and the handler only when all let the request pass.
  */
 export const routes = [

@@ -9,9 +9,9 @@ import { Refusal } from '../rights/refusal.ts'
 import { getFile } from '../store/file.ts'
 import { updateFolder } from '../store/folder.ts'
 import { Exporter } from '../tasks/exporter.ts'
-import { signed, unsigned } from './messages.ts'
-import { asRecord, type Call, type Handler } from './router.ts'
-import { tellFileCreated, tellFolderUpdated } from './tell.ts'
+import { signed, unsigned } from './files/messages.ts'
+import { asRecord, type Call, type Handler } from './handling/router.ts'
+import { tellFileCreated, tellFolderUpdated } from './handling/tell.ts'
 
 /** Time for the client to join the room of its task, which may fail at once. */
 const HEAD_START_MS = 100

@@ -1,13 +1,13 @@
 import { CodedError } from '#common/errors.ts'
 import { parentPath } from '#common/paths.ts'
 import type { ContentPath, Fields } from '#common/records.ts'
-import { makesAccounts, may } from '../rights/allow.ts'
-import { demandSignupPassword } from '../rights/instance-passwords.ts'
-import * as store from '../store/folder.ts'
-import { action, named } from './action.ts'
-import { asRecord, type Call } from './router.ts'
-import { shownTo } from './shown.ts'
-import { tellFolderCreated, tellFolderUpdated } from './tell.ts'
+import { makesAccounts, may } from '../../rights/allow.ts'
+import { demandSignupPassword } from '../../rights/instance-passwords.ts'
+import * as store from '../../store/folder.ts'
+import { action, named } from '../handling/action.ts'
+import { asRecord, type Call } from '../handling/router.ts'
+import { shownTo } from '../handling/shown.ts'
+import { tellFolderCreated, tellFolderUpdated } from '../handling/tell.ts'
 
 /** Where a copy goes: the type that the body names, or the source's own. */
 function destinationOf({ place, body }: Call): ContentPath {

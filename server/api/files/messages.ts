@@ -1,6 +1,6 @@
 import type { ContentPath, Fields } from '#common/records.ts'
-import { isChat } from '../rights/messages.ts'
-import { without } from './shown.ts'
+import { isChat } from '../../rights/messages.ts'
+import { without } from '../handling/shown.ts'
 
 /** What the server itself sets on a file that somebody adds to the folder. */
 export const signed = (path_to_folder: ContentPath, person: ContentPath | undefined): Fields =>

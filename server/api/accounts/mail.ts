@@ -1,7 +1,7 @@
 import { createTransport } from 'nodemailer'
 import { CodedError } from '#common/errors.ts'
-import { dev } from '../log/dev-log.ts'
-import { runtime } from '../runtime.ts'
+import { dev } from '../../log/dev-log.ts'
+import { runtime } from '../../runtime.ts'
 
 interface Mail {
   to: string

@@ -1,6 +1,6 @@
 import { joinPath } from '#common/paths.ts'
 import type { ContentPath } from '#common/records.ts'
-import { binName } from '../store/schema.ts'
+import { binName } from '../../store/schema.ts'
 
 /** What the address of a request names. */
 export interface Place {

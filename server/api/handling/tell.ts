@@ -1,9 +1,9 @@
 import { folderAbove, parentPath, ROOT } from '#common/paths.ts'
 import type { ContentPath, Fields, FileRecord } from '#common/records.ts'
-import { inBackground } from '../log/background.ts'
-import { notices } from '../notices.ts'
-import { getFilesCount } from '../store/file.ts'
-import { getFolder, getFoldersCount, updateFolder } from '../store/folder.ts'
+import { inBackground } from '../../log/background.ts'
+import { notices } from '../../notices.ts'
+import { getFilesCount } from '../../store/file.ts'
+import { getFolder, getFoldersCount, updateFolder } from '../../store/folder.ts'
 import { personal_fields, without } from './shown.ts'
 
 /** Those who show a folder hear of it, and those who show the list it is in. */

@@ -1,14 +1,14 @@
 import { CodedError, codeOf, type ErrorCode } from '#common/errors.ts'
 import { joinPath } from '#common/paths.ts'
-import { dev } from '../log/dev-log.ts'
-import { demandOwnMessage } from '../rights/messages.ts'
-import { Refusal } from '../rights/refusal.ts'
-import * as store from '../store/file.ts'
-import { isMetaFilename } from '../store/paths.ts'
-import { action, named } from './action.ts'
-import { namesIn, outcomeOf } from './batches.ts'
+import { dev } from '../../log/dev-log.ts'
+import { demandOwnMessage } from '../../rights/messages.ts'
+import { Refusal } from '../../rights/refusal.ts'
+import * as store from '../../store/file.ts'
+import { isMetaFilename } from '../../store/paths.ts'
+import { action, named } from '../handling/action.ts'
+import { namesIn, outcomeOf } from '../handling/batches.ts'
 import { signed, unsigned } from './messages.ts'
-import { tellFileCreated, tellFileRemoved, tellFilesRemoved, tellFileUpdated } from './tell.ts'
+import { tellFileCreated, tellFileRemoved, tellFilesRemoved, tellFileUpdated } from '../handling/tell.ts'
 
 export const uploadFile = action({
   event: 'upload_file',

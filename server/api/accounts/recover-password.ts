@@ -1,9 +1,9 @@
 import { CodedError } from '#common/errors.ts'
 import type { ContentPath, Fields } from '#common/records.ts'
-import { createAndStoreToken, spendToken } from '../rights/tokens.ts'
-import { runtime } from '../runtime.ts'
-import { updateFolder } from '../store/folder.ts'
-import { readFolderMeta } from '../store/folders/read.ts'
+import { createAndStoreToken, spendToken } from '../../rights/tokens.ts'
+import { runtime } from '../../runtime.ts'
+import { updateFolder } from '../../store/folder.ts'
+import { readFolderMeta } from '../../store/folders/read.ts'
 import { canSendMail, sendMail } from './mail.ts'
 
 const minutes = 60

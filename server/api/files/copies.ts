@@ -1,12 +1,12 @@
 import { CodedError } from '#common/errors.ts'
 import { joinPath } from '#common/paths.ts'
 import type { ContentPath } from '#common/records.ts'
-import { may } from '../rights/allow.ts'
-import * as store from '../store/file.ts'
-import { action, named } from './action.ts'
+import { may } from '../../rights/allow.ts'
+import * as store from '../../store/file.ts'
+import { action, named } from '../handling/action.ts'
 import { signed, unsigned } from './messages.ts'
-import { asRecord } from './router.ts'
-import { tellFileCreated } from './tell.ts'
+import { asRecord } from '../handling/router.ts'
+import { tellFileCreated } from '../handling/tell.ts'
 
 async function tellCopied(path_to_folder: ContentPath, meta_filename: string) {
   tellFileCreated(

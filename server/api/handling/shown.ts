@@ -1,6 +1,6 @@
 import { ROOT } from '#common/paths.ts'
 import type { ContentPath, Fields } from '#common/records.ts'
-import { may } from '../rights/allow.ts'
+import { may } from '../../rights/allow.ts'
 
 /** What only instance admins read, and people about themselves. */
 export const personal_fields = ['email', 'general_password', 'signup_password']

@@ -1,10 +1,10 @@
 import { codeOf } from '#common/errors.ts'
 import { ROOT } from '#common/paths.ts'
-import { dev } from '../log/dev-log.ts'
-import { mayOpen, reasonFor, type Right } from '../rights/allow.ts'
-import { demandInstancePassword } from '../rights/instance-passwords.ts'
-import { Refusal } from '../rights/refusal.ts'
-import { readFolderMeta } from '../store/folders/read.ts'
+import { dev } from '../../log/dev-log.ts'
+import { mayOpen, reasonFor, type Right } from '../../rights/allow.ts'
+import { demandInstancePassword } from '../../rights/instance-passwords.ts'
+import { Refusal } from '../../rights/refusal.ts'
+import { readFolderMeta } from '../../store/folders/read.ts'
 import type { Call, Check } from './router.ts'
 
 export const instancePassword: Check = ({ caller }) => demandInstancePassword(caller)

@@ -1,8 +1,8 @@
 import type { NextFunction, Request, Response } from 'express'
 import type { Fields } from '#common/records.ts'
-import { dev } from '../log/dev-log.ts'
-import { callerOf, type Caller } from '../rights/credentials.ts'
-import { Refusal } from '../rights/refusal.ts'
+import { dev } from '../../log/dev-log.ts'
+import { callerOf, type Caller } from '../../rights/credentials.ts'
+import { Refusal } from '../../rights/refusal.ts'
 import { matcher, segmentsOf, type Place } from './place.ts'
 
 /** One request, as checks and handlers see it. */

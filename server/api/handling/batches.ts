@@ -1,5 +1,5 @@
 import type { ErrorCode } from '#common/errors.ts'
-import { Refusal } from '../rights/refusal.ts'
+import { Refusal } from '../../rights/refusal.ts'
 
 /** The distinct names of a list in a request; one that doesn't pass the gate refuses them all. */
 export function namesIn(

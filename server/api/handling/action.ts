@@ -1,9 +1,9 @@
 import { codeOf, type CodedError, type ErrorCode } from '#common/errors.ts'
 import type { Fields } from '#common/records.ts'
-import { inBackground } from '../log/background.ts'
-import { dev } from '../log/dev-log.ts'
-import { journal } from '../log/journal.ts'
-import { Refusal } from '../rights/refusal.ts'
+import { inBackground } from '../../log/background.ts'
+import { dev } from '../../log/dev-log.ts'
+import { journal } from '../../log/journal.ts'
+import { Refusal } from '../../rights/refusal.ts'
 import type { Place } from './place.ts'
 import type { Call, Handler } from './router.ts'
 
