@@ -20,27 +20,33 @@ const imageJob = limited(availableParallelism())
 sharp.cache(false)
 
 /** Fails when a file is no picture, or one too large to be opened. */
-export async function checkImage(source: string | Buffer): Promise<Metadata> {
-  const metadata = await sharp(source, { limitInputPixels: false }).metadata()
-  const { width, height } = metadata
-  if (width * height > MOST_PIXELS) {
-    throw new CodedError('image_too_large', `This picture has too many pixels (${width} × ${height})`)
-  }
+export async function checkImage(full_media_path: string): Promise<Metadata> {
+  const metadata = await getImageMetadata({ full_media_path })
+  demandSize(metadata)
   return metadata
 }
 
+function demandSize({ width, height }: { width: number; height: number }) {
+  if (width * height <= MOST_PIXELS) return
+  throw new CodedError('image_too_large', `This picture has too many pixels (${width} × ${height})`)
+}
+
 /** The picture turned upright, with its colours as screens show them. */
-async function openImage(source: string | Buffer): Promise<Sharp> {
+async function openImage(source: string): Promise<Sharp> {
   const { format, compression } = await checkImage(source)
   if (format === 'heif' && compression === 'hevc') {
-    const { data, ...size } = await decodeHeic(await bytesOf(source))
+    const { data, ...size } = await decodeHeic(await readFile(source))
     return sharp(data, { raw: { ...size, channels: 4 } })
   }
   // A drawing opened by its path may show what stands in the files around it.
-  return sharp(format === 'svg' ? await bytesOf(source) : source, { failOn: 'none' }).autoOrient()
+  return sharp(format === 'svg' ? await readFile(source) : source, { failOn: 'none' }).autoOrient()
 }
 
-const bytesOf = async (source: string | Buffer) => (typeof source === 'string' ? readFile(source) : source)
+/** Works on an image when there is a core for it. */
+async function withImage<Result>(source: string, work: (image: Sharp) => Promise<Result>) {
+  const image = await openImage(source)
+  return imageJob(() => work(image))
+}
 
 function encode(image: Sharp, format: ImageFormat): Sharp {
   return format === 'png' ? image.png() : image.jpeg({ quality: runtime.settings.mediaThumbQuality })
@@ -61,10 +67,9 @@ export async function makeImagesFromPath({
   format = 'jpeg',
   withoutEnlargement = false,
 }: ImageSizes) {
-  await imageJob(async () => {
+  await withImage(full_path, async (image) => {
     const largest = Math.max(...sizes.map(({ resolution }) => resolution))
     const fit = { fit: 'inside', withoutEnlargement } as const
-    const image = await openImage(full_path)
     if (format === 'jpeg') image.flatten({ background: 'white' })
     const { data, info } = await image
       .resize(largest, largest, fit)
@@ -95,20 +100,19 @@ export async function convertAndCopyImage({
   width,
   height,
 }: {
-  source: string | Buffer
+  source: string
   destination: string
   width: number
   height: number
 }) {
-  await imageJob(async () => {
-    const image = await openImage(source)
+  await withImage(source, async (image) => {
     image.flatten({ background: 'white' }).resize(width, height, { fit: 'contain', background: 'black' })
     await encode(image, destination.endsWith('.png') ? 'png' : 'jpeg').toFile(destination)
   })
 }
 
 export interface Copy {
-  source: string | Buffer
+  source: string
   /** Without its extension, which the format decides. */
   destination: string
   image_width?: number
@@ -117,12 +121,14 @@ export interface Copy {
 
 /** Writes an upright copy in the asked size, stretched when both sides are given, and gives its path. */
 export async function saveImage({ source, destination, image_width, image_height }: Copy): Promise<string> {
-  return imageJob(async () => {
-    const { hasAlpha, compression } = await checkImage(source)
-    const format = hasAlpha && compression !== 'hevc' ? 'png' : 'jpeg'
-    const image = await openImage(source)
-    const fit = image_width && image_height ? 'fill' : 'cover'
-    if (image_width || image_height) image.resize(image_width || null, image_height || null, { fit })
+  const { hasAlpha, compression, autoOrient } = await checkImage(source)
+  const format = hasAlpha && compression !== 'hevc' ? 'png' : 'jpeg'
+  const ratio = autoOrient.height / autoOrient.width
+  const width = Math.round(image_width || (image_height ? image_height / ratio : autoOrient.width))
+  const height = Math.round(image_height || width * ratio)
+  demandSize({ width, height })
+  return withImage(source, async (image) => {
+    image.resize(width, height, { fit: 'fill' })
     await encode(image, format).toFile(`${destination}.${format}`)
     return `${destination}.${format}`
   })

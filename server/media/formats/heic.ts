@@ -1,4 +1,5 @@
 import { Worker } from 'node:worker_threads'
+import { limited } from '../limited.ts'
 
 export interface Pixels {
   width: number
@@ -7,8 +8,13 @@ export interface Pixels {
   data: Uint8ClampedArray
 }
 
+/** Each takes some 200 MB. */
+const decoding = limited(2)
+
 /** Decodes a phone's HEIC photo, already upright. It takes over a second, so it has a thread of its own. */
-export function decodeHeic(photo: Buffer): Promise<Pixels> {
+export const decodeHeic = (photo: Buffer) => decoding(() => inWorker(photo))
+
+function inWorker(photo: Buffer): Promise<Pixels> {
   return new Promise((resolve, reject) => {
     const worker = new Worker(new URL('./heic-worker.ts', import.meta.url), { workerData: photo })
     worker.once('message', resolve)
