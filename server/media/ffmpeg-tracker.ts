@@ -24,6 +24,7 @@ export interface ProbedStream {
   width?: number
   height?: number
   avg_frame_rate?: string
+  sample_aspect_ratio?: string
   disposition?: { attached_pic?: number }
   tags?: Record<string, string>
   side_data_list?: { rotation?: number }[]
@@ -36,6 +37,7 @@ export interface Probe {
 
 /** A playlist uploaded as a video could make the transcoder read any file of the machine: only real media open. */
 const MEDIA_FORMATS = 'mov,matroska,avi,flv,asf,wav,mp3,ogg,flac,aac,ac3,amr,aiff,caf,mpegts,mpeg'
+const COMMON_OPTIONS = '-hide_banner -loglevel error -nostdin -nostats -progress pipe:1 -y'.split(' ')
 const KEPT_OUTPUT = 64 * 1024
 
 const running = new Set<ChildProcess>()
@@ -60,20 +62,9 @@ export const ffmpegTracker = {
   async createTrackedFfmpeg({ args, length, reportProgress, options }: FfmpegJob): Promise<void> {
     if (ending) throw new Error('The server is stopping')
     const { priority, timeout } = options ?? runtime.settings.ffmpeg_options
-    const command = [
-      '-hide_banner',
-      '-loglevel',
-      'error',
-      '-nostdin',
-      '-nostats',
-      '-progress',
-      'pipe:1',
-      '-y',
-    ]
-    command.push(...args)
-    dev.logverbose(`Spawned Ffmpeg with command: \n${installed('ffmpeg')} ${command.join(' ')}`)
-
-    const child = spawn(installed('ffmpeg'), command, { stdio: ['ignore', 'pipe', 'pipe'] })
+    const program = installed('ffmpeg')
+    dev.logverbose(`Spawned Ffmpeg with command: \n${[program, ...COMMON_OPTIONS, ...args].join(' ')}`)
+    const child = spawn(program, [...COMMON_OPTIONS, ...args], { stdio: ['ignore', 'pipe', 'pipe'] })
     let complaints = ''
     let late = false
     child.stderr.setEncoding('utf8').on('data', (text: string) => {
@@ -176,6 +167,7 @@ function reasonIn(complaints: string): string | undefined {
   return last?.replaceAll(/(?:[A-Za-z]:)?[/\\](?:[^/\\:'"]+[/\\])+/g, '') || undefined
 }
 
+/** A packaged program may carry them beside its runtime. */
 const folders = ['/usr/bin', '/usr/local/bin', '/opt/homebrew/bin', dirname(process.execPath)]
 
 /** The set-up installs both programs; the search path is not asked, since anything may stand there. */

@@ -69,6 +69,11 @@ test('without picture and sound nothing is left to convert', async () => {
   ).rejects.toThrow()
 })
 
+test('the size of a film is the one that is shown', async () => {
+  const infos = await getVideoMetaData({ path: at('tv.mp4') })
+  expect(infos).toMatchObject({ width: 512, height: 288, ratio: 0.5625 })
+})
+
 test('lengths are told with three digits', async () => {
   await film(at('long.wav'), ...tone(1234.5), '-ar', '8000')
   expect((await getVideoMetaData({ path: at('long.wav') })).duration).toBe(1230)

@@ -37,8 +37,7 @@ export interface Film {
 /** What the making of other films must know of one. */
 export async function examineFilm(path: string): Promise<Film> {
   const { format, streams } = await ffmpegTracker.ffprobe(path)
-  const [above, below = 1] = (pictureOf(streams)?.avg_frame_rate ?? '').split('/').map(Number)
-  const rate = above! / below
+  const rate = quotient(pictureOf(streams)?.avg_frame_rate, '/')
   return {
     length: await lengthOf(path, format),
     // Recorders of browsers name no rate, and phones may name a thousand.
@@ -52,15 +51,22 @@ async function lengthOf(path: string, format: Probe['format']): Promise<number> 
   return Number(format.duration) > 0 ? Number(format.duration) : ffmpegTracker.lastMoment(path)
 }
 
+/** What the transcoder writes as `30000/1001` or `64:45`. */
+function quotient(text = '', sign: string): number {
+  const [above = NaN, below = NaN] = text.split(sign).map(Number)
+  return above / below
+}
+
 const pictureOf = (streams: ProbedStream[]) =>
   streams.find(({ codec_type, disposition }) => codec_type === 'video' && !disposition?.attached_pic)
 
-/** The size of the picture as it is shown: phones film lying down and note the turn beside it. */
+/** The size of the picture as it is shown: phones film lying down, and older cameras in pixels that aren't square. */
 function displayedSize(streams: ProbedStream[]): Pick<FileInfos, 'width' | 'height' | 'ratio'> {
   const picture = pictureOf(streams)
   if (!picture?.width || !picture.height) return {}
   const rotation = picture.side_data_list?.find((data) => data.rotation)?.rotation ?? 0
-  const { width: w, height: h } = picture
+  const w = Math.round(picture.width * (quotient(picture.sample_aspect_ratio, ':') || 1))
+  const h = picture.height
   const [width, height] = Math.abs(rotation) % 180 === 90 ? [h, w] : [w, h]
   return { width, height, ratio: ratioOf(width, height) }
 }
@@ -88,6 +94,9 @@ export function h264(video_bitrate: number, quality = 23): string[] {
   const ceiling = ['-maxrate', `${video_bitrate}k`, '-bufsize', `${2 * video_bitrate}k`]
   return ['-c:v', 'libx264', '-crf', `${quality}`, ...ceiling]
 }
+
+/** Players may begin before they have all of it. */
+export const MP4 = ['-movflags', '+faststart', '-f', 'mp4']
 
 export interface Conversion {
   source: string
@@ -132,16 +141,7 @@ export async function convertVideoToStandardFormat({
   }
   const { length } = await examineFilm(source)
   await ffmpegTracker.createTrackedFfmpeg({
-    args: [
-      ...mediaInput(source, before),
-      ...picture,
-      ...sound,
-      '-f',
-      'mp4',
-      '-movflags',
-      '+faststart',
-      destination,
-    ],
+    args: [...mediaInput(source, before), ...picture, ...sound, ...MP4, destination],
     length: is_cut ? Math.min(trim_end, length) - trim_start : length,
     reportProgress,
   })

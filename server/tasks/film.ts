@@ -1,5 +1,6 @@
 import { join } from 'node:path'
 import { ffmpegTracker } from '../media/ffmpeg-tracker.ts'
+import { MP4 } from '../media/videos.ts'
 import type { Job } from './recipe.ts'
 
 interface FilmJob {
@@ -13,7 +14,7 @@ export async function makeFilm({ work_folder, report, reportBetween }: Job, { ar
   const film = join(work_folder, 'film.mp4')
   if (!length) report(40)
   await ffmpegTracker.createTrackedFfmpeg({
-    args: [...args, '-movflags', '+faststart', '-f', 'mp4', film],
+    args: [...args, ...MP4, film],
     length,
     reportProgress: reportBetween(15, 90),
   })

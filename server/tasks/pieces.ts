@@ -1,6 +1,7 @@
 import { writeFile } from 'node:fs/promises'
 import { basename, join } from 'node:path'
 import { ffmpegTracker } from '../media/ffmpeg-tracker.ts'
+import { MP4 } from '../media/videos.ts'
 import type { Job } from './recipe.ts'
 
 /**
@@ -27,7 +28,7 @@ export async function joinPieces({ work_folder }: Job, pieces: Piece[]): Promise
   const film = join(work_folder, 'film.mp4')
   const lines = pieces.map(({ path, frames }) => `file ${basename(path)}\nduration ${seconds(frames)}\n`)
   await writeFile(list, lines.join(''))
-  const codecs = ['-c:v', 'copy', '-c:a', 'aac', '-b:a', '192k', '-movflags', '+faststart']
+  const codecs = ['-c:v', 'copy', '-c:a', 'aac', '-b:a', '192k', ...MP4]
   await ffmpegTracker.createTrackedFfmpeg({ args: ['-f', 'concat', '-i', list, ...codecs, film] })
   return film
 }

@@ -2,7 +2,7 @@ import { extname, join } from 'node:path'
 import { ffmpegTracker, mediaInput } from '../../media/ffmpeg-tracker.ts'
 import { saveImage } from '../../media/images.ts'
 import { extractPhoto } from '../../media/formats/raw.ts'
-import { convertVideoToStandardFormat, examineFilm, type Conversion } from '../../media/videos.ts'
+import { convertVideoToStandardFormat, examineFilm, MP4, type Conversion } from '../../media/videos.ts'
 import { either, media, number, optional, word, type Reader } from '../instructions.ts'
 import { recipe } from '../recipe.ts'
 
@@ -38,7 +38,7 @@ const convertAudio: Converter = async ({ source, audio_bitrate = 192, trim_start
     '-af',
     'aresample=async=1:first_pts=0',
   ]
-  const container = ['-f', 'mp4', '-movflags', '+faststart', '-avoid_negative_ts', 'make_zero']
+  const container = ['-avoid_negative_ts', 'make_zero', ...MP4]
   const { length } = await examineFilm(source)
   await ffmpegTracker.createTrackedFfmpeg({
     args: [...input, ...sound, ...container, destination],

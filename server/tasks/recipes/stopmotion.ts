@@ -4,6 +4,7 @@ import { folderAbove, parentPath, ROOT } from '#common/paths.ts'
 import type { ContentPath } from '#common/records.ts'
 import { ffmpegTracker } from '../../media/ffmpeg-tracker.ts'
 import { convertAndCopyImage } from '../../media/images.ts'
+import { MP4 } from '../../media/videos.ts'
 import { getFile } from '../../store/file.ts'
 import { getFolder } from '../../store/folder.ts'
 import { fileOfFolder, getPathToMedia } from '../../store/paths.ts'
@@ -68,7 +69,7 @@ export const stopmotion = recipe(
         'animation',
       ]
       const args = [...input, ...silence, '-vf', 'fps=30,format=yuv420p', ...encoder, '-c:a', 'aac']
-      args.push('-t', `${length}`, '-movflags', '+faststart', '-f', 'mp4', result)
+      args.push('-t', `${length}`, ...MP4, result)
       await ffmpegTracker.createTrackedFfmpeg({ args, ...run })
     }
     job.report(95)
