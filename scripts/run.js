@@ -80,5 +80,5 @@ function sums(file) {
 }
 
 async function bench() {
-  process.exitCode = await run('node', ['scripts/bench.ts', ...args])
+  process.exitCode = await run('node', ['tests/bench/run.ts', ...args])
 }

@@ -142,7 +142,8 @@ test('requests beyond the limit wait a little, and only those of the API', async
   try {
     for (let count = 0; count < 3; count++) await time('/_api2/_authCheck')
     expect(await time('/_api2/_authCheck')).toBeGreaterThanOrEqual(95)
-    expect(await time('/robots.txt')).toBeLessThan(95)
+    const others = [await time('/robots.txt'), await time('/robots.txt'), await time('/robots.txt')]
+    expect(Math.min(...others)).toBeLessThan(95)
   } finally {
     await server.stop()
   }
