@@ -5,17 +5,21 @@ import { defineConfig } from 'vitest/config'
 
 const alias = { '@': fileURLToPath(new URL('client/src', import.meta.url)) }
 
+/** Limits that only something stuck reaches, also on a busy machine. */
+const limits = { testTimeout: 120_000, hookTimeout: 120_000 }
+
 export default defineConfig({
   test: {
     silent: 'passed-only',
+    // the rest is for the servers, browsers and transcoders that tests start
+    maxWorkers: '50%',
     projects: [
       {
         test: {
           name: 'server',
           environment: 'node',
           include: ['{common,server,desktop,scripts}/**/*.test.ts'],
-          testTimeout: 60_000,
-          hookTimeout: 60_000,
+          ...limits,
         },
       },
       {
@@ -23,7 +27,7 @@ export default defineConfig({
         resolve: { alias },
         test: {
           name: 'client',
-          testTimeout: 30_000,
+          ...limits,
           environment: 'happy-dom',
           include: ['client/src/**/*.test.ts'],
         },
@@ -33,8 +37,7 @@ export default defineConfig({
           name: 'journeys',
           environment: 'node',
           include: ['tests/**/*.test.ts'],
-          testTimeout: 120_000,
-          hookTimeout: 120_000,
+          ...limits,
         },
       },
     ],

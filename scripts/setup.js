@@ -119,7 +119,7 @@ async function buildClient() {
   if (existsSync(mark) && statSync(mark).mtimeMs >= newest) return
   console.log('Building the client…')
   const builds = ['vite.config.ts', 'vite.standalone.config.ts'].map((config) =>
-    run('vite', ['build', '--config', config, '--logLevel', 'warn']),
+    run('vite', ['build', '--config', config, '--logLevel', 'error']),
   )
   if ((await Promise.all(builds)).some((status) => status !== 0)) stop('The client could not be built.')
   writeFileSync(mark, '')
