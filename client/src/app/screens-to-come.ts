@@ -31,21 +31,7 @@ export const QRCodeScanner = dialogToCome('scan_qr_code')
 
 export const ChatsList = toCome()
 
-export const RecentlyEdited = toCome()
 export const EventsSection = toCome()
-
-interface ProjectPresentationProps {
-  project: FolderRecord
-  context: string
-  can_edit?: boolean
-  can_contribute_to_project?: boolean
-  display_original_space?: boolean
-  display_as_public?: boolean
-}
-export const ProjectPresentation = toCome<
-  ProjectPresentationProps,
-  { 'update:display_as_public': (on: boolean) => void }
->()
 
 export interface Pane {
   type: string

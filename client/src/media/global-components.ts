@@ -1,3 +1,4 @@
+import CoverField from './covers/CoverField.vue'
 import UploadFiles from './import/UploadFiles.vue'
 import AnimatedCounter from './tasks/AnimatedCounter.vue'
 import TaskTracker from './tasks/TaskTracker.vue'
@@ -7,6 +8,7 @@ import MediaContent from './viewer/MediaContent.vue'
 /** What the media room gives to every template. */
 export const mediaComponents = {
   AnimatedCounter,
+  CoverField,
   FullscreenView,
   MediaContent,
   TaskTracker,

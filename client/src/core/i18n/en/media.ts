@@ -58,6 +58,7 @@ export const media = {
   local_machine: 'On the same machine',
   local_machine_instr: 'On this computer, using a browser already installed.',
   no_image_in_clipboard: 'Your clipboard does not contain any images',
+  import_from_clipboard: 'Import from the clipboard',
   import_in_progress: 'Import in progress…',
   import_finished:
     'Import finished, click on the button to open the project. Media previews will be generated, which can take a few minutes.',

@@ -15,6 +15,9 @@ export const projects = {
   not_specified_f: 'Not specified',
   reset_all: 'Reset all',
   filter: 'Filter',
+  view_list: 'List',
+  view_tiny: 'Small cards',
+  view_medium: 'Large cards',
   choose_a_pane: 'Choose a pane to start!',
   download_project: 'Download project {name}',
   download_project_instr:

@@ -60,6 +60,7 @@ export const media: Record<keyof typeof en, string> = {
   local_machine: 'Sur la même machine',
   local_machine_instr: 'Sur cet ordinateur, avec un navigateur déjà installé.',
   no_image_in_clipboard: 'Votre presse-papiers ne contient aucune image',
+  import_from_clipboard: 'Importation depuis presse-papier',
   import_in_progress: 'Importation en cours…',
   import_finished:
     'Importation terminée, cliquez sur le bouton pour ouvrir le projet. Les aperçus des médias vont être créés, ce qui peut prendre quelques minutes.',

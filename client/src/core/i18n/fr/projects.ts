@@ -16,6 +16,9 @@ export const projects: Record<keyof typeof en, string> = {
   not_specified_f: 'Non précisée',
   reset_all: 'Tout réinitialiser',
   filter: 'Filtrer',
+  view_list: 'Liste',
+  view_tiny: 'Petites cartes',
+  view_medium: 'Grandes cartes',
   choose_a_pane: 'Choisissez un volet pour commencer !',
   download_project: 'Télécharger le projet {name}',
   download_project_instr:

@@ -48,6 +48,7 @@ export const media: Partial<Record<keyof typeof en, string>> = {
   local_machine: 'Sullo stesso computer',
   local_machine_instr: 'Su questo computer, con un browser già installato.',
   no_image_in_clipboard: "Non c'è nessuna immagine negli appunti",
+  import_from_clipboard: 'Importazione dagli appunti',
   import_in_progress: 'Importazione in corso…',
   import_finished:
     'Importazione terminata, clicca sul pulsante per aprire il progetto. Verranno create le anteprime dei media, può volerci qualche minuto.',

@@ -16,6 +16,9 @@ export const projects: Partial<Record<keyof typeof en, string>> = {
   not_specified_f: 'Non specificata',
   reset_all: 'Reimposta tutto',
   filter: 'Filtra',
+  view_list: 'Elenco',
+  view_tiny: 'Schede piccole',
+  view_medium: 'Schede grandi',
   choose_a_pane: 'Scegli un pannello per iniziare!',
   download_project: 'Scarica il progetto {name}',
   download_project_instr:
