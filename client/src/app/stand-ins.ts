@@ -3,7 +3,6 @@ import type { ContentPath, FileRecord } from '#common/records.ts'
 
 /** Plain forms of components whose rooms aren't built yet; each goes when the real one is registered. */
 
-
 interface PickerProps {
   title?: string
   path?: ContentPath
