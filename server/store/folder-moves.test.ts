@@ -5,8 +5,8 @@ import { ZipArchive } from 'archiver'
 import { expect, test, vi } from 'vitest'
 import type { Fields } from '#common/records.ts'
 import { runtime } from '../runtime.ts'
-import { binCleanup } from './disk/bin-cleanup.ts'
 import { asideIn } from './disk/aside.ts'
+import { binCleanup } from './disk/bin-cleanup.ts'
 import { getFile, getFiles, importFile, removeFile, updateFile } from './file.ts'
 import {
   copyFolder,

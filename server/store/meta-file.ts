@@ -1,9 +1,9 @@
 import { readFile } from 'node:fs/promises'
 import { parse, stringify } from 'smol-toml'
 import type { ContentPath, Fields } from '#common/records.ts'
-import { copy, storable } from './records/copy.ts'
 import { writeWhole } from './disk/aside.ts'
 import { getPathToUserContent } from './paths.ts'
+import { copy, storable } from './records/copy.ts'
 
 export const FOLDER_META = 'meta.txt'
 

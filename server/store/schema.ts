@@ -1,7 +1,7 @@
+import { CodedError } from '#common/errors.ts'
+import { ROOT } from '#common/paths.ts'
 import type { ContentPath } from '#common/records.ts'
 import type { FieldDeclaration, SchemaItem } from '#common/schema.ts'
-import { ROOT } from '#common/paths.ts'
-import { CodedError } from '#common/errors.ts'
 import { runtime } from '../runtime.ts'
 
 /** Fields that every folder and file accepts, whatever its type. */

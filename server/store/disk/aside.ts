@@ -37,8 +37,12 @@ async function writeFlushed(full_path: string, content: string | Uint8Array) {
 /** Copies a file to a place where nothing lies yet, and sees it safely on the disk. */
 export async function copyFlushed(source: string, destination: string): Promise<void> {
   await copyFile(source, destination, constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE)
-  const file = await open(destination, 'r+')
-  await file.sync().finally(() => file.close())
+  // For reading, since a photo copied from a camera may forbid writing; some systems then refuse to flush.
+  const file = await open(destination, 'r')
+  await file
+    .sync()
+    .catch(() => {})
+    .finally(() => file.close())
 }
 
 /** Gives a file that is about to leave its place a second one, without copying it where the disk allows. */

@@ -4,9 +4,9 @@ import path from 'node:path'
 import { codeOf } from '#common/errors.ts'
 import { dev } from '../../log/dev-log.ts'
 import { runtime } from '../../runtime.ts'
-import { isAside } from './aside.ts'
 import { retireSlug } from '../folders/slugs.ts'
 import { binName } from '../schema.ts'
+import { isAside } from './aside.ts'
 
 const DAY = 86_400_000
 const LONGEST_IN_BIN = 30 * DAY

@@ -3,11 +3,11 @@ import path from 'node:path'
 import { codeOf } from '#common/errors.ts'
 import type { ContentPath, Fields } from '#common/records.ts'
 import { asideIn } from '../disk/aside.ts'
-import { forgetFile } from '../records/forget.ts'
 import { mediaMaker } from '../media-maker.ts'
 import { storeContent } from '../meta-file.ts'
-import { numberedFile, slug } from '../records/names.ts'
 import { fileOfFolder, getPathToFolder, getPathToMedia, isMediaFilename, isMetaFilename } from '../paths.ts'
+import { forgetFile } from '../records/forget.ts'
+import { numberedFile, slug } from '../records/names.ts'
 
 /**
  * Gives a finished file its name in the folder, or the first free one after it: `a.jpg`, `a-1.jpg`, `a-2.jpg`. Ten

@@ -1,9 +1,9 @@
 import { CodedError } from '#common/errors.ts'
 import { lastSegment, parentPath } from '#common/paths.ts'
 import type { ContentPath, FileRecord } from '#common/records.ts'
-import { forgetFile } from '../records/forget.ts'
 import { mediaMaker } from '../media-maker.ts'
 import { isMediaFilename } from '../paths.ts'
+import { forgetFile } from '../records/forget.ts'
 import { readFileMeta } from './read.ts'
 
 /** Makes the thumbnails of a file anew. */

@@ -1,9 +1,9 @@
 import { joinPath, ROOT } from '#common/paths.ts'
 import type { ContentPath, Fields } from '#common/records.ts'
+import { sideBySide } from '../disk/slices.ts'
 import { cache } from '../records/cache.ts'
 import { checkFieldUniqueness, uniqueFieldsIn, validateMeta } from '../records/fields.ts'
 import { schemaItemOf } from '../schema.ts'
-import { sideBySide } from '../disk/slices.ts'
 import { getFolderSlugs, readFolderMeta } from './read.ts'
 
 /** Tells whether a write has to wait for its type's turn. */

@@ -3,8 +3,8 @@ import { joinPath } from '#common/paths.ts'
 import type { ContentPath } from '#common/records.ts'
 import { asideIn } from '../disk/aside.ts'
 import { mediaMaker } from '../media-maker.ts'
-import { forgetTree } from '../records/forget.ts'
 import { getPathToFolder, getPathToType } from '../paths.ts'
+import { forgetTree } from '../records/forget.ts'
 import { allocateNewFolderSlug, mkdirOfType, type WishedSlug } from './slugs.ts'
 
 /**

@@ -5,11 +5,9 @@ import { joinPath, ROOT } from '#common/paths.ts'
 import type { ContentPath, Cover, FileRecord, FolderRecord } from '#common/records.ts'
 import type { SchemaItem } from '#common/schema.ts'
 import { dev } from '../../log/dev-log.ts'
-import { cache } from '../records/cache.ts'
-import { maskPassword } from '../records/fields.ts'
-import { getFile, getFiles } from '../files/read.ts'
 import { getFolderSize } from '../disk/folder-size.ts'
-import { folderKey } from '../records/forget.ts'
+import { readSmallText, sideBySide } from '../disk/slices.ts'
+import { getFile, getFiles } from '../files/read.ts'
 import { mediaMaker } from '../media-maker.ts'
 import { FOLDER_META, parseMeta } from '../meta-file.ts'
 import {
@@ -20,8 +18,10 @@ import {
   getPathToUserContent,
   isFolderSlug,
 } from '../paths.ts'
+import { cache } from '../records/cache.ts'
+import { maskPassword } from '../records/fields.ts'
+import { folderKey } from '../records/forget.ts'
 import { parseAndCheckSchema, schemaItemOf } from '../schema.ts'
-import { readSmallText, sideBySide } from '../disk/slices.ts'
 
 export const COVER_FILENAME = 'meta_cover.jpeg'
 

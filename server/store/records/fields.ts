@@ -3,10 +3,10 @@ import { CodedError } from '#common/errors.ts'
 import type { Fields } from '#common/records.ts'
 import type { FieldDeclaration } from '#common/schema.ts'
 import { dev } from '../../log/dev-log.ts'
+import { systemFields } from '../schema.ts'
 import { storable } from './copy.ts'
 import { firstFree } from './names.ts'
 import { hashPassword } from './passwords.ts'
-import { systemFields } from '../schema.ts'
 
 type Declarations = Record<string, FieldDeclaration>
 

@@ -1,8 +1,8 @@
-import type { IncomingMessage } from 'node:http'
-import { Readable } from 'node:stream'
 import { mkdir, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises'
+import type { IncomingMessage } from 'node:http'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
+import { Readable } from 'node:stream'
 import { runtime } from '../../runtime.ts'
 
 /** For tests: an empty content folder of the shipped settings, and its removal. */

@@ -16,6 +16,8 @@ export interface ArchiveEntry {
   name: string
   /** Nothing for an entry that must not be unpacked: it is a link, or would leave its folder. */
   segments?: string[]
+  /** In bytes, once unpacked. */
+  size: number
   read: () => Promise<NodeJS.ReadableStream>
 }
 
@@ -30,9 +32,10 @@ export async function withArchive<T>(
     const entries: ArchiveEntry[] = []
     for await (const entry of archive.eachEntry()) {
       const name = nameOf(entry)
+      const size = entry.uncompressedSize
       const is_link = ((entry.externalFileAttributes >>> 16) & FILE_KIND) === LINK
       const read = () => archive.openReadStreamPromise(entry)
-      entries.push({ name, segments: is_link ? undefined : segmentsOfEntry(name), read })
+      entries.push({ name, segments: is_link ? undefined : segmentsOfEntry(name), size, read })
     }
     return await work(entries)
   } finally {
