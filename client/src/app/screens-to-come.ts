@@ -33,25 +33,6 @@ export const ChatsList = toCome()
 
 export const EventsSection = toCome()
 
-export interface Pane {
-  type: string
-  size?: number
-  [field: string]: unknown
-}
-export const PaneList2 = toCome<
-  { panes: Pane[]; project: FolderRecord; can_edit: boolean },
-  { 'update:panes': (panes: Pane[]) => void; updateDisabledPanes: (types: string[]) => void }
->()
-export const ProjectPanes = toCome<
-  {
-    projectpanes: Pane[]
-    project: FolderRecord
-    can_edit_project: boolean
-    can_contribute_to_project: boolean
-  },
-  { 'update:projectpanes': (panes: Pane[]) => void }
->()
-
 interface Publication {
   publication: FolderRecord
 }

@@ -1,5 +1,7 @@
 import { h, type FunctionalComponent } from 'vue'
-import type { ContentPath, FileRecord } from '#common/records.ts'
+import type { ContentPath, FileRecord, FolderRecord } from '#common/records.ts'
+import type { Pane, PaneType } from '@/projects/panes/pane-list.ts'
+import PaneToCome from '@/projects/panes/PaneToCome.vue'
 
 /** Plain forms of components whose rooms aren't built yet; each goes when the real one is registered. */
 
@@ -17,3 +19,29 @@ const picker: FunctionalComponent<
 picker.emits = ['pickMedias', 'close']
 export const MediaPicker = picker
 export const PickMediaFromProjects = picker
+
+interface PaneProps {
+  project: FolderRecord
+  can_edit?: boolean
+}
+/** A work area of a room that isn't built yet. */
+function paneToCome<Props = PaneProps, Emits extends Record<string, (...payload: never[]) => void> = Empty>(
+  type: PaneType,
+) {
+  const pane: FunctionalComponent<Props, Emits> = () => h(PaneToCome, { type })
+  pane.inheritAttrs = false
+  return pane
+}
+type Empty = Record<never, never>
+
+export const MakePane = paneToCome<
+  PaneProps & { opened_make_slug?: string },
+  { 'update:opened_make_slug': (slug?: string) => void }
+>('make')
+export const PublicationsList = paneToCome<PaneProps, { togglePubli: (slug: string | false) => void }>(
+  'publish',
+)
+export const PublicationOpen = paneToCome<
+  { project_path: ContentPath; publication_slug: string; pane_infos: Pane; can_edit?: boolean },
+  { updatePane: (change: { key: string; value?: unknown }) => void; close: () => void }
+>('publish')

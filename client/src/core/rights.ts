@@ -1,5 +1,5 @@
 import { computed } from 'vue'
-import type { ContentPath, FolderRecord, People, RightsFields } from '#common/records.ts'
+import type { ContentPath, FolderRecord, People, RightsFields, SystemFields } from '#common/records.ts'
 import type { SchemaItem } from '#common/schema.ts'
 import { folderLine, parentPath, ROOT } from '#common/paths.ts'
 import { canAdmin, canContribute, canSee, isInstanceAdmin, type Standing } from '#common/rights.ts'
@@ -33,7 +33,11 @@ export function authorIsInstance({
 }
 
 /** Named in the folder itself, whatever rights come from elsewhere. */
-export function isOwnItem({ folder }: { folder: FolderRecord }): boolean {
+export function isOwnItem({
+  folder,
+}: {
+  folder: Pick<SystemFields, '$admins' | '$contributors' | '$authors'>
+}): boolean {
   const person = connected_as.value?.$path
   const named = [folder.$admins, folder.$contributors, folder.$authors]
   return person !== undefined && named.some((people) => Array.isArray(people) && people.includes(person))

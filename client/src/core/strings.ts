@@ -14,6 +14,12 @@ export function twoStringsSearch(reference?: string, typed?: string) {
   return normalizeStringForSearch(reference).includes(normalizeStringForSearch(typed))
 }
 
+/** The words of a formatted text. */
+export function withoutTags(markup: string) {
+  if (!/[<&]/.test(markup)) return markup
+  return new DOMParser().parseFromString(markup, 'text/html').body.textContent ?? ''
+}
+
 export function cleanUpString(text: string) {
   return text.trim()
 }

@@ -1,6 +1,6 @@
 import { ref, watch, type Ref } from 'vue'
 import { useRoute, useRouter } from 'vue-router'
-import type { Pane } from '../screens-to-come.ts'
+import type { Pane } from '@/projects/panes/pane-list.ts'
 
 /** The open panes of a project. They live in the page's address, so that a link shows the same work areas. */
 export function useProjectPanes({ display_as_public }: { display_as_public: Ref<boolean> }) {

@@ -1,3 +1,5 @@
+import { withoutTags } from '@/core/strings.ts'
+
 export interface TextRules {
   required?: boolean
   /** 0 counts as no bound, like `false`. */
@@ -15,9 +17,4 @@ export function textValidity(value: unknown, rules: TextRules = {}) {
   const is_valid =
     !(required && !text) && !(minlength && text.length < minlength) && !(maxlength && text.length > maxlength)
   return { length: text.length, is_valid }
-}
-
-function withoutTags(markup: string) {
-  if (!/[<&]/.test(markup)) return markup
-  return new DOMParser().parseFromString(markup, 'text/html').body.textContent ?? ''
 }

@@ -1,0 +1,25 @@
+import type { FileRecord } from '#common/records.ts'
+import type { IconName } from '@/core/icon-names.ts'
+import type { Look } from './rows.ts'
+
+export type TileMode = 'table' | 'tiny' | 'medium'
+
+/** How the library can look, each with the icon of its button. */
+export const tile_modes: Record<TileMode, { icon: IconName; look: Look }> = {
+  table: { icon: 'list', look: { row_height: 64, gap: 6, is_list: true } },
+  tiny: { icon: 'grid-3x2-gap-fill', look: { row_height: 140, gap: 6 } },
+  medium: { icon: 'grid-fill', look: { row_height: 260, gap: 12, below: 28 } },
+}
+
+const usual: Partial<Record<string, number>> = {
+  audio: 3 / 2,
+  pdf: 1 / Math.SQRT2,
+  url: 16 / 9,
+  video: 16 / 9,
+}
+
+/** Width divided by height. Panoramas and strips lose their ends, so that the others keep their room. */
+export function proportionOf({ $type, $infos }: FileRecord) {
+  const known = $infos?.ratio ? 1 / $infos.ratio : undefined
+  return Math.min(2.4, Math.max(0.56, known ?? usual[$type ?? ''] ?? 1))
+}
