@@ -1,7 +1,6 @@
 import type { ChildProcess } from 'node:child_process'
 import { dev } from './log/dev-log.ts'
 import { journal } from './log/journal.ts'
-import { runtime } from './runtime.ts'
 
 const steps: { name: string; stop: () => unknown }[] = []
 const children = new Set<ChildProcess>()
@@ -40,7 +39,6 @@ export function runExitCleanup(): Promise<void> {
 
 /** Makes signals stop the server properly; a second one ends it at once. */
 export function init() {
-  if (runtime.is_desktop) return
   let stopping: Promise<void> | undefined
   const onSignal = () => {
     if (stopping) process.exit(0)
