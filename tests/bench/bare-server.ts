@@ -18,7 +18,7 @@ const server = createServer(async (request, response) => {
       for (const file of files) yield* createReadStream(file)
     }, response)
   } else {
-    await pipeline(request, createWriteStream(place))
+    await pipeline(request, createWriteStream(place, { flush: true }))
     response.end()
   }
 })
