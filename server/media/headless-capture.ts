@@ -137,10 +137,14 @@ interface PageWindow {
 
 /** Waits until the page says that it is laid out, but never long: most pages of the web say nothing. */
 async function untilReady(page: Page) {
-  const told = page.evaluate(
-    () => (globalThis as unknown as PageWindow).ready_for_export ?? new Promise(() => {}),
-  )
-  await Promise.race([told.catch(() => {}), wait(READY_WITHIN_MS, undefined, { ref: false })])
+  const began = Date.now()
+  const told = page
+    .evaluate(() => (globalThis as unknown as PageWindow).ready_for_export ?? new Promise(() => {}))
+    .then(
+      () => dev.log(`ready signal received after ${Date.now() - began}ms`),
+      () => {},
+    )
+  await Promise.race([told, wait(READY_WITHIN_MS, undefined, { ref: false })])
   await wait(SETTLED_AFTER_MS)
 }
 

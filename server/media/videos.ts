@@ -148,15 +148,11 @@ export async function convertVideoToStandardFormat({
   dev.logverbose('Video conversion completed')
 }
 
-/** Writes the frame that stands at a part of the video's length: 0 is the first, 0.5 the one in the middle. */
-export async function makeVideoScreenshot(video: string, screenshot: string, part: number) {
-  await screenshotJob(async () => {
-    const moment = part ? part * (await examineFilm(video)).length : 0
-    await onePicture(screenshot, [
-      ...mediaInput(video, ['-ss', String(moment)]),
-      ...['-map', '0:V:0', '-vf', 'scale=iw*sar:ih,setsar=1', '-c:v', 'mjpeg', '-q:v', '2'],
-    ])
-  })
+/** Writes the frame that is shown at a moment, in seconds. */
+export async function makeVideoScreenshot(video: string, screenshot: string, moment: number) {
+  const input = mediaInput(video, ['-ss', `${moment}`])
+  const frame = ['-map', '0:V:0', '-vf', 'scale=iw*sar:ih,setsar=1', '-c:v', 'mjpeg', '-q:v', '2']
+  await screenshotJob(() => onePicture(screenshot, [...input, ...frame]))
 }
 
 const WAVEFORM =

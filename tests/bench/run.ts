@@ -7,8 +7,9 @@ import path from 'node:path'
 import { pipeline } from 'node:stream/promises'
 import { setTimeout as wait } from 'node:timers/promises'
 import sharp, { type Raw } from 'sharp'
+import type { TaskEnd } from '../../common/notices.ts'
 import { makeImagesFromPath } from '../../server/media/images.ts'
-import { film, picture } from '../../server/media/test-media.ts'
+import { film, picture, tone } from '../../server/media/test-media.ts'
 import { runtime, type Settings } from '../../server/runtime.ts'
 import { listener, visitor } from '../support/api.ts'
 import { startTestServer, type TestServer } from '../support/server.ts'
@@ -28,6 +29,7 @@ interface Bench {
 
 const budgets: { work: string; at_most: number; measure: (bench: Bench) => Promise<Result> }[] = [
   { work: 'thumbnails of a 12-megapixel photo', at_most: 1.15, measure: thumbnails },
+  { work: 'export of a film', at_most: 1.1, measure: filmExport },
   { work: 'warm list of 500 projects', at_most: 2, measure: warmList },
   { work: 'memory with 500 projects and 100 people', at_most: 400, measure: memory },
   { work: 'cold list of a project with 300 media', at_most: 2, measure: coldList },
@@ -66,6 +68,49 @@ async function thumbnails({ server }: Bench): Promise<Result> {
         await copy.jpeg({ quality: 90 }).toFile(new_path)
       }
     },
+  )
+}
+
+/** From the request to the film in its folder, with its thumbnails. */
+async function filmExport({ server }: Bench): Promise<Result> {
+  const project = `${space}/projects/project-0`
+  const source = path.join(server.content, project, 'class.mp4')
+  await film(
+    source,
+    ...picture('1280x720', 60, 30),
+    ...tone(60),
+    '-preset',
+    'ultrafast',
+    '-pix_fmt',
+    'yuv420p',
+  )
+  await writeFile(`${source}.meta.txt`, '"$media_filename" = "class.mp4"\n"$type" = "video"\n')
+  const size = 'scale=1280:720:force_original_aspect_ratio=decrease,pad=1280:720:(ow-iw)/2:(oh-ih)/2'
+  const options = ['-vf', `${size},setsar=1,fps=30,format=yuv420p`, '-preset', 'fast', '-crf', '23']
+  options.push(
+    '-maxrate',
+    '2000k',
+    '-bufsize',
+    '4000k',
+    '-c:a',
+    'aac',
+    '-b:a',
+    '192k',
+    '-movflags',
+    '+faststart',
+  )
+  const wish = { image_width: 1280, image_height: 720, video_bitrate: 2000, recipe: 'optimize_media' }
+  return compare(
+    async () => {
+      const instructions = { ...wish, base_media_path: `${project}/class.mp4` }
+      const { body } = await visitor(server.url).post(`${project}/class.mp4.meta.txt/_optimize`, instructions)
+      const follower = await listener(server.url, [`task_${body.task_id}`])
+      const { event } = await new Promise<TaskEnd>((ended) => follower.socket.once('taskEnded', ended))
+      follower.close()
+      if (event !== 'completed') throw new Error('The film was not exported')
+    },
+    () => film(path.join(server.folder, 'export.mp4'), '-i', source, ...options),
+    3,
   )
 }
 

@@ -7,6 +7,7 @@ import type { Media } from '../../store/media-maker.ts'
 import { getPathToUserContent } from '../../store/paths.ts'
 import { parseAndCheckSchema, schemaItemOf } from '../../store/schema.ts'
 import { makeImagesFromPath } from '../images.ts'
+import { getInfosForFile } from './infos.ts'
 import { makeLinkScreenshot } from './links.ts'
 import { captureMediaScreenshot, makePdfScreenshot } from './documents.ts'
 import { fullPathTo, makeOnce, removeFileThumbs, timeOf } from './thumb-files.ts'
@@ -16,7 +17,7 @@ interface Kind {
   /** The key of its thumbnails in `$thumbs`. */
   suffix: string
   ext: 'jpeg' | 'png'
-  make(media: string, screenshot: string): Promise<void>
+  make(full_path: string, screenshot: string, media: Media): Promise<void>
 }
 
 const model: Kind = { suffix: '0', ext: 'png', make: captureMediaScreenshot }
@@ -24,8 +25,15 @@ const model: Kind = { suffix: '0', ext: 'png', make: captureMediaScreenshot }
 /** The still pictures that stand for media which are no pictures themselves. */
 const kinds: Partial<Record<MediaType, Kind[]>> = {
   video: [
-    { suffix: '0', ext: 'jpeg', make: (media, screenshot) => makeVideoScreenshot(media, screenshot, 0) },
-    { suffix: '50pc', ext: 'jpeg', make: (media, screenshot) => makeVideoScreenshot(media, screenshot, 0.5) },
+    { suffix: '0', ext: 'jpeg', make: (film, screenshot) => makeVideoScreenshot(film, screenshot, 0) },
+    {
+      suffix: '50pc',
+      ext: 'jpeg',
+      async make(film, screenshot, media) {
+        const { duration = 0 } = await getInfosForFile(media)
+        await makeVideoScreenshot(film, screenshot, duration / 2)
+      },
+    },
   ],
   audio: [{ suffix: 'waveform', ext: 'png', make: makeWaveform }],
   stl: [model],
@@ -54,7 +62,7 @@ export async function makeThumbForMedia(media: Media): Promise<Thumbs | 'no_prev
       kinds[media_type].map(async (kind) => {
         const name = `${media_filename}.${kind.suffix}.${kind.ext}`
         const screenshot = join(folder, name)
-        if (!(await hasScreenshot(screenshot, () => kind.make(source, screenshot)))) return []
+        if (!(await hasScreenshot(screenshot, () => kind.make(source, screenshot, media)))) return []
         return [[kind.suffix, await thumbsOf({ source: screenshot, name, folder, resolutions })]]
       }),
     )
