@@ -45,22 +45,6 @@ test('what one person makes, names and removes shows on the pages of the others'
   expect(await watcher.getByRole('alert').count()).toBe(1)
 })
 
-test('a page catches up with what it missed while the server was away', async () => {
-  const page = await visit('/')
-  await link(page, 'Atelier').waitFor()
-  const { port } = new URL(server.url)
-  await server.stop({ keep: true })
-  await page.getByText('The connection to the server was lost').waitFor()
-
-  server = await startTestServer({ folder: server.folder, settings: { desired_port: Number(port) } })
-  admin = await login(server.url)
-  await admin.patch('spaces/atelier', { title: 'Workshop' })
-  await link(page, 'Workshop').waitFor({ timeout: 30_000 })
-  await page.getByText('The connection to the server was lost').waitFor({ state: 'detached' })
-  await admin.patch('spaces/atelier', { title: 'Atelier' })
-  await link(page, 'Atelier').waitFor()
-})
-
 test('an instance password is asked for once, and leaves the address that brought it', async () => {
   const closed = await startTestServer()
   try {

@@ -1,4 +1,5 @@
 import { beforeEach, describe, expect, it, vi } from 'vitest'
+import { http } from './api.ts'
 import { app_infos } from './app-infos.ts'
 import { fakeServer, Refusal } from './fake-server.ts'
 import { toasts } from './toasts.ts'
@@ -24,6 +25,11 @@ describe('who asks', () => {
     const header = requests.at(-1)!.authorization
     expect(header).toMatch(/^[\x20-\x7e]+$/)
     expect(JSON.parse(header).general_password).toBe('clé €🔑')
+  })
+
+  it('is told to no other site, whatever path a link names', () => {
+    const url = 'https://example.org/authors/ana/_resetPassword'
+    expect(http.getUri({ url })).toBe(`${location.origin}/_api2/${url}`)
   })
 
   it('is restored at the next visit, and forgotten only when the server refuses it', async () => {
