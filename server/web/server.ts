@@ -17,8 +17,13 @@ import { guard } from './guard.ts'
 import { loadHttpsOptions, makeOwnCertificate } from './load-ssl.ts'
 import { clientFiles, contentFiles } from './static-files.ts'
 
-/** Node ends every request after five minutes; a film on a slow network takes longer. */
-const timeouts = { requestTimeout: 0, headersTimeout: 60_000 }
+const timeouts = {
+  // by default a request may last five minutes, but a film on a slow network takes longer
+  requestTimeout: 0,
+  headersTimeout: 60_000,
+  // longer than proxies keep their connections, or they would send requests into closed ones
+  keepAliveTimeout: 65_000,
+}
 
 /** Builds the one server of the process and answers once it listens. */
 export async function startServer({ slow_down_after }: { slow_down_after: number }) {

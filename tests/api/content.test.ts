@@ -202,13 +202,13 @@ describe('files', () => {
     expect(restored.body).toEqual({ restored_file_path: 'a.txt.meta.txt' })
     expect((await admin.delete(`${project}/_bin/b.txt.meta.txt`)).status).toBe(200)
     expect((await admin.get(`${project}/_bin`)).body.items).toEqual([])
-    expect((await admin.get(project)).body).toMatchObject({ $files_count: 3 })
     expect(names(await window.next())).toEqual([
       'fileCreated',
       'folderUpdated',
       'fileCreated',
       'folderUpdated',
     ])
+    expect((await admin.get(project)).body).toMatchObject({ $files_count: 3 })
     window.close()
   })
 

@@ -26,7 +26,7 @@ afterEach(async () => {
 })
 
 async function serve(listener: RequestListener): Promise<string> {
-  server = createServer(listener)
+  server = createServer({ keepAliveTimeout: 60_000 }, listener)
   await new Promise<void>((done) => server.listen(0, '127.0.0.1', done))
   return `http://127.0.0.1:${(server.address() as AddressInfo).port}`
 }
