@@ -21,12 +21,22 @@ const stylesInsideScript: Plugin = {
   },
 }
 
+/** What only people who change a text load: in one single script, every exported page would carry it. */
+const for_editing = /\/(editor\/session\.ts|EmojiPicker\.vue|EditorControls\.vue)$/
+const withoutEditing: Plugin = {
+  name: 'without-editing',
+  enforce: 'pre',
+  resolveId: (source) => (for_editing.test(source) ? '\0without-editing' : undefined),
+  load: (id) =>
+    id === '\0without-editing' ? 'export default {}; export const createSession = {}' : undefined,
+}
+
 /** One classic script for pages exported as files: a page opened from a disk may not load modules. */
 export default defineConfig({
   root: 'client',
   base: './',
   define: { 'process.env.NODE_ENV': '"production"' },
-  plugins: [vue(), iconDrawings, stylesInsideScript],
+  plugins: [withoutEditing, vue(), iconDrawings, stylesInsideScript],
   resolve: { alias: { '@': fileURLToPath(new URL('client/src', import.meta.url)) } },
   build: {
     outDir: '../dist/standalone',

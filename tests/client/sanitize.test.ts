@@ -1,22 +1,13 @@
-import { build } from 'vite'
 import { expect, test } from 'vitest'
 import { openBrowser } from '../support/browser.ts'
+import { addModule } from '../support/in-browser.ts'
 
 /** In a real browser, since only its parser tells what markup does. */
 test('stored text comes out as markup that can do no harm', async () => {
-  const built = await build({
-    configFile: false,
-    logLevel: 'error',
-    build: {
-      write: false,
-      lib: { entry: 'client/src/core/sanitize.ts', formats: ['iife'], name: 'tested', fileName: 'tested' },
-    },
-  })
-  const [{ output }] = built as unknown as [{ output: [{ code: string }] }]
   const browser = await openBrowser()
   try {
     const page = await browser.newPage()
-    await page.addScriptTag({ content: `${output[0].code};window.sanitize = tested.sanitize` })
+    await addModule(page, 'client/src/core/sanitize.ts')
     const cases = [
       ['<b style="color: red">a</b><script>b</script>', '<b style="color: red">a</b>'],
       ['<style>*{display:none}</style>a', 'a'],
@@ -30,7 +21,7 @@ test('stored text comes out as markup that can do no harm', async () => {
       [undefined, ''],
     ]
     for (const [stored, shown] of cases)
-      expect(await page.evaluate(`sanitize(${JSON.stringify(stored)})`)).toBe(shown)
+      expect(await page.evaluate(`tested.sanitize(${JSON.stringify(stored)})`)).toBe(shown)
   } finally {
     await browser.close()
   }

@@ -73,7 +73,7 @@ test('people who write at one place keep their words, and take back only their o
   expect(await textOn(one)).toContain('It is cold.')
   await eventually(() => textOn(reader)).toBe(await textOn(one))
 
-  await one.keyboard.press('Control+z')
+  for (let n = 0; n < 5; n++) await one.keyboard.press('Control+z')
   await eventually(() => textOn(other)).toBe('The sea. It is cold.')
   await one.getByRole('button', { name: 'Save' }).click()
   await eventually(stored).toBe('The sea. It is cold.')

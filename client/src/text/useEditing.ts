@@ -33,30 +33,34 @@ export function useEditing({ can_edit, path, content, host, ...options }: Option
     if (phase.value !== 'reading' || !can_edit()) return
     phase.value = 'opening'
     is_wanted = true
-    let opened: Session | undefined
     try {
-      const { createSession } = await import('./editor/session.ts')
-      if (!is_wanted || !host.value) return
-      former?.abandon()
-      removal.watch()
-      opened = session.value = createSession(host.value, {
-        ...options.session(),
-        text: text.value,
-        stored: content(),
-        onRefused: endRefused,
-        isGone: removal.isGone,
-      })
-      await opened.join()
+      const opened = await open()
+      if (opened && is_wanted) return await begin(opened)
     } catch (reason) {
       if (is_wanted) explain(reason)
-      is_wanted = false
-    } finally {
-      if (!is_wanted) {
-        opened?.abandon()
-        close()
-      }
     }
-    if (!is_wanted || !opened) return
+    is_wanted = false
+    session.value?.abandon()
+    close()
+  }
+
+  async function open() {
+    const { createSession } = await import('./editor/session.ts')
+    if (!is_wanted || !host.value) return
+    former?.abandon()
+    removal.watch()
+    const opened = (session.value = createSession(host.value, {
+      ...options.session(),
+      text: text.value,
+      stored: content(),
+      onRefused: endRefused,
+      isGone: removal.isGone,
+    }))
+    await opened.join()
+    return opened
+  }
+
+  async function begin(opened: Session) {
     phase.value = 'editing'
     await nextTick()
     opened.begin()
@@ -67,8 +71,10 @@ export function useEditing({ can_edit, path, content, host, ...options }: Option
     is_wanted = false
     if (phase.value !== 'editing') return
     phase.value = 'ending'
-    await session.value!.end()
-    text.value = session.value!.write()
+    const ended = session.value!
+    await ended.end()
+    if (session.value !== ended) return
+    text.value = ended.write()
     options.onEnd()
     await nextTick()
     close()
@@ -83,8 +89,8 @@ export function useEditing({ can_edit, path, content, host, ...options }: Option
 
   /** The server said that nobody may write here any longer, so there is nothing to save. */
   function endRefused(code: number) {
-    explain(code)
     if (code === closings.removed) removal.note()
+    else explain(code)
     session.value!.abandon()
     options.onEnd()
     text.value = content()
@@ -93,7 +99,7 @@ export function useEditing({ can_edit, path, content, host, ...options }: Option
 
   function explain(reason: unknown) {
     if (reason === closings.not_allowed) toast.error(t('action_not_allowed'))
-    else if (reason === closings.removed) toast.error(t('text_was_removed'))
+    else if (reason === closings.removed) removal.note()
     else toast.error(t('connection_lost_in'))
     if (reason instanceof Error) console.error(reason)
   }

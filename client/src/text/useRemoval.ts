@@ -1,27 +1,37 @@
 import { parentPath } from '#common/paths.ts'
 import { api } from '@/core/api.ts'
 import { onHub } from '@/core/hub.ts'
+import { t } from '@/core/i18n/index.ts'
+import { toast } from '@/core/toasts.ts'
 
 /** Tells whether the file or folder of a text was removed since somebody began to edit it. */
 export function useRemoval(path: () => string | undefined) {
   let was_listed = false
   let is_removed = false
+  let is_own_doing = false
 
   function isListed() {
     const folder = api.store[parentPath(path() ?? '')]
     return !Array.isArray(folder) && Boolean(folder?.$files?.some(({ $path }) => $path === path()))
   }
   const hasFolder = () => Boolean(api.store[parentPath(path() ?? '')])
+  const isIn = (removed: string) => path() === removed || Boolean(path()?.startsWith(`${removed}/`))
 
-  function noteRemoval({ path: removed }: { path: string }) {
-    if (path() === removed || path()?.startsWith(`${removed}/`)) is_removed = true
-  }
-  onHub('folder.removed', noteRemoval)
-  onHub('hooks.deleteItem', noteRemoval)
+  onHub('folder.removed', ({ path }) => {
+    if (isIn(path)) is_removed = true
+  })
+  onHub('hooks.deleteItem', ({ path }) => {
+    if (isIn(path)) is_removed = is_own_doing = true
+  })
 
   return {
     watch: () => (was_listed = isListed()),
-    note: () => (is_removed = true),
     isGone: () => is_removed || (was_listed && hasFolder() && !isListed()),
+
+    /** The server said so. Whoever removed it themselves knows, as soon as their request is answered. */
+    note() {
+      is_removed = true
+      setTimeout(() => is_own_doing || toast.error(t('text_was_removed')), 500)
+    },
   }
 }

@@ -19,6 +19,9 @@ export interface MetaUpdate {
   path_to_meta?: ContentPath
 }
 
+/** Browsers carry 64 kB for all pages that went away. */
+const longest_last_words = 60_000
+
 export function folderRequests({ http, hub, login, store, ask, answered }: Context) {
   return {
     /** The store's own record, which follows the changes of its room while that is joined. */
@@ -161,20 +164,17 @@ export function folderRequests({ http, hub, login, store, ask, answered }: Conte
     },
 
     /**
-     * The same while the page goes away: the browser sees to it, and nobody hears how it went. It takes no more than
-     * 64 kB.
+     * The same while the page goes away, of which nobody hears how it went. Answers whether the browser sees to it
+     * when the page is gone, as it does for short texts.
      */
     updateMetaOnLeave({ path, new_meta, known }: { path: ContentPath; new_meta: Fields; known: Fields }) {
-      fetch(`${http.defaults.baseURL}/${address(path)}`, {
-        method: 'PATCH',
-        keepalive: true,
-        headers: {
-          Authorization: login.authorization(),
-          'Content-Type': 'application/json',
-          'If-Match': markFields(known),
-        },
-        body: JSON.stringify(new_meta),
-      }).catch(() => {})
+      const body = new Blob([JSON.stringify(new_meta)], { type: 'application/json' })
+      const keepalive = body.size < longest_last_words
+      const headers = { Authorization: login.authorization(), 'If-Match': markFields(known) }
+      fetch(`${http.defaults.baseURL}/${address(path)}`, { method: 'PATCH', keepalive, headers, body }).catch(
+        () => {},
+      )
+      return keepalive
     },
 
     /** Makes a media's image the cover, or the given image; an empty text takes the cover away. */

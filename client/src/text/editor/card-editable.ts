@@ -48,6 +48,9 @@ export class CardEditable extends Module<Options> {
     }) as HTMLInputElement
     caption.replaceChildren(input)
     card.querySelector('.ql-mediacard-container')?.append(caption)
+    // the editor around them would take these for its own
+    for (const name of ['keydown', 'beforeinput', 'copy', 'cut', 'paste'])
+      for (const field of [input, select]) field.addEventListener(name, (event) => event.stopPropagation())
     setTimeout(() => input.focus(), 50)
 
     const end = new AbortController()

@@ -4,6 +4,7 @@ import type { CardEditable } from './card-editable.ts'
 import './editor.css'
 import { default_formats, keptFormats } from './formats.ts'
 import { enterKey, tabKey, type EnterHandler } from './keys.ts'
+import { equipTooltip, keepEscape } from './link-tooltip.ts'
 import { keepPickersInView } from './pickers.ts'
 import { LOAD } from './shared-text.ts'
 import { readText, writeText } from './text-content.ts'
@@ -11,6 +12,7 @@ import { makeToolbar, showTypefaces, toolbarHandlers } from './toolbar.ts'
 
 interface Options {
   formats?: string[]
+  label?: string
   placeholder: string
   save_format: SaveFormat
   pickEmoji: () => void
@@ -44,8 +46,17 @@ export function createEditor(
     },
   })
   showTypefaces(toolbar)
+  const roles = {
+    role: 'textbox',
+    'aria-multiline': 'true',
+    'aria-label': options.label || options.placeholder,
+  }
+  for (const [name, value] of Object.entries(roles)) quill.root.setAttribute(name, value)
   const letPickersGo = keepPickersInView(toolbar)
   const tooltip = area.querySelector<HTMLElement>('.ql-tooltip')!
+  equipTooltip(tooltip)
+  keepEscape(tooltip, () => tooltip.classList.contains('ql-editing'))
+  keepEscape(toolbar, () => toolbar.querySelector('.ql-expanded') !== null)
 
   return {
     quill,

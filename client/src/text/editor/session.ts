@@ -19,6 +19,7 @@ export interface SessionOptions {
   sharedb_id?: string
   is_collaborative: boolean
   formats?: string[]
+  label?: string
   placeholder: string
   save_format: SaveFormat
   onEnter?: EnterHandler

@@ -75,17 +75,16 @@ export class SharedText {
     }
   }
 
-  /** Whether all that others wrote is here, and the other way round. */
+  /** Whether all that others wrote is here. */
   get is_current() {
-    return Boolean(this.doc?.subscribed && !this.doc.hasWritePending())
+    return Boolean(this.doc?.subscribed)
   }
 
-  /** Resolves when it is, or after two seconds. */
+  /** Resolves when it is, and what was typed here is with them, or after two seconds. */
   async settle() {
     const end = Date.now() + WAIT_FOR_OTHERS
-    while (!this.is_over && !this.is_current && Date.now() < end)
+    while (!this.is_over && Date.now() < end && (!this.is_current || this.doc!.hasWritePending()))
       await new Promise((resolve) => setTimeout(resolve, 20))
-    return this.is_current
   }
 
   /** Calls back only if the connection still holds: everything that others wrote until now has then arrived. */

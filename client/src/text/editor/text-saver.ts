@@ -23,9 +23,6 @@ interface Options {
 
 const AUTOSAVE_AFTER = 2000
 const TRY_AGAIN_AFTER = 5000
-/** What a browser still sends for a page that goes away, with room for the rest of the request. */
-const longest_last_words = 60_000
-
 /** Who refuses once refuses again. */
 const final_refusals: ErrorCode[] = ['not_allowed', 'folder_is_missing', 'not_found']
 
@@ -128,10 +125,10 @@ export class TextSaver {
   }
 
   private sendLastWords = () => {
-    if (!this.is_unsaved) return
+    if (!this.is_unsaved) return true
     const { path, field, write, isCurrent } = this.options
     const known = isCurrent() ? {} : { [field]: this.known }
-    api.updateMetaOnLeave({ path, new_meta: { [field]: write() }, known })
+    return api.updateMetaOnLeave({ path, new_meta: { [field]: write() }, known })
   }
 
   /** Phones end hidden pages without a word. */
@@ -139,10 +136,9 @@ export class TextSaver {
     if (document.visibilityState === 'hidden' && this.is_unsaved) this.save({ delay: 0 })
   }
 
-  /** Asks before the page closes with words that its last request could not carry. */
+  /** While the browser asks whether to leave, long texts have the time to be sent. */
   private holdBack = (event: BeforeUnloadEvent) => {
-    if (!this.is_unsaved || (!this.has_failed && this.options.write().length < longest_last_words)) return
-    event.preventDefault()
-    this.save({ delay: 0 })
+    const is_safe = this.sendLastWords()
+    if (!is_safe || (this.has_failed && this.is_unsaved)) event.preventDefault()
   }
 }

@@ -1,0 +1,58 @@
+import type { Browser, Page } from 'playwright-core'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { openBrowser } from '../support/browser.ts'
+import { addModule } from '../support/in-browser.ts'
+
+let browser: Browser
+let page: Page
+
+beforeAll(async () => {
+  browser = await openBrowser()
+  page = await browser.newPage()
+  await addModule(page, 'client/src/text/editor/create-editor.ts')
+})
+afterAll(() => browser.close())
+
+/** The text as the editor writes it after it has read it. */
+const pass = (text: string, save_format: string): Promise<string> =>
+  page.evaluate(`(() => {
+    document.body.innerHTML = '<div></div>'
+    const { load, write } = tested.createEditor(document.querySelector('div'), {
+      formats: ${save_format === 'raw' ? '[]' : 'undefined'},
+      save_format: '${save_format}',
+      placeholder: '',
+    })
+    load(${JSON.stringify(text)})
+    return write()
+  })()`)
+
+const item = (kind: string, text: string, more = '') =>
+  `<li data-list="${kind}"${more}><span class="ql-ui" contenteditable="false"></span>${text}</li>`
+const card =
+  '<figure class="ql-mediacard" contenteditable="false" draggable="false" data-type="image" data-meta_filename="a.meta.txt">' +
+  '<div class="ql-mediacard-container"><img draggable="false" src="a.png"><figcaption>1 &lt; 2</figcaption></div></figure>'
+
+test.each([
+  '<p>Two  spaces, a fixed one&nbsp;! </p>',
+  '<p>a</p><p><br></p><p>b</p>',
+  `<ol>${item('bullet', 'one')}${item('bullet', 'below', ' class="ql-indent-1"')}</ol>`,
+  '<h2 class="ql-align-center" style="line-height: 1.25;">Title</h2><hr><p>after</p>',
+  '<p><span style="font-family: &quot;Belle Allure CE&quot;;">letters</span></p>',
+  '<div class="u-warning">Careful</div><blockquote>Quote</blockquote>',
+  '<div class="ql-code-block-container" spellcheck="false"><div class="ql-code-block" data-language="plain">  a  = 1</div></div>',
+  `${card}<p><br></p>`,
+  '<p><a href="https://x.example" rel="noopener noreferrer" target="_blank">link</a></p>',
+])('%s stays as it is', async (text) => expect(await pass(text, 'html')).toBe(text))
+
+test.each([
+  ['html', 'One line\nand another', '<p>One line</p><p>and another</p>'],
+  ['html', '<ul>\n  <li>an old\n    list</li>\n</ul>', `<ol>${item('bullet', 'an old list')}</ol>`],
+  ['html', '<p onclick="x()">a<script>b</script></p>', '<p>a</p>'],
+  ['html', '<p>a</p>\n<p>b</p> <p>c</p>', '<p>a</p><p>b</p><p>c</p>'],
+  ['html', '<h1><br></h1>', ''],
+  ['raw', 'a\r\nb\rc', 'a\nb\nc\n'],
+  ['raw', '<b>a</b>', '<b>a</b>\n'],
+  ['raw', '\n', ''],
+])('as %s, %j becomes %j', async (save_format, text, written) =>
+  expect(await pass(text, save_format)).toBe(written),
+)
