@@ -1,6 +1,6 @@
 import { createHash, X509Certificate } from 'node:crypto'
 import { setTimeout as wait } from 'node:timers/promises'
-import { chromium, type Browser, type BrowserContextOptions, type Page } from 'playwright-core'
+import type { Browser, BrowserContextOptions, Page } from 'playwright-core'
 import { CodedError } from '#common/errors.ts'
 import { dev } from '../log/dev-log.ts'
 import { maskSecrets } from '../log/secrets.ts'
@@ -98,7 +98,9 @@ async function inBrowser<Result>(
   })
 }
 
-function launch(url: string): Promise<Browser> {
+async function launch(url: string): Promise<Browser> {
+  // 50 MB that a server without captures never needs
+  const { chromium } = await import('playwright-core')
   const is_root = process.getuid?.() === 0
   const is_own = url.startsWith(`${runtime.appInfos.homeURL}/`)
   return chromium.launch({

@@ -1,12 +1,12 @@
 import path from 'node:path'
-import express from 'express'
+import express, { type RequestHandler } from 'express'
 import { runtime } from '../runtime.ts'
 
 /** Neither folder pages nor redirects: an uploaded `index.html` must not stand in for the home page. */
 const filesOnly = { index: false, redirect: false } as const
 
-export const contentFiles = () =>
-  express.static(runtime.pathToUserContent, {
+export function contentFiles(): RequestHandler {
+  const files = express.static(runtime.pathToUserContent, {
     ...filesOnly,
     setHeaders(res, file) {
       res.type(path.extname(file))
@@ -16,6 +16,9 @@ export const contentFiles = () =>
       }
     },
   })
+  // no content lies under the API's name, and the disk may be busy with thirty photos
+  return (req, res, next) => (req.path.startsWith('/_api2/') ? next() : files(req, res, next))
+}
 
 export const clientFiles = () =>
   express.static(path.join(runtime.appRoot, 'dist', 'client'), {
