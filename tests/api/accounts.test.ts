@@ -95,7 +95,7 @@ describe('secrets', () => {
       email,
     )
     for (const person of [eva, admin]) expect((await person.get('authors/eva')).body.email).toBe(email)
-    expect(JSON.stringify(await window.next())).not.toContain(email)
+    expect(JSON.stringify(await window.next(2))).not.toContain(email)
     window.close()
   })
 
@@ -107,7 +107,7 @@ describe('secrets', () => {
     expect((await stranger.get('')).body).not.toHaveProperty('signup_password')
     const page = await (await fetch(server.url)).text()
     expect(page).toContain('"has_signup_password":true')
-    expect(page + JSON.stringify(await window.next())).not.toContain('open sesame')
+    expect(page + JSON.stringify(await window.next(1))).not.toContain('open sesame')
     window.close()
   })
 

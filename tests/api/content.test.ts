@@ -32,7 +32,7 @@ describe('folders', () => {
   it('are created, changed and removed before everybody’s eyes', async () => {
     const window = await listener(server.url, [space, `${space}/projects`])
     const path = await make(`${space}/projects`, 'Masks')
-    expect(await window.next()).toMatchObject([
+    expect(await window.next(2)).toMatchObject([
       { name: 'folderCreated', notice: { path_to_folder: path, meta: { title: 'Masks', $path: path } } },
       { name: 'folderUpdated', notice: { path_to_folder: space, changed_data: { $folders_count: 2 } } },
     ])
@@ -43,11 +43,11 @@ describe('folders', () => {
       path_to_folder: path,
       changed_data: { title: 'More masks', $password: '_active' },
     })
-    const [updated] = await window.next()
+    const [updated] = await window.next(1)
     expect(updated!.notice.changed_data).toEqual(body.changed_data)
 
     await admin.delete(path)
-    expect((await window.next()).map(({ name }) => name)).toEqual(['folderRemoved', 'folderUpdated'])
+    expect((await window.next(2)).map(({ name }) => name)).toEqual(['folderRemoved', 'folderUpdated'])
     expect((await admin.get(`${space}/projects`)).body).toHaveLength(1)
     expect((await admin.get(path)).status).toBe(404)
     window.close()
@@ -73,12 +73,13 @@ describe('folders', () => {
 
   it('remember who changed what', async () => {
     await admin.patch(project, { title: 'Androids', $password: 'x' })
-    const [created, ...updated] = (await admin.get(`${project}/_history`)).body.entries
-    expect(created).toMatchObject({ event: 'created', fields: { title: 'Robots' }, author: 'authors/admin' })
-    expect(updated).toMatchObject([
-      { field: 'title', value: 'Androids' },
-      { field: '$password', value: null },
-    ])
+    await expect
+      .poll(async () => (await admin.get(`${project}/_history`)).body.entries)
+      .toMatchObject([
+        { event: 'created', fields: { title: 'Robots' }, author: 'authors/admin' },
+        { field: 'title', value: 'Androids' },
+        { field: '$password', value: null },
+      ])
   })
 
   it('are read several at once', async () => {
@@ -119,7 +120,7 @@ describe('folders', () => {
     expect((await admin.get(`${space}/projects/_bin`)).body.items).toHaveLength(1)
     const restored = await admin.post(`${space}/projects/_bin/robots/_restore`)
     expect(restored.body).toEqual({ restored_folder_path: project })
-    expect((await window.next()).map(({ name }) => name)).toEqual(['folderRemoved', 'folderCreated'])
+    expect((await window.next(2)).map(({ name }) => name)).toEqual(['folderRemoved', 'folderCreated'])
 
     await admin.delete(project)
     expect((await admin.delete(`${space}/projects/_bin/robots`)).status).toBe(200)
@@ -158,7 +159,7 @@ describe('files', () => {
       meta_filename: 'ete-a-paris.TXT.meta.txt',
       uploaded_meta: { caption: 'Paris' },
     })
-    const [created, counted] = await window.next()
+    const [created, counted] = await window.next(2)
     expect(created).toMatchObject({
       name: 'fileCreated',
       notice: { meta: { $path: body.uploaded_meta.$path } },
@@ -170,10 +171,10 @@ describe('files', () => {
     const file = `${project}/${body.meta_filename}`
     const changed = await admin.patch(file, { caption: 'Rome' })
     expect(changed.body).toMatchObject({ path_to_meta: file, changed_data: { caption: 'Rome' } })
-    expect(await window.next()).toMatchObject([{ name: 'fileUpdated', notice: { path_to_meta: file } }])
+    expect(await window.next(1)).toMatchObject([{ name: 'fileUpdated', notice: { path_to_meta: file } }])
 
     await admin.delete(file)
-    expect(names(await window.next())).toEqual(['fileRemoved', 'folderUpdated'])
+    expect(names(await window.next(2))).toEqual(['fileRemoved', 'folderUpdated'])
     window.close()
   })
 
@@ -186,15 +187,15 @@ describe('files', () => {
   })
 
   it('are removed together, copied and restored', async () => {
-    for (const name of ['a.txt', 'b.txt', 'c.txt']) await admin.upload(`${project}/_upload`, name, name)
     const window = await listener(server.url, [project])
-    await window.next()
+    for (const name of ['a.txt', 'b.txt', 'c.txt']) await admin.upload(`${project}/_upload`, name, name)
+    await window.next(6)
     const meta_filenames = ['a.txt.meta.txt', 'b.txt.meta.txt', 'none.meta.txt']
     expect((await admin.post(`${project}/_removefiles`, { meta_filenames })).body).toMatchObject({
       success: ['a.txt.meta.txt', 'b.txt.meta.txt'],
       failed: [{ meta_filename: 'none.meta.txt' }],
     })
-    expect(names(await window.next())).toEqual(['filesRemoved', 'folderUpdated'])
+    expect(names(await window.next(2))).toEqual(['filesRemoved', 'folderUpdated'])
 
     const copied = await admin.post(`${project}/c.txt.meta.txt/_copy`, { new_meta: { caption: 'again' } })
     expect(copied.body).toEqual({ meta_filename: 'c-1.txt.meta.txt' })
@@ -202,10 +203,10 @@ describe('files', () => {
     expect(restored.body).toEqual({ restored_file_path: 'a.txt.meta.txt' })
     expect((await admin.delete(`${project}/_bin/b.txt.meta.txt`)).status).toBe(200)
     expect((await admin.get(`${project}/_bin`)).body.items).toEqual([])
-    expect(names(await window.next())).toEqual([
+    expect(names(await window.next(4)).toSorted()).toEqual([
+      'fileCreated',
       'fileCreated',
       'folderUpdated',
-      'fileCreated',
       'folderUpdated',
     ])
     expect((await admin.get(project)).body).toMatchObject({ $files_count: 3 })

@@ -24,7 +24,7 @@ it('a window tells others which page it shows, and speaks for itself alone', asy
     id: window.userID,
     meta: { path: '/+s' },
   })
-  expect(await other.next()).toEqual([
+  expect(await other.next(1)).toEqual([
     { name: 'userUpdated', notice: { id: window.userID, changed_data: { path: '/+s' } } },
   ])
   expect((await tell({ sessionID: other.sessionID })).body.code).toBe('not_allowed')

@@ -5,6 +5,9 @@ import { markFields } from '../../common/field-marks.ts'
 import type { ContentPath, Fields } from '../../common/records.ts'
 import { admin_password } from './server.ts'
 
+/** A busy machine may keep a server waiting for seconds. */
+const PATIENCE_MS = 30_000
+
 export interface Credentials {
   token?: string
   token_path?: ContentPath
@@ -80,14 +83,16 @@ export async function listener(url: string, rooms: string[], credentials: Creden
   // eslint-disable-next-line @typescript-eslint/no-explicit-any -- each test knows what it waits for
   const heard: { name: string; notice: any }[] = []
   socket.onAny((name, notice) => heard.push({ name, notice }))
-  for (const room of rooms) await socket.timeout(2000).emitWithAck('joinRoom', { room, ...credentials })
+  for (const room of rooms)
+    await socket.timeout(PATIENCE_MS).emitWithAck('joinRoom', { room, ...credentials })
 
   return {
     ...session,
     socket,
     heard,
-    /** What was heard until nothing more comes, as `name room-or-path`; it is then forgotten. */
-    async next() {
+    /** What is heard until `expected` notices came and nothing follows them; it is then forgotten. */
+    async next(expected = 0) {
+      for (const end = Date.now() + PATIENCE_MS; heard.length < expected && Date.now() < end;) await wait(20)
       for (let known = -1; known !== heard.length; await wait(150)) known = heard.length
       return heard.splice(0)
     },
