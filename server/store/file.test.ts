@@ -205,9 +205,13 @@ test('a removed file waits in the bin and comes back', async () => {
   expect(size).toBeGreaterThan(0)
   expect(items).toMatchObject([{ $path: inFolder('_bin/a.jpg.meta.txt'), caption: 'c' }])
 
-  expect(await restoreFileFromBin({ path_to_folder, meta_filename: 'a.jpg.meta.txt' })).toBe(
-    'a-1.jpg.meta.txt',
+  const pressed_twice = [1, 2].map(() =>
+    restoreFileFromBin({ path_to_folder, meta_filename: 'a.jpg.meta.txt' }),
   )
+  expect(await Promise.allSettled(pressed_twice)).toMatchObject([
+    { value: 'a-1.jpg.meta.txt' },
+    { reason: { code: 'ENOENT' } },
+  ])
   expect(await textOf(inFolder('a-1.jpg'))).toBe('first')
   expect(await namesIn(inFolder('_bin'))).toEqual([])
 
@@ -221,6 +225,23 @@ test('a removed file waits in the bin and comes back', async () => {
   await removeFile({ path_to_meta: inFolder('a-1.jpg.meta.txt') })
   expect(await getFilesBin({ path_to_folder })).toMatchObject({ items: [] })
   expect(await namesIn(path_to_folder)).toEqual(['_bin', 'meta.txt'])
+})
+
+test('the bin never shows one picture for another', async () => {
+  await add('image.jpg', 'original', { caption: 'mine' })
+  await add('cropped.jpg', 'cropped')
+  const show = (name: string, $media_filename: string) =>
+    updateFile({ path_to_meta: inFolder(`${name}.meta.txt`), data: { $media_filename } })
+  await show('image.jpg', 'cropped.jpg')
+  await show('cropped.jpg', 'image.jpg')
+  await removeFile({ path_to_meta: inFolder('cropped.jpg.meta.txt') })
+
+  const { meta_filename, meta } = await add('image.jpg', 'of another pupil')
+  expect(meta.$media_filename).toBe('image.jpg')
+  await removeFile({ path_to_meta: inFolder(meta_filename) })
+  const { items } = await getFilesBin({ path_to_folder })
+  const shown = items.map((file) => textOf(inFolder(`_bin/${file.$media_filename}`)))
+  expect(await Promise.all(shown)).toEqual(['of another pupil', 'original'])
 })
 
 test('a file that cannot be moved is not reported as removed', async () => {

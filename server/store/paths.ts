@@ -70,10 +70,11 @@ export function segmentsOfEntry(path_in_archive: string): string[] | undefined {
   return segments.every(isSegment) ? segments : undefined
 }
 
-/** Where a folder goes when it is removed. */
-export function getBinFolder(path_to_folder: ContentPath): ContentPath {
-  return joinPath(parentPath(path_to_folder), binName(), lastSegment(path_to_folder))
-}
+/** Where the folders of a type, or the files of a folder, go when they are removed. */
+export const binOf = (path: ContentPath): ContentPath => joinPath(path, binName())
+
+export const getBinFolder = (path_to_folder: ContentPath): ContentPath =>
+  joinPath(binOf(parentPath(path_to_folder)), lastSegment(path_to_folder))
 
 /** How many types and slugs a path names. Bins don't count, and the types must be known. */
 function placesOf(content_path: ContentPath): number {

@@ -1,9 +1,8 @@
-import { joinPath } from '#common/paths.ts'
 import type { ContentPath, FileRecord, Moment } from '#common/records.ts'
 import { linkOrCopy } from '../disk/aside.ts'
 import { getFolderSize } from '../disk/folder-size.ts'
-import { fileOfFolder } from '../paths.ts'
-import { binName } from '../schema.ts'
+import { binOf, fileOfFolder } from '../paths.ts'
+import { inTurnOfFolder } from '../records/turns.ts'
 import { addCopy } from './copy.ts'
 import { getFiles } from './read.ts'
 import { removeFileForGood } from './remove.ts'
@@ -14,16 +13,13 @@ interface BinnedFile {
   meta_filename: string
 }
 
-const inBin = ({ path_to_folder, meta_filename }: BinnedFile) =>
-  fileOfFolder(joinPath(path_to_folder, binName()), meta_filename)
-
 /** What was removed from a folder, the latest first. */
 export async function getFilesBin({
   path_to_folder,
 }: {
   path_to_folder: ContentPath
 }): Promise<{ size: number; items: FileRecord[] }> {
-  const bin = joinPath(path_to_folder, binName())
+  const bin = binOf(path_to_folder)
   const [size, items] = await Promise.all([getFolderSize(bin), getFiles({ path_to_folder: bin })])
   return { size, items: latestFirst(items) }
 }
@@ -34,12 +30,17 @@ export const latestFirst = <T extends { $date_modified?: Moment }>(items: T[]): 
 const timeOf = (moment?: Moment) => new Date(moment ?? 0).getTime() || 0
 
 /** Puts a file back into its folder and answers with its name there. */
-export async function restoreFileFromBin(binned: BinnedFile): Promise<string> {
-  const path_to_meta = inBin(binned)
-  const path_to_destination_folder = binned.path_to_folder
-  const meta_filename = await addCopy({ path_to_meta, path_to_destination_folder }, linkOrCopy)
-  await removeFileForGood({ path_to_meta })
-  return meta_filename
+export async function restoreFileFromBin({ path_to_folder, meta_filename }: BinnedFile): Promise<string> {
+  const bin = binOf(path_to_folder)
+  const path_to_meta = fileOfFolder(bin, meta_filename)
+  return inTurnOfFolder(bin, async () => {
+    const restored = await addCopy({ path_to_meta, path_to_destination_folder: path_to_folder }, linkOrCopy)
+    await removeFileForGood({ path_to_meta })
+    return restored
+  })
 }
 
-export const removeBinFile = (binned: BinnedFile) => removeFileForGood({ path_to_meta: inBin(binned) })
+export async function removeBinFile({ path_to_folder, meta_filename }: BinnedFile): Promise<void> {
+  const bin = binOf(path_to_folder)
+  await inTurnOfFolder(bin, () => removeFileForGood({ path_to_meta: fileOfFolder(bin, meta_filename) }))
+}

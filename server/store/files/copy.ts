@@ -17,45 +17,49 @@ import { updateFile } from './write.ts'
 interface FileCopy {
   path_to_meta: ContentPath
   path_to_destination_folder: ContentPath
-  new_meta?: Fields
 }
 
 /** Copies a file with its media and answers with the copy's meta file name. */
-export const copyFile = (copy: FileCopy) => addCopy(copy, copyFlushed)
-
-export async function addCopy(
-  { path_to_meta, path_to_destination_folder, new_meta = {} }: FileCopy,
-  bring: typeof copyFlushed,
-): Promise<string> {
-  const path_to_folder = parentPath(path_to_meta)
-  const stored = await readFileMeta(path_to_meta)
-  const meta = { ...stored, $date_uploaded: new Date() }
-  const destination = { path_to_folder: path_to_destination_folder, wished: lastSegment(path_to_meta) }
-  const meta_filename = stored.$media_filename
-    ? await addMedia(
-        { source: getPathToMedia(path_to_folder, stored.$media_filename), bring },
-        { ...destination, wished: stored.$media_filename },
-        async (new_filename) => {
-          const media_filename = stored.$media_filename!
-          await mediaMaker.copyThumbFiles({
-            path_to_folder,
-            media_filename,
-            path_to_destination_folder,
-            new_filename,
-          })
-          return { ...meta, $media_filename: new_filename }
-        },
-      )
-    : await placeMeta(meta, destination)
-
-  const path_to_copy = joinPath(path_to_destination_folder, meta_filename)
+export async function copyFile({
+  new_meta = {},
+  ...copy
+}: FileCopy & { new_meta?: Fields }): Promise<string> {
+  const meta_filename = await addCopy(copy, copyFlushed)
+  const path_to_meta = joinPath(copy.path_to_destination_folder, meta_filename)
   try {
-    await updateFile({ path_to_meta: path_to_copy, data: new_meta })
+    await updateFile({ path_to_meta, data: new_meta })
   } catch (error) {
-    await removeFileForGood({ path_to_meta: path_to_copy })
+    await removeFileForGood({ path_to_meta })
     throw error
   }
   return meta_filename
+}
+
+/** Adds the same file to a folder, its media brought there as `bring` does. */
+export async function addCopy(
+  { path_to_meta, path_to_destination_folder }: FileCopy,
+  bring: typeof copyFlushed,
+): Promise<string> {
+  const path_to_folder = parentPath(path_to_meta)
+  const now = new Date()
+  const meta = { ...(await readFileMeta(path_to_meta)), $date_uploaded: now, $date_modified: now }
+  const { $media_filename: media_filename } = meta
+  if (!media_filename)
+    return placeMeta(meta, { path_to_folder: path_to_destination_folder, wished: lastSegment(path_to_meta) })
+
+  return addMedia(
+    { source: getPathToMedia(path_to_folder, media_filename), bring },
+    { path_to_folder: path_to_destination_folder, wished: media_filename },
+    async (new_filename) => {
+      await mediaMaker.copyThumbFiles({
+        path_to_folder,
+        media_filename,
+        path_to_destination_folder,
+        new_filename,
+      })
+      return { ...meta, $media_filename: new_filename }
+    },
+  )
 }
 
 /** Adds what a task produced; the produced file stays where it is. */

@@ -1,4 +1,4 @@
-import { mkdir, rename, rm, utimes } from 'node:fs/promises'
+import { mkdir, rm, utimes } from 'node:fs/promises'
 import path from 'node:path'
 import { codeOf } from '#common/errors.ts'
 import { joinPath, lastSegment, parentPath, ROOT } from '#common/paths.ts'
@@ -9,10 +9,10 @@ import { readSmallText } from '../disk/slices.ts'
 import { readFolderMeta } from '../folders/read.ts'
 import { mediaMaker } from '../media-maker.ts'
 import { parseMeta } from '../meta-file.ts'
-import { getPathToFolder, getPathToMedia, getPathToMeta, isMediaFilename } from '../paths.ts'
+import { binOf, getPathToFolder, getPathToMedia, getPathToMeta, isMediaFilename } from '../paths.ts'
 import { forgetFile } from '../records/forget.ts'
-import { inTurnOfFile } from '../records/turns.ts'
-import { binName } from '../schema.ts'
+import { numberedFile } from '../records/names.ts'
+import { inTurnOfFile, inTurnOfFolder } from '../records/turns.ts'
 import { removeFileArchives } from './archives.ts'
 import { getMetasInFolder, readFileMeta } from './read.ts'
 import { saveFileMeta } from './write.ts'
@@ -24,58 +24,73 @@ export async function removeFile({ path_to_meta }: { path_to_meta: ContentPath }
   if (remove_permanently === true) return removeFileForGood({ path_to_meta })
   await inTurnOfFile(path_to_meta, async () => {
     const meta = await readFileMeta(path_to_meta)
-    await saveFileMeta(path_to_meta, meta)
-    await moveToBin(path_to_meta, meta)
+    await inTurnOfFolder(binOf(parentPath(path_to_meta)), () => copyToBin(path_to_meta, meta))
+    await deleteFile(path_to_meta, meta)
   })
 }
 
 export async function removeFileForGood({ path_to_meta }: { path_to_meta: ContentPath }): Promise<void> {
-  await inTurnOfFile(path_to_meta, async () => {
-    const meta = await readFileMeta(path_to_meta)
-    await rm(getPathToMeta(path_to_meta))
-    forgetFile(path_to_meta)
-    await removeMedia(path_to_meta, meta)
-  })
+  await inTurnOfFile(path_to_meta, async () => deleteFile(path_to_meta, await readFileMeta(path_to_meta)))
+}
+
+async function deleteFile(path_to_meta: ContentPath, meta: FileRecord) {
+  await rm(getPathToMeta(path_to_meta))
+  forgetFile(path_to_meta)
+  await removeMedia(path_to_meta, meta)
 }
 
 /** The bin holds the whole file before anything leaves the folder, so that a crash loses nothing. */
-async function moveToBin(path_to_meta: ContentPath, { $media_filename }: FileRecord) {
+async function copyToBin(path_to_meta: ContentPath, meta: FileRecord) {
   const path_to_folder = parentPath(path_to_meta)
-  const path_to_bin = joinPath(path_to_folder, binName())
-  const bin = getPathToFolder(path_to_bin)
-  await mkdir(bin).catch(unless('EEXIST'))
-  if (isMediaFilename($media_filename)) {
-    const binned = path.join(bin, $media_filename)
-    await rm(binned, { force: true })
-    await mediaMaker.removeFileThumbs({ path_to_folder: path_to_bin, media_filename: $media_filename })
-    await linkOrCopy(getPathToMedia(path_to_folder, $media_filename), binned).catch(unless('ENOENT'))
-    // The purge goes by age, and a photo may be older than its bin allows.
-    const now = new Date()
-    await utimes(binned, now, now).catch(unless('ENOENT'))
+  const path_to_bin = binOf(path_to_folder)
+  const path_to_binned = joinPath(path_to_bin, lastSegment(path_to_meta))
+  await mkdir(getPathToFolder(path_to_bin)).catch(unless('EEXIST'))
+  const binned = { ...meta }
+  if (isMediaFilename(meta.$media_filename)) {
+    const media = getPathToMedia(path_to_folder, meta.$media_filename)
+    binned.$media_filename = await putMediaInBin(media, path_to_binned)
   }
-  await rename(getPathToMeta(path_to_meta), path.join(bin, lastSegment(path_to_meta)))
-  forgetFile(path_to_meta)
-  forgetFile(joinPath(path_to_bin, lastSegment(path_to_meta)))
-  await removeMedia(path_to_meta, { $media_filename })
+  await saveFileMeta(path_to_binned, binned)
+}
+
+/** A media takes the place of its namesake, unless that one belongs to another file of the bin. */
+async function putMediaInBin(media: string, path_to_binned: ContentPath): Promise<string> {
+  const path_to_folder = parentPath(path_to_binned)
+  const wished = path.basename(media)
+  let media_filename = wished
+  for (let n = 1; await isShown({ path_to_folder, media_filename }, path_to_binned); n++)
+    media_filename = numberedFile(wished, n)
+
+  const binned = getPathToMedia(path_to_folder, media_filename)
+  await rm(binned, { force: true })
+  await mediaMaker.removeFileThumbs({ path_to_folder, media_filename })
+  await linkOrCopy(media, binned).catch(unless('ENOENT'))
+  // The purge goes by age, and a photo may be older than its bin allows.
+  const now = new Date()
+  await utimes(binned, now, now).catch(unless('ENOENT'))
+  return media_filename
 }
 
 /** Removes the media of a file that is gone, and all that was made from it, unless another file shows it too. */
-async function removeMedia(
-  path_to_meta: ContentPath,
-  { $media_filename }: Pick<FileRecord, '$media_filename'>,
-) {
-  const path_to_folder = parentPath(path_to_meta)
-  if (!isMediaFilename($media_filename) || (await isStillShown(path_to_folder, $media_filename))) return
-  const media = { path_to_folder, media_filename: $media_filename }
+async function removeMedia(path_to_meta: ContentPath, { $media_filename }: FileRecord) {
+  if (!isMediaFilename($media_filename)) return
+  const media = { path_to_folder: parentPath(path_to_meta), media_filename: $media_filename }
+  if (await isShown(media)) return
   await mediaMaker.removeFileThumbs(media)
   await removeFileArchives(media)
   // Last, since it keeps its name from a new media until then.
-  await rm(getPathToMedia(path_to_folder, $media_filename), { force: true })
+  await rm(getPathToMedia(media.path_to_folder, media.media_filename), { force: true })
 }
 
-async function isStillShown(path_to_folder: ContentPath, media_filename: string): Promise<boolean> {
+/** Tells whether a file of the folder, other than the given one, shows the media. */
+async function isShown(
+  { path_to_folder, media_filename }: { path_to_folder: ContentPath; media_filename: string },
+  path_to_own_meta?: ContentPath,
+): Promise<boolean> {
   for (const name of await getMetasInFolder(path_to_folder)) {
-    const text = await readSmallText(getPathToMeta(joinPath(path_to_folder, name))).catch(() => '')
+    const path_to_meta = joinPath(path_to_folder, name)
+    if (path_to_meta === path_to_own_meta) continue
+    const text = await readSmallText(getPathToMeta(path_to_meta)).catch(() => '')
     if (text.includes(media_filename) && parseMeta(text).$media_filename === media_filename) return true
   }
   return false

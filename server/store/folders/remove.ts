@@ -1,7 +1,7 @@
 import { mkdir, rename } from 'node:fs/promises'
 import path from 'node:path'
 import { CodedError, codeOf, type ErrorCode } from '#common/errors.ts'
-import { joinPath, lastSegment, parentPath, ROOT } from '#common/paths.ts'
+import { lastSegment, parentPath, ROOT } from '#common/paths.ts'
 import type { ContentPath, FolderRecord } from '#common/records.ts'
 import { dev } from '../../log/dev-log.ts'
 import { getFolderSize } from '../disk/folder-size.ts'
@@ -10,7 +10,7 @@ import { removeFolderArchives } from '../files/archives.ts'
 import { latestFirst } from '../files/bin.ts'
 import { mediaMaker } from '../media-maker.ts'
 import { saveMetaAtPath } from '../meta-file.ts'
-import { folderOfType, getBinFolder, getPathToFolder } from '../paths.ts'
+import { binOf, folderOfType, getBinFolder, getPathToFolder } from '../paths.ts'
 import { forgetTree } from '../records/forget.ts'
 import { inTurnOfFolder, inTurnOfType } from '../records/turns.ts'
 import { binName } from '../schema.ts'
@@ -71,7 +71,7 @@ export async function getFolderBinContent({
 }: {
   path_to_type: ContentPath
 }): Promise<{ size: number; items: FolderRecord[] }> {
-  const bin = joinPath(path_to_type, binName())
+  const bin = binOf(path_to_type)
   const [size, items] = await Promise.all([
     getFolderSize(bin),
     getFolders({ path_to_type: bin, detailed: true }),

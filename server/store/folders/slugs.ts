@@ -1,12 +1,11 @@
 import { appendFile, mkdir, readFile } from 'node:fs/promises'
 import path from 'node:path'
 import { codeOf } from '#common/errors.ts'
-import { joinPath } from '#common/paths.ts'
 import type { ContentPath } from '#common/records.ts'
 import { storeContent } from '../meta-file.ts'
-import { getPathToType } from '../paths.ts'
+import { binOf, getPathToType } from '../paths.ts'
 import { firstFree, slug } from '../records/names.ts'
-import { binName, schemaItemOf } from '../schema.ts'
+import { schemaItemOf } from '../schema.ts'
 import { getFolderSlugs } from './read.ts'
 
 /** Rights name people by their account's path, so nobody may get the path of somebody who left. */
@@ -43,7 +42,7 @@ export async function retireSlug(path_to_type: ContentPath, folder_slug: string)
 
 async function getRetiredSlugs(path_to_type: ContentPath): Promise<string[]> {
   if (path_to_type !== ACCOUNTS) return []
-  const binned = await getFolderSlugs(joinPath(path_to_type, binName()))
+  const binned = await getFolderSlugs(binOf(path_to_type))
   const retired = await readFile(path.join(getPathToType(path_to_type), RETIRED_FILENAME), 'utf8').catch(
     unlessMissing,
   )
