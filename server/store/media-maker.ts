@@ -15,6 +15,8 @@ export interface MediaMaker {
   duplicateThumbFolder(where: {
     path_to_source_folder: ContentPath
     path_to_destination_folder: ContentPath
+    /** When the folder began to be copied. */
+    made_before: number
   }): Promise<void>
   copyThumbFiles(files: {
     path_to_folder: ContentPath

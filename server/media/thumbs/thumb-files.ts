@@ -1,5 +1,5 @@
 import { mkdirSync, statSync } from 'node:fs'
-import { copyFile, cp, mkdir, readdir, rm } from 'node:fs/promises'
+import { copyFile, cp, mkdir, readdir, rm, stat } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import type { ContentPath } from '#common/records.ts'
 import { dev } from '../../log/dev-log.ts'
@@ -11,7 +11,11 @@ import { getPathToUserContent } from '../../store/paths.ts'
  */
 export const fullPathTo = (path_to_folder: ContentPath) => getPathToUserContent('thumbs', path_to_folder)
 
-const belongsTo = (name: string, media_filename: string) => name.startsWith(`${media_filename}.`)
+/** The endings of what is made: `photo.jpg.50.jpeg` is of `photo.jpg`, not of a file named `photo`. */
+const endings = /^(infos|no_preview|\d+|50pc|waveform|page-1|ogimage)(\.|$)/
+
+const belongsTo = (name: string, media_filename: string) =>
+  name.startsWith(`${media_filename}.`) && endings.test(name.slice(media_filename.length + 1))
 
 /** The absolute path of a folder's thumbnail folder, which exists from then on. */
 export function getThumbFolderPath(path_to_folder: ContentPath): string {
@@ -60,18 +64,28 @@ export async function removeFileThumbs({
 export async function removeFolderThumbs({ path_to_folder }: { path_to_folder: ContentPath }) {
   const thumb_folder = fullPathTo(path_to_folder)
   await quiet(thumb_folder)
-  await rm(thumb_folder, { recursive: true, force: true })
+  // Whoever still reads the folder may write here meanwhile. What stays is no reason to keep the folder itself.
+  await rm(thumb_folder, { recursive: true, force: true, maxRetries: 5 }).catch((error) =>
+    dev.error('These thumbnails were left behind:', error),
+  )
 }
 
+/** What was made since the folder began to be copied may show a picture that came too late for the copy. */
 export async function duplicateThumbFolder({
   path_to_source_folder,
   path_to_destination_folder,
+  made_before,
 }: {
   path_to_source_folder: ContentPath
   path_to_destination_folder: ContentPath
+  made_before: number
 }) {
   await cp(getThumbFolderPath(path_to_source_folder), getThumbFolderPath(path_to_destination_folder), {
     recursive: true,
+    async filter(source) {
+      const stats = await stat(source)
+      return stats.isDirectory() || stats.mtimeMs < made_before
+    },
   })
 }
 

@@ -1,6 +1,7 @@
-import { mkdir, readFile, rm, stat, writeFile } from 'node:fs/promises'
+import { mkdir, readdir, readFile, rm, stat, writeFile } from 'node:fs/promises'
 import { createServer, type RequestListener } from 'node:http'
 import type { AddressInfo } from 'node:net'
+import { setTimeout as pause } from 'node:timers/promises'
 import sharp from 'sharp'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { MediaType } from '#common/records.ts'
@@ -109,6 +110,8 @@ test('thumbnails follow their media under its new name and go with it', async ()
   })
   await copied('c-1.jpg.220.jpeg')
   await copied('c-1.jpg.infos.txt')
+  await mediaMaker.removeFileThumbs({ path_to_folder, media_filename: 'c' })
+  await stat(thumb('c.jpg.220.jpeg'))
 
   const making = mediaMaker.makeThumbForMedia(media('image', 'c.jpg'))
   await mediaMaker.removeFileThumbs({ path_to_folder, media_filename: 'c.jpg' })
@@ -126,6 +129,28 @@ test('a folder cover has its sizes as JPEG, whatever it holds', async () => {
   expect((await sharp(thumb('meta_cover.jpeg.320.jpeg')).metadata()).format).toBe('jpeg')
   await mediaMaker.removeFolderCover({ path_to_folder })
   await expect(stat(thumb('meta_cover.jpeg.320.jpeg'))).rejects.toThrow('ENOENT')
+})
+
+test('a copied folder gets the thumbnails of what it holds', async () => {
+  await photo(at('old.jpg'))
+  await mediaMaker.makeThumbForMedia(media('image', 'old.jpg'))
+  await pause(20)
+  const made_before = Date.now()
+  await pause(20)
+  await photo(at('changed.jpg'))
+  await mediaMaker.makeThumbForMedia(media('image', 'changed.jpg'))
+
+  const path_to_destination_folder = 'spaces/atelier/projects/masks-copy'
+  const folders = { path_to_source_folder: path_to_folder, path_to_destination_folder }
+  await mediaMaker.duplicateThumbFolder({ ...folders, made_before })
+  const names = await readdir(getPathToUserContent('thumbs', path_to_destination_folder))
+  expect(names).toContain('old.jpg.50.jpeg')
+  expect(names).not.toContain('changed.jpg.50.jpeg')
+})
+
+test('a folder may go although its thumbnails stay', async () => {
+  await writeFile(getPathToUserContent('thumbs/pages'), 'in the way')
+  await mediaMaker.removeFolderThumbs({ path_to_folder: 'pages/terms' })
 })
 
 test('links show the picture that their page names, or else the page', async () => {

@@ -3,6 +3,7 @@ import { writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { ContentPath, Cover, MediaType, Thumbs, ThumbsBySize } from '#common/records.ts'
 import { dev } from '../../log/dev-log.ts'
+import { COVER_FILENAME } from '../../store/folders/read.ts'
 import type { Media } from '../../store/media-maker.ts'
 import { getPathToUserContent } from '../../store/paths.ts'
 import { parseAndCheckSchema, schemaItemOf } from '../../store/schema.ts'
@@ -121,20 +122,18 @@ async function thumbsOf({ source, name, folder, resolutions }: ImageThumbs): Pro
 /** Makes the address change with the file, so that no browser shows an older picture of the same name. */
 const version = (time: number | undefined) => (time === undefined ? '' : `?v=${time}`)
 
-const COVER = 'meta_cover.jpeg'
-
 export async function makeFolderCover({ path_to_folder }: { path_to_folder: ContentPath }): Promise<Cover> {
   const { resolutions = [] } = schemaItemOf(path_to_folder).$cover?.thumbs ?? {}
-  const source = getPathToUserContent(path_to_folder, COVER)
+  const source = getPathToUserContent(path_to_folder, COVER_FILENAME)
   const thumbs = await thumbsOf({
     source,
-    name: COVER,
+    name: COVER_FILENAME,
     folder: fullPathTo(path_to_folder),
     resolutions,
   })
-  return { ...thumbs, original: COVER + version(timeOf(source)) }
+  return { ...thumbs, original: COVER_FILENAME + version(timeOf(source)) }
 }
 
 export async function removeFolderCover({ path_to_folder }: { path_to_folder: ContentPath }) {
-  await removeFileThumbs({ path_to_folder, media_filename: COVER })
+  await removeFileThumbs({ path_to_folder, media_filename: COVER_FILENAME })
 }

@@ -8,6 +8,7 @@ import { mediaMaker } from '../media-maker.ts'
 import { FOLDER_META, storeContent } from '../meta-file.ts'
 import { getPathToFolder } from '../paths.ts'
 import { protectPassword } from '../records/fields.ts'
+import { forgetTree } from '../records/forget.ts'
 import { inTurnOfType } from '../records/turns.ts'
 import { binName } from '../schema.ts'
 import { cleanFields } from './fields.ts'
@@ -35,6 +36,7 @@ export async function copyFolder({
   const path_to_type = path_to_destination_type
   const clean = () => cleanFields({ meta: new_meta, path_to_type, context: 'update' })
 
+  const made_before = Date.now()
   const stored = await readFolderMeta(path_to_source_folder)
   await clean() // A taken title is known before the long copy, and looked for again after it.
   const path_to_copy = await withFolderAside(path_to_type, async (aside) => {
@@ -51,14 +53,17 @@ export async function copyFolder({
       })
     })
   })
-  await copyThumbs(path_to_source_folder, path_to_copy)
+  await copyThumbs({ path_to_source_folder, path_to_destination_folder: path_to_copy, made_before })
   return path_to_copy
 }
 
-async function copyThumbs(path_to_source_folder: ContentPath, path_to_destination_folder: ContentPath) {
+async function copyThumbs(folders: Parameters<typeof mediaMaker.duplicateThumbFolder>[0]) {
   try {
-    await mediaMaker.duplicateThumbFolder({ path_to_source_folder, path_to_destination_folder })
+    await mediaMaker.duplicateThumbFolder(folders)
   } catch (error) {
     dev.error('The thumbnails will be made again, since they could not be copied', error)
+  } finally {
+    // Somebody may have opened the copy already.
+    forgetTree(folders.path_to_destination_folder)
   }
 }
