@@ -3,7 +3,6 @@ import { mkdir, writeFile } from 'node:fs/promises'
 import { createServer, type Server } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import path from 'node:path'
-import { setTimeout as wait } from 'node:timers/promises'
 import { io, type Socket } from 'socket.io-client'
 import { afterEach, beforeEach, describe, expect, it } from 'vitest'
 import type { ClientToServerEvents, JoinRoom, ServerToClientEvents } from '#common/notices.ts'
@@ -64,12 +63,14 @@ async function connect(auth: object = {}) {
   return { client, heard, ...session }
 }
 
-const join = (client: Client, request: JoinRoom) => client.timeout(2000).emitWithAck('joinRoom', request)
+const join = (client: Client, request: JoinRoom) => client.timeout(30_000).emitWithAck('joinRoom', request)
 
-/** Tells a change and gives it the time to arrive. */
+/** Waits until every window has what was sent to it: the answers to its messages follow. */
+const arrival = () => Promise.all(clients.map((client) => join(client, { room: 'task_none' })))
+
 async function tell(room: string, changed_data = {}) {
   notices.emit('folderUpdated', room, { path_to_folder: room, changed_data })
-  await wait(80)
+  await arrival()
 }
 
 describe('rooms', () => {
@@ -80,7 +81,7 @@ describe('rooms', () => {
     await tell(project)
     await tell('spaces/s/projects')
     client.emit('leaveRoom', { room: project })
-    await wait(30)
+    await arrival()
     await tell(project)
     expect(heard).toEqual([['folderUpdated', project]])
   })
@@ -100,17 +101,32 @@ describe('rooms', () => {
     expect([stranger, liar, contributor].map(({ heard }) => heard.length)).toEqual([0, 0, 1])
   })
 
-  it('close for those who may no longer see the folder', async () => {
+  it.each<[string, () => void]>([
+    ['the folder any more', () => void tell(project, { $status: 'private' })],
+    [
+      'the one that took its place',
+      () =>
+        notices.emit('folderCreated', 'spaces/s/projects', {
+          path_to_folder: project,
+          path_to_type: 'spaces/s/projects',
+          meta: { $path: project },
+        }),
+    ],
+  ])('close for those who may not see %s', async (_what, change) => {
     const token = tokens.createAndStoreToken({ path_to_folder: ana })
     const [stranger, contributor] = [await connect(), await connect()]
     await join(stranger.client, { room: project })
     await join(stranger.client, { room: `${project}/publications` })
     await join(contributor.client, { room: project, token, token_path: ana })
     await store(project, `"$status" = "private"\n"$contributors" = ["${ana}"]`)
-    await tell(project, { $status: 'private' })
-    await tell(project)
-    await tell(`${project}/publications`)
-    expect([stranger, contributor].map(({ heard }) => heard.length)).toEqual([1, 2])
+    change()
+    const hearNow = async () => {
+      for (const { heard } of [stranger, contributor]) heard.length = 0
+      await tell(project)
+      await tell(`${project}/publications`)
+      return [stranger, contributor].map(({ heard }) => heard.length)
+    }
+    await expect.poll(hearNow, { timeout: 10_000 }).toEqual([0, 1])
   })
 
   it('need the password of the instance', async () => {
@@ -124,7 +140,7 @@ describe('rooms', () => {
     }
     await tell(project)
     notices.emit('userLeft', 'somebody')
-    await wait(50)
+    await arrival()
     expect(all.map(({ heard }) => heard.length)).toEqual([0, 0, 2])
   })
 
@@ -134,7 +150,6 @@ describe('rooms', () => {
     notices.emit('taskStatus', 'task_1', { task_id: '1', progress: 41 })
     const { client, heard } = await connect()
     await join(client, { room: 'task_1' })
-    await wait(30)
     expect(heard).toEqual([['taskEnded', expect.objectContaining({ event: 'failed' })]])
   })
 
@@ -164,25 +179,24 @@ describe('presence', () => {
     expect(second.sessionID).toBe(first.sessionID)
     expect(second.userID).not.toBe(first.userID)
     first.client.disconnect()
-    await wait(50)
-    expect([first, second].map(({ userID }) => isUserInSession(first.sessionID, userID))).toEqual([
-      false,
-      true,
-    ])
+    await expect
+      .poll(() => [first, second].map(({ userID }) => isUserInSession(first.sessionID, userID)))
+      .toEqual([false, true])
   })
 
   it('names an account only for its token', async () => {
     const watcher = await connect()
     watcher.client.emit('trackUsers')
-    await wait(30)
+    await arrival()
     const token = tokens.createAndStoreToken({ path_to_folder: ana })
     const [member, liar] = [await connect({ token, token_path: ana }), await connect({ token_path: ana })]
     liar.client.disconnect()
-    await wait(50)
-    expect(watcher.heard).toEqual([
-      ['userJoined', { id: member.userID, meta: { token_path: ana } }],
-      ['userJoined', { id: liar.userID, meta: {} }],
-      ['userLeft', liar.userID],
-    ])
+    await expect
+      .poll(() => watcher.heard)
+      .toEqual([
+        ['userJoined', { id: member.userID, meta: { token_path: ana } }],
+        ['userJoined', { id: liar.userID, meta: {} }],
+        ['userLeft', liar.userID],
+      ])
   })
 })

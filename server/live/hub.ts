@@ -155,6 +155,10 @@ function relay(hub: Hub) {
     notices.on(name, (notice: PresenceNotices[typeof name]) => {
       hub.to(users_room).emit(name, notice as never)
     })
+  // it may have the path of a folder that is gone, and be none of the business of those who stayed in its rooms
+  notices.on('folderCreated', (_room, { path_to_folder }) =>
+    inBackground('closing rooms', closeRooms(hub, path_to_folder)),
+  )
   notices.on('folderUpdated', (room, { path_to_folder, changed_data }) => {
     const rights_changed = path_to_folder === ROOT || rights_fields.some((field) => field in changed_data)
     if (room === path_to_folder && rights_changed)
