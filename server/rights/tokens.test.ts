@@ -1,4 +1,4 @@
-import { readFile, writeFile } from 'node:fs/promises'
+import { mkdir, readFile, rm, rmdir, writeFile } from 'node:fs/promises'
 import path from 'node:path'
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { codeOf } from '#common/errors.ts'
@@ -79,6 +79,16 @@ describe('tokens', () => {
     expect([kept, other].map((token) => problem(token))).toEqual([undefined, 'token_does_not_exist'])
     expect(problem(bens, 'authors/ben')).toBeUndefined()
     expect(Object.keys(await stored())).toHaveLength(2)
+  })
+
+  it('end with their folder, also when that can’t be written down', async () => {
+    const token = login()
+    await tokens.updateTokensFile()
+    await rm(file())
+    await mkdir(file())
+    await tokens.removeAllTokensForFolder({ token_path: ana })
+    expect(problem(token)).toBe('token_does_not_exist')
+    await rmdir(file())
   })
 
   it('of a mail work once, also for two who come together, and end the others', async () => {

@@ -121,7 +121,9 @@ export async function spendToken<Result>(
     saveSoon()
     throw error
   }
-  await removeTokens((other) => other.token_path === claim.token_path && purposeOf(other) === claim.purpose)
+  const isAlike = (other: TokenRecord) =>
+    other.token_path === claim.token_path && purposeOf(other) === claim.purpose
+  await removeTokens(isAlike).catch(complain)
   return result
 }
 
@@ -137,8 +139,9 @@ export async function revokeToken({ token_to_revoke }: { token_to_revoke: string
   await updateTokensFile()
 }
 
+/** Never fails: the folder is gone already, and its tokens open nothing even while their file can't be written. */
 export async function removeAllTokensForFolder({ token_path }: { token_path: ContentPath }) {
-  await removeTokens((record) => record.token_path === token_path)
+  await removeTokens((record) => record.token_path === token_path).catch(complain)
 }
 
 export async function removeAllTokensForFolderExcept({
@@ -169,8 +172,10 @@ export async function updateTokensFile() {
   )
 }
 
+const complain = (error: unknown) => dev.error('Failed to save tokens:', error)
+
 function saveSoon() {
-  updateTokensFile().catch((error) => dev.error('Failed to save tokens:', error))
+  updateTokensFile().catch(complain)
 }
 
 const purposeOf = (record: TokenRecord): Purpose => record.purpose ?? 'auth'
