@@ -24,6 +24,29 @@ export interface InstanceMeta {
   hero_thumb: string
 }
 
+export const empty_instance: InstanceMeta = {
+  name: '',
+  presentation: '',
+  contactmail: '',
+  hero_background_color: '',
+  text_background_color: '',
+  text_image_layout: '',
+  has_general_password: false,
+  has_signup_password: false,
+  can_send_email: false,
+  require_signup_to_contribute: false,
+  require_mail_to_signup: false,
+  users_must_accept_terms_to_signup: false,
+  terms_in_footer: false,
+  confidentiality_in_footer: false,
+  enable_events: false,
+  enable_chats: false,
+  $admins: [],
+  $contributors: [],
+  topbar_thumb: '',
+  hero_thumb: '',
+}
+
 export interface CustomFont {
   title: string
   path: string

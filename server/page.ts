@@ -1,6 +1,12 @@
 import { readFile } from 'node:fs/promises'
 import path from 'node:path'
-import { desktop_mark, type CustomFont, type InstanceMeta, type PageGlobals } from '#common/app_infos.ts'
+import {
+  desktop_mark,
+  empty_instance,
+  type CustomFont,
+  type InstanceMeta,
+  type PageGlobals,
+} from '#common/app_infos.ts'
 import type { FolderRecord } from '#common/records.ts'
 import type { SchemaItem } from '#common/schema.ts'
 import { runtime } from './runtime.ts'
@@ -18,29 +24,6 @@ export interface PageValues {
   /** The page is a file of its own that shows one publication, `folder_data`. */
   page_is_standalone_html?: boolean
   folder_data?: FolderRecord
-}
-
-const empty_instance: InstanceMeta = {
-  name: '',
-  presentation: '',
-  contactmail: '',
-  hero_background_color: '',
-  text_background_color: '',
-  text_image_layout: '',
-  has_general_password: false,
-  has_signup_password: false,
-  can_send_email: false,
-  require_signup_to_contribute: false,
-  require_mail_to_signup: false,
-  users_must_accept_terms_to_signup: false,
-  terms_in_footer: false,
-  confidentiality_in_footer: false,
-  enable_events: false,
-  enable_chats: false,
-  $admins: [],
-  $contributors: [],
-  topbar_thumb: '',
-  hero_thumb: '',
 }
 
 /** The one page of the client, whatever its address. */

@@ -1,4 +1,4 @@
-import type { AppInfos } from '#common/app_infos.ts'
+import { empty_instance, type AppInfos } from '#common/app_infos.ts'
 
 /** For pages that carry no globals, such as the tests'. */
 const blank: AppInfos = {
@@ -8,28 +8,7 @@ const blank: AppInfos = {
   is_desktop: false,
   page_is_standalone_html: false,
   stadia_maps_api_key: '',
-  instance_meta: {
-    name: '',
-    presentation: '',
-    contactmail: '',
-    hero_background_color: '',
-    text_background_color: '',
-    text_image_layout: '',
-    has_general_password: false,
-    has_signup_password: false,
-    can_send_email: false,
-    require_signup_to_contribute: false,
-    require_mail_to_signup: false,
-    users_must_accept_terms_to_signup: false,
-    terms_in_footer: false,
-    confidentiality_in_footer: false,
-    enable_events: false,
-    enable_chats: false,
-    $admins: [],
-    $contributors: [],
-    topbar_thumb: '',
-    hero_thumb: '',
-  },
+  instance_meta: { ...empty_instance },
   custom_fonts: [],
 }
 
