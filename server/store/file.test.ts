@@ -77,6 +77,8 @@ test('hostile names stay in their folder and replace nothing', async () => {
   expect(await kept('photo.jpg.meta.txt')).toBe('photo-jpg-meta.txt')
   expect(await kept('..\\..\\up.md')).toBe('up.md')
   expect(await kept('../../up.md')).toBe('up-1.md')
+  expect(await kept('Aux.png ')).toBe('aux-1.png')
+  expect(await kept('Class 2.b: #1?')).toBe('class-2-b-1')
   expect(await kept('.htaccess')).toBe('htaccess')
   expect(await kept('..')).toBe('untitled')
   expect(await kept(`${'long'.repeat(200)}.${'ext'.repeat(50)}`)).toHaveLength(100)

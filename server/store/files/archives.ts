@@ -1,9 +1,10 @@
 import { constants } from 'node:fs'
-import { copyFile, mkdir, readdir, readFile, rm, rmdir } from 'node:fs/promises'
+import { copyFile, mkdir, readdir, rm, rmdir } from 'node:fs/promises'
 import path from 'node:path'
 import { codeOf } from '#common/errors.ts'
 import type { ContentPath, TextVersion } from '#common/records.ts'
 import { dev } from '../../log/dev-log.ts'
+import { readSmallText, sideBySide } from '../disk/slices.ts'
 import { getPathToMedia, getPathToUserContent } from '../paths.ts'
 
 interface TextMedia {
@@ -36,13 +37,11 @@ export async function getVersions(media: TextMedia): Promise<TextVersion[]> {
     const folder = getPathToVersions(media)
     const entries = await readdir(folder, { withFileTypes: true })
     const names = entries.filter((entry) => !entry.isDirectory()).map((entry) => entry.name)
-    return await Promise.all(
-      names.sort().map(async (filename) => ({
-        date: parseInt(filename),
-        filename,
-        content: await readFile(path.join(folder, filename), 'utf8'),
-      })),
-    )
+    return await sideBySide(names.sort(), async (filename) => ({
+      date: parseInt(filename),
+      filename,
+      content: await readSmallText(path.join(folder, filename)),
+    }))
   } catch (error) {
     dev.logverbose('No archives for', media.media_filename, error)
     return []

@@ -89,11 +89,14 @@ export async function placeMeta(
   }
 }
 
+/** Other signs mean something in an address or can't be stored on every disk. */
+const extension = /^\.[^\0-\x1f"#%*:<>?|]{1,20}$/
+
 /** The name under which a received file is kept: the slug of its own, and its extension as it came. */
 export function mediaNameFor(received_name: string): string {
-  const name = received_name.slice(
-    Math.max(received_name.lastIndexOf('/'), received_name.lastIndexOf('\\')) + 1,
-  )
+  const name = received_name
+    .slice(Math.max(received_name.lastIndexOf('/'), received_name.lastIndexOf('\\')) + 1)
+    .trim()
   const ext = path.extname(name)
-  return /^\.[^\0-\x1f"]{1,20}$/.test(ext) ? slug(name.slice(0, -ext.length)) + ext : slug(name)
+  return extension.test(ext) ? slug(name.slice(0, -ext.length)) + ext : slug(name)
 }

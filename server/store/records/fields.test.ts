@@ -50,11 +50,12 @@ test('siblings keep their unique values', () => {
 })
 
 test('names', () => {
-  expect(['Éléphant & co.', '', '日本', '_a.b/c', 'x'.repeat(300)].map(slug)).toEqual([
+  expect(['Éléphant & co.', '', '日本', '_a.b/c', 'Nul', 'x'.repeat(300)].map(slug)).toEqual([
     'elephant-and-co',
     'untitled',
     'untitled',
     'a-b-c',
+    'nul-1',
     'x'.repeat(100),
   ])
   const taken = ['a.jpg.meta.txt', 'a-1.jpg.meta.txt']

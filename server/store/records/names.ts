@@ -1,11 +1,14 @@
 import slugify from '@sindresorhus/slugify'
 
 const MAX_LENGTH = 100
+/** Windows takes these names for devices, whatever their extension: such a folder can't be opened there. */
+const devices = /^(con|prn|aux|nul|(com|lpt)[0-9])$/
 
 /** One lower-case segment of an address, of letters, digits and hyphens. */
 export function slug(term: unknown): string {
   const made = slugify(String(term ?? ''), { decamelize: false })
-  return made.slice(0, MAX_LENGTH).replace(/-+$/, '') || 'untitled'
+  const name = made.slice(0, MAX_LENGTH).replace(/-+$/, '') || 'untitled'
+  return devices.test(name) ? `${name}-1` : name
 }
 
 /** The first of the wished name, `name-1`, `name-2` and so on that nobody has. */
