@@ -7,7 +7,7 @@ import { startTestServer, type TestServer } from '../support/server.ts'
 let server: TestServer
 let admin: Visitor
 const space = 'spaces/espace-de-test'
-const project = `${space}/projects/my-first-project`
+const project = `${space}/projects/le-ciel-par-la-fenetre`
 
 beforeAll(async () => {
   server = await startTestServer()
@@ -32,17 +32,17 @@ async function unpack({ body }: { body: Buffer }) {
 it('a folder comes with everything in it, and can be imported', async () => {
   const answer = await admin.get(`${project}.zip`)
   expect(answer.headers.get('content-disposition')).toBe(
-    'attachment; filename="tresk_v13_projects_my-first-project.zip"',
+    'attachment; filename="tresk_v13_projects_le-ciel-par-la-fenetre.zip"',
   )
   const files = await unpack(answer)
-  expect(files).toMatchObject({ 'my-first-project/a.txt': 'hello' })
-  expect(files['my-first-project/meta.txt']).toMatch(/^title = "My first project"/)
-  expect(files['my-first-project/meta.txt']).not.toContain('$password')
+  expect(files).toMatchObject({ 'le-ciel-par-la-fenetre/a.txt': 'hello' })
+  expect(files['le-ciel-par-la-fenetre/meta.txt']).toMatch(/^title = "Le ciel par la fenêtre"/)
+  expect(files['le-ciel-par-la-fenetre/meta.txt']).not.toContain('$password')
 
   const { body } = await admin.upload(`${space}/projects/_import`, 'x.zip', answer.body)
   expect(body.new_folder_meta).toMatchObject({
     $path: `${project}-1`,
-    title: 'Import – My first project',
+    title: 'Import – Le ciel par la fenêtre',
   })
   expect((await admin.get(`${project}-1/a.txt.meta.txt`)).body.$content).toBe('hello')
 })
@@ -52,7 +52,7 @@ it('a type comes with all its folders', async () => {
   expect(answer.headers.get('content-disposition')).toContain(
     'tresk_v13_type_spaces_espace-de-test_projects.zip',
   )
-  expect(Object.keys(await unpack(answer))).toContain('my-first-project/a.txt')
+  expect(Object.keys(await unpack(answer))).toContain('le-ciel-par-la-fenetre/a.txt')
   for (const path of ['journal.zip', 'events.zip', `${space}/projects/none.zip`])
     expect(await admin.get(path), path).toMatchObject({ status: 404, body: { code: 'not_found' } })
 })

@@ -8,7 +8,7 @@ let server: TestServer
 let admin: Visitor
 let stranger: Visitor
 const space = 'spaces/espace-de-test'
-const project = `${space}/projects/my-first-project`
+const project = `${space}/projects/le-ciel-par-la-fenetre`
 
 beforeAll(async () => {
   server = await startTestServer()
@@ -54,7 +54,7 @@ describe('a name that leads elsewhere', () => {
     const note = `${project}/note.txt.meta.txt`
     const requests: [string, () => Promise<{ status: number }>][] = [
       ['address', () => admin.get('spaces/..%2f..%2fauthors')],
-      ['slash in an address', () => admin.get(`${space}%2fprojects/my-first-project`)],
+      ['slash in an address', () => admin.get(`${space}%2fprojects/le-ciel-par-la-fenetre`)],
       ['deletion of a folder’s own fields', () => admin.delete(`${project}/meta.txt`)],
       ['reading of passwords', () => stranger.get('authors/admin/meta.txt')],
       ['media of a file', () => admin.patch(note, { $media_filename: '../meta.txt' })],

@@ -10,7 +10,7 @@ import { startTestServer, type TestServer } from '../support/server.ts'
 
 let server: TestServer
 let admin: Visitor
-const project = 'spaces/espace-de-test/projects/my-first-project'
+const project = 'spaces/espace-de-test/projects/le-ciel-par-la-fenetre'
 let publication: string
 
 const picture = (background: string) =>

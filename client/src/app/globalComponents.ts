@@ -1,4 +1,4 @@
-import type { App } from 'vue'
+import { defineAsyncComponent, type App } from 'vue'
 import { kitComponents } from '@/kit/global-components.ts'
 import { mediaComponents } from '@/media/global-components.ts'
 import { textComponents } from '@/text/global-components.ts'
@@ -6,6 +6,10 @@ import DebugBtn from './DebugBtn.vue'
 import NotFound from './pages/NotFound.vue'
 import { AdminSettings } from './screens-to-come.ts'
 import * as standIns from './stand-ins.ts'
+
+/** The library comes with it, which few pages need. Its type is named, since templates know it by this very list. */
+const PickMediaFromProjects: typeof import('@/projects/library/PickMediaFromProjects.vue').default =
+  defineAsyncComponent(() => import('@/projects/library/PickMediaFromProjects.vue'))
 
 /** What every template may use without importing it; each room adds its own. */
 const globalComponents = {
@@ -16,6 +20,7 @@ const globalComponents = {
   AdminSettings,
   DebugBtn,
   NotFound,
+  PickMediaFromProjects,
 }
 
 type Components = typeof globalComponents

@@ -18,7 +18,6 @@ const picker: FunctionalComponent<
   h('button', { type: 'button', class: 'u-button', onClick: () => emit('close') }, title)
 picker.emits = ['pickMedias', 'close']
 export const MediaPicker = picker
-export const PickMediaFromProjects = picker
 
 interface PaneProps {
   project: FolderRecord
