@@ -15,8 +15,18 @@ function readDrawings() {
   return Object.fromEntries(icon_names.map((name) => [name, drawing(name)]))
 }
 
-/** What stands between the tags of an icon's file. */
+/** The paths of an icon's file, each with its fill rule when it has one. */
 function drawing(name: string) {
   const file = new URL(`../node_modules/bootstrap-icons/icons/${name}.svg`, import.meta.url)
-  return readFileSync(file, 'utf8').replace(/^<svg[^>]*>|<\/svg>|\n\s*/g, '')
+  const shapes = readFileSync(file, 'utf8').matchAll(/<(path|circle) ([^>]*)\/>/g)
+  return [...shapes].map(([, shape, text]) => {
+    const { d, 'fill-rule': rule, ...circle } = attributesIn(text!)
+    return [shape === 'path' ? d : circlePath(circle), ...(rule ? [rule] : [])]
+  })
 }
+
+const attributesIn = (text: string): Record<string, string> =>
+  Object.fromEntries([...text.matchAll(/([\w-]+)="([^"]*)"/g)].map(([, name, value]) => [name, value]))
+
+const circlePath = ({ cx, cy, r }: Record<string, string>) =>
+  `M${Number(cx) - Number(r)} ${cy}a${r} ${r} 0 1 0 ${2 * Number(r)} 0a${r} ${r} 0 1 0 ${-2 * Number(r)} 0`

@@ -2,12 +2,12 @@ import { markRaw, reactive } from 'vue'
 import { codeOf, type ErrorRecord } from '#common/errors.ts'
 import type { ContentPath, Fields, FileRecord } from '#common/records.ts'
 import { api } from '@/core/api.ts'
+import { connectionBack } from '@/core/connection-back.ts'
 import { hub } from '@/core/hub.ts'
 import { t } from '@/core/i18n/index.ts'
 import { getFilename } from '@/core/paths.ts'
 import { connected_as } from '@/core/rights.ts'
 import { toast } from '@/core/toasts.ts'
-import { connectionBack } from './connection-back.ts'
 
 /** The names are keys of the texts that tell them. */
 export type UploadStatus = 'waiting' | 'sending' | 'creating_thumb' | 'sent' | 'error'

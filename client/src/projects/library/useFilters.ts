@@ -27,7 +27,7 @@ export function useFilters({
 
   const is_limited = computed(() => ![undefined, 'all'].includes(allowed_types() as string | undefined))
   const is_filtered = computed(() => JSON.stringify(filters) !== JSON.stringify(no_filter))
-  const choose = (field: 'keyword' | 'origin' | 'type' | 'author', key: string) => (filters[field] = key)
+  const choose = (change: Partial<typeof filters>) => Object.assign(filters, change)
   const reset = () => Object.assign(filters, no_filter)
 
   function isWanted(media: FileRecord) {

@@ -1,0 +1,77 @@
+import { computed, nextTick, onBeforeUnmount, onMounted, ref, watch, type Ref } from 'vue'
+import type { FileRecord } from '#common/records.ts'
+import { getFilename } from '@/core/paths.ts'
+
+export const nameOf = ({ $path }: FileRecord) => getFilename($path)
+
+const steps: Record<string, 1 | -1> = { w: -1, z: -1, ArrowLeft: -1, s: 1, ArrowRight: 1 }
+
+/** The one media that is looked at closely, and the way from it to its neighbours. */
+export function useFocus({
+  medias,
+  shown,
+  focused_name,
+  change,
+  library,
+  rows,
+}: {
+  medias: Ref<FileRecord[]>
+  /** The medias among which the neighbours are. */
+  shown: Ref<FileRecord[]>
+  focused_name: () => string | false | undefined
+  change: (meta_filename: string | undefined) => void
+  /** The element that holds it all. */
+  library: Ref<HTMLElement | null>
+  rows: Ref<{ show: (key: string) => void; focus: (key: string) => void } | null>
+}) {
+  const last_focused = ref<string>()
+  const focused = computed(() => medias.value.find((media) => nameOf(media) === focused_name()))
+  const place = computed(() => (focused.value ? shown.value.indexOf(focused.value) : -1))
+  const position_in_list = computed(() => {
+    if (shown.value.length === 1) return 'alone'
+    if (place.value === 0) return 'first'
+    return place.value === shown.value.length - 1 ? 'last' : 'none'
+  })
+
+  const close = () => change(undefined)
+
+  function toggle(media: FileRecord) {
+    const name = nameOf(media)
+    if (name === focused_name()) return close()
+    last_focused.value = name
+    change(name)
+  }
+
+  function go(by: 1 | -1) {
+    const next = place.value === -1 ? undefined : shown.value[place.value + by]
+    if (next) toggle(next)
+  }
+
+  // The pictures behind follow, so that whoever closes the media finds it at once.
+  watch(
+    focused,
+    async (now, before) => {
+      await nextTick()
+      const media = now ?? before
+      if (!media) return
+      rows.value?.show(media.$path)
+      if (!now) rows.value?.focus(media.$path)
+    },
+    { immediate: true },
+  )
+
+  function listen(event: KeyboardEvent) {
+    const { key, target } = event
+    // Behind a dialog nothing listens; within fields and players, keys have a meaning of their own.
+    if (!focused.value || library.value?.closest('[inert]')) return
+    if ((target as Element).closest?.('input, textarea, select, [contenteditable], .ql-editor, .plyr')) return
+    if (key === 'Escape') {
+      event.stopImmediatePropagation()
+      close()
+    } else if (steps[key]) go(steps[key])
+  }
+  onMounted(() => window.addEventListener('keyup', listen))
+  onBeforeUnmount(() => window.removeEventListener('keyup', listen))
+
+  return { focused, last_focused, position_in_list, toggle, close, go }
+}

@@ -1,0 +1,116 @@
+import { mkdir, writeFile } from 'node:fs/promises'
+import path from 'node:path'
+import type { Browser, Page } from 'playwright-core'
+import sharp from 'sharp'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { login, type Visitor } from '../support/api.ts'
+import { openBrowser } from '../support/browser.ts'
+import { startTestServer, type TestServer } from '../support/server.ts'
+
+let browser: Browser
+let server: TestServer
+let admin: Visitor
+
+beforeAll(async () => {
+  browser = await openBrowser()
+  server = await startTestServer()
+  admin = await login(server.url)
+  await admin.post('spaces/_create', { title: 'Class', requested_slug: 'class', $status: 'public' })
+})
+afterAll(async () => {
+  await browser.close()
+  await server.stop()
+})
+
+async function makeProject(slug: string) {
+  const project = { title: slug, requested_slug: slug, $status: 'public', $admins: 'everyone' }
+  await admin.post('spaces/class/projects/_create', project)
+  return `spaces/class/projects/${slug}`
+}
+
+/** A device of its own, with the project's library open. */
+async function openLibrary(slug: string, focus?: string) {
+  const context = await browser.newContext({ viewport: { width: 1000, height: 800 } })
+  const page = await context.newPage()
+  page.setDefaultTimeout(30_000)
+  const panes = JSON.stringify([{ type: 'collect', size: 100, ...(focus && { focus }) }])
+  await page.goto(`${server.url}/+class/${slug}?projectpanes=${encodeURIComponent(panes)}`)
+  return page
+}
+
+/** Photos as phones send them: all of one name. */
+const photos = (...colours: string[]) =>
+  Promise.all(
+    colours.map(async (background, place) => ({
+      name: 'image.jpg',
+      mimeType: 'image/jpeg',
+      buffer: await sharp({ create: { width: 400 + place, height: 300, channels: 3, background } })
+        .jpeg()
+        .toBuffer(),
+    })),
+  )
+
+const tiles = (page: Page) => page.locator('[data-key]')
+const give = (page: Page, files: Awaited<ReturnType<typeof photos>>) =>
+  page.locator('input[type=file]').setInputFiles(files)
+const done = (page: Page) => page.getByRole('button', { name: 'Done' })
+
+test('photos of one name, dropped in on several devices, reach everyone', async () => {
+  await makeProject('garden')
+  const [ana, ben, teacher] = await Promise.all([
+    openLibrary('garden'),
+    openLibrary('garden'),
+    openLibrary('garden'),
+  ])
+  await teacher.getByText('No media in this project yet').waitFor()
+  await Promise.all([
+    give(ana, await photos('red', 'blue')),
+    give(ben, await photos('green', 'pink', 'gold')),
+  ])
+  await Promise.all([done(ana).waitFor(), done(ben).waitFor()])
+  for (const page of [ana, ben, teacher]) await expect.poll(() => tiles(page).count()).toBe(5)
+
+  await tiles(teacher).first().getByRole('button', { name: 'image' }).first().click()
+  const media = teacher.getByRole('dialog', { name: 'Media 5' })
+  await media.waitFor()
+  await teacher.keyboard.press('ArrowRight')
+  await teacher.getByRole('dialog', { name: 'Media 4' }).waitFor()
+  await teacher.keyboard.press('Escape')
+  await expect.poll(() => teacher.getByRole('dialog').count()).toBe(0)
+  await expect.poll(() => teacher.evaluate('document.activeElement.title')).toMatch(/image/)
+})
+
+test('a connection that breaks meanwhile loses no photo and sends none twice', async () => {
+  const project = await makeProject('trip')
+  const page = await openLibrary('trip')
+  await give(page, await photos('red', 'blue', 'green'))
+  await page.getByText('sent', { exact: true }).first().waitFor()
+  await page.context().setOffline(true)
+  await page.waitForTimeout(1500)
+  await page.context().setOffline(false)
+  await done(page).waitFor()
+  const { body } = await admin.get(project)
+  expect(body.$files).toHaveLength(3)
+})
+
+test('of a thousand medias, only those near the window are in the page', async () => {
+  const project = await makeProject('year')
+  const folder = path.join(server.content, project)
+  await mkdir(folder, { recursive: true })
+  for (let place = 1; place <= 1000; place++) {
+    const name = `note-${String(place).padStart(4, '0')}.zip`
+    const date = new Date(Date.UTC(2026, 0, 1 + place / 40, 12, 0, place % 40)).toISOString()
+    await writeFile(path.join(folder, name), String(place))
+    await writeFile(
+      path.join(folder, `${name}.meta.txt`),
+      `"$media_filename" = "${name}"\n"$type" = "other"\n"$date_uploaded" = ${date}\n`,
+    )
+  }
+  const page = await openLibrary('year', 'note-0003.zip.meta.txt')
+  await page.getByRole('dialog', { name: 'Media 3' }).waitFor()
+  await page.keyboard.press('Escape')
+  await page.getByRole('button', { name: 'note-0003.zip' }).waitFor()
+  expect(await tiles(page).count()).toBeLessThan(150)
+  await page.keyboard.press('ArrowLeft')
+  await expect.poll(() => page.evaluate('document.activeElement.title')).toBe('note-0004.zip')
+})
