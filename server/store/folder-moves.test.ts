@@ -22,6 +22,7 @@ import {
   updateFolder,
 } from './folder.ts'
 import { appendCreated, appendUpdated, getEntries } from './history.ts'
+import { mediaMaker } from './media-maker.ts'
 import { readMetaFile } from './meta-file.ts'
 import { getPathToUserContent } from './paths.ts'
 import { upload } from './testing/content.ts'
@@ -200,7 +201,10 @@ test('the purge empties bins of what is older than 30 days', async () => {
   await put('spaces/s/old-file', 99 * day)
   await put(path.relative(getPathToUserContent('.'), asideIn(getPathToUserContent('spaces/s'))), 2 * day)
   await symlink(getPathToUserContent('_bin'), getPathToUserContent('spaces/s/_bin'))
+  const removeThumbs = vi.spyOn(mediaMaker, 'removeFolderThumbs')
   await binCleanup.cleanupBins()
+  expect(removeThumbs).toHaveBeenCalledWith({ path_to_folder: 'spaces/_bin/gone' })
+  expect(removeThumbs).not.toHaveBeenCalledWith({ path_to_folder: 'spaces/_bin/kept' })
   expect(await namesIn('spaces/_bin')).toEqual(['kept'])
   expect(await namesIn(`${projects}/trip/_bin`)).toEqual([])
   expect(await namesIn('_bin')).toEqual(['root-file'])

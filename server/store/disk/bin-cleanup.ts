@@ -1,12 +1,15 @@
 import type { Dirent } from 'node:fs'
-import { readdir, rm, stat } from 'node:fs/promises'
+import { readdir, stat } from 'node:fs/promises'
 import path from 'node:path'
 import { codeOf } from '#common/errors.ts'
+import { joinPath, parentPath } from '#common/paths.ts'
 import { dev } from '../../log/dev-log.ts'
 import { runtime } from '../../runtime.ts'
 import { retireSlug } from '../folders/slugs.ts'
+import { mediaMaker } from '../media-maker.ts'
 import { binName } from '../schema.ts'
 import { isAside } from './aside.ts'
+import { removeTree } from './tree.ts'
 
 const DAY = 86_400_000
 const LONGEST_IN_BIN = 30 * DAY
@@ -61,12 +64,16 @@ async function findBins(folder: string, now: number, bins: string[]): Promise<vo
 
 /** Removes the old entries of a bin and answers how many there were. */
 async function emptyOf(bin: string, now: number): Promise<number> {
-  const path_to_type = path.relative(runtime.pathToUserContent, path.dirname(bin)).replaceAll(path.sep, '/')
+  const path_to_bin = path.relative(runtime.pathToUserContent, bin).replaceAll(path.sep, '/')
+  const clear = async (name: string) => {
+    await retireSlug(parentPath(path_to_bin), name)
+    // People who looked into the bin had pictures of what it holds.
+    await mediaMaker.removeFileThumbs({ path_to_folder: path_to_bin, media_filename: name })
+    await mediaMaker.removeFolderThumbs({ path_to_folder: joinPath(path_to_bin, name) })
+  }
   let removed = 0
   for (const { name } of await entriesOf(bin, 'Error reading bin folder')) {
-    const age = await removeIfOlder(path.join(bin, name), LONGEST_IN_BIN, now, () =>
-      retireSlug(path_to_type, name),
-    )
+    const age = await removeIfOlder(path.join(bin, name), LONGEST_IN_BIN, now, () => clear(name))
     if (age === undefined) continue
     removed++
     dev.logverbose(`Removed old bin item: ${name} (${Math.round(age / DAY)} days old)`)
@@ -79,7 +86,7 @@ async function removeIfOlder(full_path: string, longest: number, now: number, be
     const age = now - (await stat(full_path)).mtime.getTime()
     if (age <= longest) return undefined
     await before()
-    await rm(full_path, { recursive: true, force: true })
+    await removeTree(full_path)
     return age
   } catch (error) {
     if (codeOf(error) !== 'ENOENT') dev.error(`Error processing bin item ${path.basename(full_path)}`, error)
