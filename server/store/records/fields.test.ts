@@ -30,7 +30,10 @@ test('a write keeps the declared fields of the right type', () => {
     ['open', true],
     ['$credits', 'me'],
   ])
-  expect(logged.mock.calls).toEqual([['Field "unknown" is not defined in schema']])
+  expect(logged.mock.calls).toEqual([
+    ['Field "unknown" is not defined in schema'],
+    ['Field "requested_slug" is not defined in schema'],
+  ])
   logged.mockRestore()
 
   expect(() => validateMeta({ fields, new_meta: { size: 1 } })).toThrow('Required field name is missing')

@@ -20,9 +20,6 @@ const accepts: Record<FieldDeclaration['type'], (value: unknown) => boolean> = {
   boolean: (value) => typeof value === 'boolean',
 }
 
-/** What requests carry beside the fields: it tells the store what to do and is never kept. */
-const instructions = ['requested_slug', 'path_to_meta', 'url']
-
 /**
  * The fields that a write may store, in the order of their declarations. Null takes a field away, except one that
  * is required.
@@ -38,8 +35,7 @@ export function validateMeta({
 }): Fields {
   const declarations = { ...fields, ...systemFields }
   for (const name of Object.keys(new_meta))
-    if (!Object.hasOwn(declarations, name) && !instructions.includes(name))
-      dev.error(`Field "${name}" is not defined in schema`)
+    if (!Object.hasOwn(declarations, name)) dev.error(`Field "${name}" is not defined in schema`)
 
   const kept: Fields = {}
   for (const [name, { type, required }] of Object.entries(declarations)) {
