@@ -51,15 +51,10 @@ export function cutClips(clips: Clip[]): Cut[] {
   }))
 }
 
-/** Brings a clip into the form of the film. What it shares with its neighbours lies beside it, uncompressed. */
-export async function makeBody(
-  film: Film,
-  clip: Cut,
-  reportProgress: (percent: number) => void,
-): Promise<Piece> {
-  const { number, frames, from_black, to_black, shared_before, shared_after } = clip
+/** The filters that bring a clip into the form of the film. */
+function formOf({ frames, from_black, to_black }: Cut, { width, height }: Film) {
   const picture = [
-    ...[...fitInto(film.width, film.height), `fps=${FRAME_RATE}:start_time=0`, 'format=yuv420p'],
+    ...[...fitInto(width, height), `fps=${FRAME_RATE}:start_time=0`, 'format=yuv420p'],
     // A picture stays as long as it is wanted; a film whose sound is longer stands still at its end.
     ...['tpad=stop=-1:stop_mode=clone', `trim=end_frame=${frames}`],
     from_black && `fade=in:0:${from_black}`,
@@ -71,6 +66,17 @@ export async function makeBody(
     from_black && `afade=in:d=${seconds(from_black)}`,
     to_black && `afade=out:st=${seconds(frames - to_black)}:d=${seconds(to_black)}`,
   ]
+  return [picture, sound].map((filters) => filters.filter(Boolean).join(','))
+}
+
+/** Makes the part that a clip has for itself. What it shares with its neighbours lies beside it, uncompressed. */
+export async function makeBody(
+  film: Film,
+  clip: Cut,
+  reportProgress: (percent: number) => void,
+): Promise<Piece> {
+  const { number, frames, shared_before, shared_after } = clip
+  const [picture, sound] = formOf(clip, film)
   const parts = [
     { name: 'head', from: 0, to: shared_before },
     { name: 'body', from: shared_before, to: frames - shared_after },
@@ -79,8 +85,8 @@ export async function makeBody(
 
   const all = (kind: string) => `split=${parts.length}${parts.map(({ name }) => `[${kind}${name}]`).join('')}`
   const graph = [
-    `[0:V:0]${picture.filter(Boolean).join(',')},${all('v')}`,
-    `${clip.has_sound ? '[0:a:0]' : 'anullsrc=r=44100,'}${sound.filter(Boolean).join(',')},a${all('a')}`,
+    `[0:V:0]${picture},${all('v')}`,
+    `${clip.has_sound ? '[0:a:0]' : 'anullsrc=r=44100,'}${sound},a${all('a')}`,
     ...parts.flatMap(({ name, from, to }) => [
       `[v${name}]trim=start_frame=${from}:end_frame=${to},setpts=PTS-STARTPTS[v_${name}]`,
       `[a${name}]atrim=start=${seconds(from)}:end=${seconds(to)},asetpts=PTS-STARTPTS[a_${name}]`,

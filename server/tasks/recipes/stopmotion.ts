@@ -8,8 +8,22 @@ import { MP4 } from '../../media/videos.ts'
 import { getFile } from '../../store/file.ts'
 import { getFolder } from '../../store/folder.ts'
 import { fileOfFolder, getPathToMedia } from '../../store/paths.ts'
-import { attempt, list, number, optional, orElse, output, record, text, word } from '../instructions.ts'
+import {
+  attempt,
+  list,
+  number,
+  optional,
+  orElse,
+  output,
+  readInstructions,
+  record,
+  refused,
+  text,
+  word,
+} from '../instructions.ts'
 import { recipe, type Job } from '../recipe.ts'
+
+const MOST_FRAMES = 50_000
 
 /** A picture of the film: its meta file, and for how many frames it stays. */
 const image = record({ m: text, d: orElse(number({ max: 10_000 }), 1) })
@@ -25,9 +39,10 @@ export const stopmotion = recipe(
     ...output,
   },
   async (job, { field, images_meta, frame_rate, output_format, video_bitrate, ...size }) => {
+    const { path_to_folder } = job
     const frames = field
-      ? await framesOf(job.path_to_folder, images((await getFolder(job))[field]))
-      : await framesOf(folderAbove(job.path_to_folder) ?? ROOT, images_meta ?? [])
+      ? await framesOf(path_to_folder, await listIn(path_to_folder, field))
+      : await framesOf(folderAbove(path_to_folder) ?? ROOT, images_meta ?? [])
     if (frames.length === 0) throw new Error('There are no pictures to animate')
     job.report(5)
     await prepare(job, frames, size)
@@ -37,48 +52,40 @@ export const stopmotion = recipe(
     // A folder's name may hold a percent sign, which would otherwise begin a number.
     const pictures = join(job.work_folder.replaceAll('%', '%%'), 'img-%04d.jpeg')
     const input = ['-framerate', `${frame_rate}`, '-i', pictures]
-    const run = { length, reportProgress: job.reportBetween(21, 90) }
     const result = join(job.work_folder, `stopmotion.${output_format}`)
-    if (output_format === 'gif') {
-      const palette = join(job.work_folder, 'palette.png')
-      await ffmpegTracker.createTrackedFfmpeg({ args: [...input, '-vf', 'palettegen', palette] })
-      const filter = '[0]fps=30[frames];[frames][1]paletteuse=diff_mode=rectangle'
-      const args = [
-        ...input,
-        '-i',
-        palette,
-        '-filter_complex',
-        filter,
-        '-t',
-        `${length}`,
-        '-f',
-        'gif',
-        result,
-      ]
-      await ffmpegTracker.createTrackedFfmpeg({ args, ...run })
-    } else {
-      const silence = ['-f', 'lavfi', '-i', 'anullsrc=channel_layout=stereo:sample_rate=44100']
-      const encoder = [
-        '-c:v',
-        'libx264',
-        '-b:v',
-        `${video_bitrate}k`,
-        '-preset',
-        'slow',
-        '-tune',
-        'animation',
-      ]
-      const args = [...input, ...silence, '-vf', 'fps=30,format=yuv420p', ...encoder, '-c:a', 'aac']
-      args.push('-t', `${length}`, ...MP4, result)
-      await ffmpegTracker.createTrackedFfmpeg({ args, ...run })
-    }
+    const output_args = output_format === 'gif' ? await asGIF(job, input) : asFilm(video_bitrate)
+    await ffmpegTracker.createTrackedFfmpeg({
+      args: [...input, ...output_args, '-t', `${length}`, result],
+      length,
+      reportProgress: job.reportBetween(21, 90),
+    })
     job.report(95)
     return result
   },
 )
 
+/** With a silent sound, since other films can only be joined to those that have one. */
+const asFilm = (video_bitrate: number) => [
+  ...['-f', 'lavfi', '-i', 'anullsrc=channel_layout=stereo:sample_rate=44100', '-c:a', 'aac'],
+  ...['-vf', 'fps=30,format=yuv420p', '-c:v', 'libx264', '-b:v', `${video_bitrate}k`],
+  ...['-preset', 'slow', '-tune', 'animation', ...MP4],
+]
+
+/** A GIF has 256 colours: they are chosen from all its pictures before the first is written. */
+async function asGIF({ work_folder }: Job, input: string[]) {
+  const palette = join(work_folder, 'palette.png')
+  await ffmpegTracker.createTrackedFfmpeg({ args: [...input, '-vf', 'palettegen', palette] })
+  const filter = '[0]fps=30[frames];[frames][1]paletteuse=diff_mode=rectangle'
+  return ['-i', palette, '-filter_complex', filter, '-f', 'gif']
+}
+
+async function listIn(path_to_folder: ContentPath, field: string) {
+  return readInstructions({ [field]: images }, await getFolder({ path_to_folder }))[field]!
+}
+
 /** The absolute path of each frame's picture; what is no picture, or gone, is left out. */
 async function framesOf(path_to_folder: ContentPath, wanted: ReturnType<typeof images>): Promise<string[]> {
+  if (wanted.reduce((sum, { d }) => sum + d, 0) > MOST_FRAMES) throw refused('The animation is too long')
   const found = await Promise.all(
     wanted.map(async ({ m, d }) => {
       const path_to_meta = fileOfFolder(path_to_folder, m)
