@@ -40,9 +40,12 @@ export function runExitCleanup(): Promise<void> {
 /** Makes signals stop the server properly; a second one ends it at once. */
 export function init() {
   let stopping: Promise<void> | undefined
+  let signalled = false
   const onSignal = () => {
-    if (stopping) process.exit(0)
-    stopping = stop()
+    // Ctrl+C reaches the start script too, whose request may come first: that makes no second signal
+    if (signalled) process.exit(0)
+    signalled = true
+    stopping ??= stop()
   }
   process.on('SIGINT', onSignal)
   process.on('SIGTERM', onSignal)
