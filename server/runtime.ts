@@ -16,7 +16,7 @@ export interface Settings {
   lruCacheMax: number
   lruCacheMaxSize: number
   deletedFolderName: string
-  ffmpeg_options: { priority: number; timeout: number }
+  ffmpeg_options: { priority?: number; timeout?: number }
   mediaThumbQuality: number
   stadia_maps_api_key: string
   mailer: {
@@ -31,7 +31,7 @@ export interface Settings {
   url?: string
   /** How many API requests a minute each address may send before they are slowed down. */
   slow_down_after?: number
-  default_admin_password?: string
+  default_admin_password?: string | number
 }
 
 export interface AppInfosOfProcess {

@@ -35,7 +35,8 @@ async function giveAdminPassword(): Promise<string | undefined> {
   const stored = await readFolderMeta(admin).catch(() => undefined)
   if (!stored || stored.$password) return
   const chosen = runtime.settings.default_admin_password
-  const $password = chosen || readablePassword()
+  // whoever writes the settings may leave out the quotes around `1234`
+  const $password = chosen ? String(chosen) : readablePassword()
   await updateFolder({ path_to_folder: admin, data: { $password } })
   return chosen ? undefined : $password
 }

@@ -46,7 +46,8 @@ test('a playlist that passes for a film reads no other file', async () => {
   await rm(at('out.mp4'), { force: true })
 })
 
-test('a run that takes too long is stopped', async () => {
+test('a run that takes too long is stopped, one without a limit of its own is not', async () => {
+  await run({ args: [...picture(), '-f', 'null', '-'], options: { priority: 5 } })
   const late = run({ args: endless(), options: { priority: 5, timeout: 0.5 } })
   await expect(late).rejects.toThrow('stopped after 0.5 seconds')
 })

@@ -61,7 +61,8 @@ export const ffmpegTracker = {
   /** Runs the transcoder to its end; fails with what it complained about. */
   async createTrackedFfmpeg({ args, length, reportProgress, options }: FfmpegJob): Promise<void> {
     if (ending) throw new Error('The server is stopping')
-    const { priority, timeout } = options ?? runtime.settings.ffmpeg_options
+    // whoever sets one of them in the settings replaces both
+    const { priority = 0, timeout = 600 } = options ?? runtime.settings.ffmpeg_options
     const program = installed('ffmpeg')
     dev.logverbose(`Spawned Ffmpeg with command: \n${[program, ...COMMON_OPTIONS, ...args].join(' ')}`)
     const child = spawn(program, [...COMMON_OPTIONS, ...args], { stdio: ['ignore', 'pipe', 'pipe'] })

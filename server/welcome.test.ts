@@ -1,0 +1,38 @@
+import { mkdir, writeFile } from 'node:fs/promises'
+import path from 'node:path'
+import { expect, test, vi } from 'vitest'
+import { runtime } from './runtime.ts'
+import { login } from './store/folder.ts'
+import { useTestContent } from './store/testing/setup.ts'
+import { welcome } from './welcome.ts'
+
+const path_to_folder = 'authors/admin'
+
+useTestContent(async () => {
+  const folder = path.join(runtime.pathToUserContent, path_to_folder)
+  await mkdir(folder, { recursive: true })
+  await writeFile(path.join(folder, 'meta.txt'), 'name = "admin"')
+})
+
+/** The password that the start shows, if it shows one. */
+async function shownPassword() {
+  const print = vi
+    .spyOn(console, 'log')
+    .mockClear()
+    .mockImplementation(() => {})
+  await welcome()
+  return /with the password +(\S+)/.exec(print.mock.calls.flat().join('\n'))?.[1]
+}
+
+test('the first start shows a password for the administrator, later ones keep it', async () => {
+  const submitted_password = (await shownPassword())!
+  await login({ path_to_folder, submitted_password })
+  expect(await shownPassword()).toBeUndefined()
+  await login({ path_to_folder, submitted_password })
+})
+
+test('a password chosen in the settings is not shown, and may be written as a number', async () => {
+  runtime.settings.default_admin_password = 1234
+  expect(await shownPassword()).toBeUndefined()
+  await login({ path_to_folder, submitted_password: '1234' })
+})
