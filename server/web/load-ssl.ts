@@ -1,4 +1,4 @@
-import { X509Certificate } from 'node:crypto'
+import { createPrivateKey, X509Certificate } from 'node:crypto'
 import { existsSync, mkdtempSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { hostname } from 'node:os'
 import path from 'node:path'
@@ -84,6 +84,12 @@ function placeFolder(folder: string, fill: (fresh: string) => void) {
 }
 
 function isValid({ key, cert }: { key: string; cert: string }): boolean {
-  if (!existsSync(key) || !existsSync(cert)) return false
-  return new X509Certificate(readFileSync(cert)).validToDate.getTime() > Date.now() + 30 * day
+  try {
+    const certificate = new X509Certificate(readFileSync(cert))
+    const isOurs = certificate.checkPrivateKey(createPrivateKey(readFileSync(key)))
+    return isOurs && certificate.validToDate.getTime() > Date.now() + 30 * day
+  } catch {
+    // missing, or left empty by a power cut
+    return false
+  }
 }
