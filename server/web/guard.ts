@@ -12,14 +12,21 @@ export function isInternal(address: string): boolean {
   const opened = path
     .normalize(`/${decoded(address)}`)
     .replaceAll(path.sep, '/')
+    // by way of capitals, as disks do that take `ſ` for `s`
+    .toUpperCase()
     .toLowerCase()
-  // some systems open `meta.txt.` and `meta.txt ` as `meta.txt`
-  const place = opened.replace(/[. ]+(?=\/|$)/g, '').replace(/\/$/, '')
+  // some systems open `meta.txt.`, `meta.txt ` and `meta.txt::$DATA` as `meta.txt`
+  const place = opened
+    .replace(/:[^/]*/g, '')
+    .replace(/[. ]+(?=\/|$)/g, '')
+    .replace(/\/$/, '')
   return (
     place.includes('/meta.txt') ||
     place.endsWith('/tokens.json') ||
     place.endsWith('/meta_archive.jsonl') ||
-    /^\/journal(\/|$)/.test(place)
+    /^\/journal(\/|$)/.test(place) ||
+    // and they know `tokens.json` as `tokens~1.jso` too
+    /~\d\.jso$/.test(place)
   )
 }
 
