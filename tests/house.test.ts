@@ -64,7 +64,7 @@ describe('a running server', () => {
     expect((await ask(server.url, '/sounds/a.txt')).body).toBe('a sound')
     const { body: page } = await ask(server.url, '/')
     expect(page).toContain('_client/build.js')
-    for (const address of ['/sounds', '/sounds/', '/.env', '/.hidden/a.txt']) {
+    for (const address of ['/sounds', '/sounds/', '/.env', '/.hidden/a.txt', '/spaces/50%']) {
       expect((await ask(server.url, address)).body, address).toBe(page)
     }
     for (const address of ['/tokens.json/.', '//journal/x.jsonl', '/authors/admin/meta.txt', '/journal']) {

@@ -117,7 +117,8 @@ export function init(app: Express) {
   app.use('/_api2', admitAnyOrigin, logRequest, serve(routes))
   app.get('/site.webmanifest', loadManifest)
   app.get('/robots.txt', loadRobots)
-  app.get('/{*path}', loadIndex)
+  // a pattern that decodes nothing, since people may type addresses such as `/50%`
+  app.get(/^/, loadIndex)
   keepCounts()
 }
 

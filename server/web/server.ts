@@ -4,7 +4,6 @@ import https from 'node:https'
 import path from 'node:path'
 import compression from 'compression'
 import express, { type NextFunction, type Request, type Response } from 'express'
-import { slowDown } from 'express-slow-down'
 import helmet from 'helmet'
 import { codeOf } from '#common/errors.ts'
 import { init as initRoutes } from '../api/routes.ts'
@@ -15,6 +14,7 @@ import { journal } from '../log/journal.ts'
 import { runtime } from '../runtime.ts'
 import { guard } from './guard.ts'
 import { loadHttpsOptions, makeOwnCertificate } from './load-ssl.ts'
+import { slowEachAddress } from './slow-down.ts'
 import { clientFiles, contentFiles } from './static-files.ts'
 
 const timeouts = {
@@ -39,16 +39,7 @@ export async function startServer({ slow_down_after }: { slow_down_after: number
       referrerPolicy: { policy: 'origin-when-cross-origin' },
     }),
   )
-  app.use(
-    '/_api2',
-    slowDown({
-      windowMs: 60_000,
-      delayAfter: slow_down_after,
-      delayMs: () => 100,
-      maxDelayMs: 1000,
-      validate: false,
-    }),
-  )
+  app.use('/_api2', slowEachAddress(slow_down_after))
 
   const server = await createServer(app)
   dev.logverbose('Starting server 2')
