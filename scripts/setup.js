@@ -25,7 +25,8 @@ export function run(tool, args = [], options = {}) {
 }
 
 export function start(tool, args = [], options = {}) {
-  return spawn(path.join(bin, tool), args, {
+  // by its name alone: the shell that some systems need would cut a path at its spaces
+  return spawn(tool, args, {
     cwd: program,
     stdio: 'inherit',
     shell: windows,
