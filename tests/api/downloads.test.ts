@@ -14,6 +14,7 @@ beforeAll(async () => {
   admin = await login(server.url)
   await admin.patch(project, { $password: 'x' })
   await admin.upload(`${project}/_upload`, 'a.txt', 'hello')
+  await admin.upload(`${project}/_upload`, 'playmeta.txt', '$password = sesame')
   await admin.post(`${project}/_upload`, { requested_slug: 'item' })
 })
 afterAll(() => server.stop())
@@ -35,7 +36,10 @@ it('a folder comes with everything in it, and can be imported', async () => {
     'attachment; filename="tresk_v13_projects_le-ciel-par-la-fenetre.zip"',
   )
   const files = await unpack(answer)
-  expect(files).toMatchObject({ 'le-ciel-par-la-fenetre/a.txt': 'hello' })
+  expect(files).toMatchObject({
+    'le-ciel-par-la-fenetre/a.txt': 'hello',
+    'le-ciel-par-la-fenetre/playmeta.txt': '$password = sesame',
+  })
   expect(files['le-ciel-par-la-fenetre/meta.txt']).toMatch(/^title = "Le ciel par la fenêtre"/)
   expect(files['le-ciel-par-la-fenetre/meta.txt']).not.toContain('$password')
 

@@ -53,9 +53,12 @@ async function* readAhead(entries: AsyncIterable<Entry>, hidden: RegExp) {
   for (const reading of next) yield await reading
 }
 
+/** Fields of a folder or a file. A text of somebody's own may be called `planmeta.txt`. */
+const holdsFields = (name: string) => /(^|[/.])meta\.txt$/.test(name)
+
 async function read({ name, full_path }: Entry, hidden: RegExp) {
   let content: string | Buffer | undefined
-  if (name.endsWith('meta.txt')) content = (await readFile(full_path, 'utf8')).replace(hidden, '')
+  if (holdsFields(name)) content = (await readFile(full_path, 'utf8')).replace(hidden, '')
   else if ((await stat(full_path)).size <= piece) content = await readFile(full_path)
   return { name, full_path, content }
 }

@@ -23,14 +23,10 @@ export const downloadFolder = download({
   event: 'download_folder',
   about: named('path_to_folder'),
   failure: ({ place }) => `Failed to download folder ${place.path_to_folder}`,
-  prepare({ place }) {
-    const folder = getPathToFolder(place.path_to_folder)
-    if (!existsSync(folder)) throw new Refusal(404, 'not_found')
-    return {
-      filename: getZipFolderFilename(place),
-      entries: filesIn(folder, `${lastSegment(place.path_to_folder)}/`),
-    }
-  },
+  prepare: ({ place }) => ({
+    filename: getZipFolderFilename(place),
+    entries: filesIn(getPathToFolder(place.path_to_folder), `${lastSegment(place.path_to_folder)}/`),
+  }),
 })
 
 export const downloadFolderType = download({
