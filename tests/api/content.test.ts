@@ -1,3 +1,4 @@
+import sharp from 'sharp'
 import { afterAll, beforeAll, beforeEach, describe, expect, it } from 'vitest'
 import { listener, login, visitor, type Visitor } from '../support/api.ts'
 import { startTestServer, type TestServer } from '../support/server.ts'
@@ -50,6 +51,28 @@ describe('folders', () => {
     expect((await window.next(2)).map(({ name }) => name)).toEqual(['folderRemoved', 'folderUpdated'])
     expect((await admin.get(`${space}/projects`)).body).toHaveLength(1)
     expect((await admin.get(path)).status).toBe(404)
+    window.close()
+  })
+
+  it('wear the cover they are given, until it is taken away', async () => {
+    const square = { width: 60, height: 60, channels: 3, background: 'red' } as const
+    const picture = await sharp({ create: square }).png().toBuffer()
+    const window = await listener(server.url, [`${space}/projects`])
+    await admin.upload(`${project}/_upload`, 'mask.png', picture as Buffer<ArrayBuffer>)
+    await window.next(1)
+    const change = async (body: object) => (await admin.patch(`${project}?cover`, body)).body.changed_data
+    const form = new FormData()
+    form.append('file', new Blob([picture as Buffer<ArrayBuffer>]), 'cover.png')
+
+    for (const given of [{ path_to_meta: `${project}/mask.png.meta.txt` }, form]) {
+      const { $cover } = await change(given)
+      expect($cover).toMatchObject({ 640: expect.stringContaining('640') })
+      expect((await window.next(1))[0]!.notice.changed_data.$cover).toEqual($cover)
+    }
+    expect(await change({ title: 'Masks' })).toMatchObject({ title: 'Masks' })
+    expect((await admin.get(project)).body).toHaveProperty('$cover')
+    expect(await change({ path_to_meta: '' })).toMatchObject({ $cover: false })
+    expect((await admin.get(project)).body).not.toHaveProperty('$cover')
     window.close()
   })
 

@@ -72,12 +72,13 @@ export const updateFolder = action({
     dev.logapi({ path_to_folder, data: body, update_cover: sets_cover })
     if (sets_cover && body.path_to_meta) demandMeta(body.path_to_meta)
 
-    const has_body = Object.keys(body).length > 0
+    // a picture comes as a form, which leaves the body empty
+    const names_cover = Object.keys(body).length > 0 ? 'path_to_meta' in body : request
     const changed_data = await store.updateFolder({
       path_to_folder,
       data: body,
       known: request.headers['if-match'],
-      update_cover_req: sets_cover && (has_body || request),
+      update_cover_req: sets_cover && names_cover,
     })
     return {
       answer: { status: 'ok', changed_data, path_to_folder },
