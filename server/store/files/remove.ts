@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs'
 import { mkdir, rm, utimes } from 'node:fs/promises'
 import path from 'node:path'
 import { codeOf } from '#common/errors.ts'
@@ -82,11 +83,12 @@ async function removeMedia(path_to_meta: ContentPath, { $media_filename }: FileR
   await rm(getPathToMedia(media.path_to_folder, media.media_filename), { force: true })
 }
 
-/** Tells whether a file of the folder, other than the given one, shows the media. */
+/** Tells whether the media is there and shown by a file of its folder, other than the given one. */
 async function isShown(
   { path_to_folder, media_filename }: { path_to_folder: ContentPath; media_filename: string },
   path_to_own_meta?: ContentPath,
 ): Promise<boolean> {
+  if (!existsSync(getPathToMedia(path_to_folder, media_filename))) return false
   for (const name of await getMetasInFolder(path_to_folder)) {
     const path_to_meta = joinPath(path_to_folder, name)
     if (path_to_meta === path_to_own_meta) continue
