@@ -69,6 +69,11 @@ export class CodedError extends Error {
   }
 }
 
+/** Lets one foreseen failure pass: `await mkdir(path).catch(unless('EEXIST'))`. */
+export const unless = (harmless: ErrorCode) => (error: unknown) => {
+  if (codeOf(error) !== harmless) throw error
+}
+
 export function codeOf(error: unknown): ErrorCode {
   const code = (error as ErrorRecord | undefined)?.code
   return typeof code === 'string' && code ? code : 'unknown_error'

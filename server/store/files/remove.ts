@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs'
 import { mkdir, rm, utimes } from 'node:fs/promises'
 import path from 'node:path'
-import { codeOf } from '#common/errors.ts'
+import { unless } from '#common/errors.ts'
 import { joinPath, lastSegment, parentPath, ROOT } from '#common/paths.ts'
 import type { ContentPath, FileRecord } from '#common/records.ts'
 import { dev } from '../../log/dev-log.ts'
@@ -96,8 +96,4 @@ async function isShown(
     if (text.includes(media_filename) && parseMeta(text).$media_filename === media_filename) return true
   }
   return false
-}
-
-const unless = (harmless: string) => (error: unknown) => {
-  if (codeOf(error) !== harmless) throw error
 }

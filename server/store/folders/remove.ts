@@ -1,6 +1,6 @@
 import { mkdir, rename } from 'node:fs/promises'
 import path from 'node:path'
-import { CodedError, codeOf, type ErrorCode } from '#common/errors.ts'
+import { CodedError, codeOf, unless, type ErrorCode } from '#common/errors.ts'
 import { lastSegment, parentPath, ROOT } from '#common/paths.ts'
 import type { ContentPath, FolderRecord } from '#common/records.ts'
 import { dev } from '../../log/dev-log.ts'
@@ -113,8 +113,4 @@ function typeOfBinned(path_to_folder_in_bin: ContentPath): ContentPath {
 async function forgetAll(path_to_folder: ContentPath) {
   forgetTree(path_to_folder)
   await mediaMaker.removeFolderThumbs({ path_to_folder })
-}
-
-const unless = (harmless: ErrorCode) => (error: unknown) => {
-  if (codeOf(error) !== harmless) throw error
 }

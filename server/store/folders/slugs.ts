@@ -1,6 +1,6 @@
 import { appendFile, mkdir, readFile } from 'node:fs/promises'
 import path from 'node:path'
-import { codeOf } from '#common/errors.ts'
+import { unless } from '#common/errors.ts'
 import type { ContentPath } from '#common/records.ts'
 import { storeContent } from '../meta-file.ts'
 import { binOf, getPathToType } from '../paths.ts'
@@ -44,9 +44,9 @@ async function getRetiredSlugs(path_to_type: ContentPath): Promise<string[]> {
   if (path_to_type !== ACCOUNTS) return []
   const binned = await getFolderSlugs(binOf(path_to_type))
   const retired = await readFile(path.join(getPathToType(path_to_type), RETIRED_FILENAME), 'utf8').catch(
-    unlessMissing,
+    unless('ENOENT'),
   )
-  return [...binned, ...retired.split('\n')]
+  return [...binned, ...(retired?.split('\n') ?? [])]
 }
 
 async function nextSequentialSlug(path_to_type: ContentPath, living: string[], start = 1): Promise<string> {
@@ -70,12 +70,5 @@ const positive = (value: unknown) =>
 
 /** A type's directory comes with its first folder, but never without the folder that holds it. */
 export async function mkdirOfType(path_to_type: ContentPath) {
-  await mkdir(getPathToType(path_to_type)).catch((error) => {
-    if (codeOf(error) !== 'EEXIST') throw error
-  })
-}
-
-function unlessMissing(error: unknown): string {
-  if (codeOf(error) === 'ENOENT') return ''
-  throw error
+  await mkdir(getPathToType(path_to_type)).catch(unless('EEXIST'))
 }
