@@ -104,6 +104,7 @@ test('a removed folder waits in the bin and comes back', async () => {
 
 test('a batch removes what it can and never more than it names', async () => {
   await updateFolder({ path_to_folder: '.', data: { remove_permanently: true } })
+  await writeFile(getPathToUserContent('archives'), 'in the way of the versions of texts')
   const folder_slugs = ['trip', 'gone', 'trip', '', '.', '..', '../projects', '_bin']
   const { success, failed } = await removeFolders({ path_to_type: projects, folder_slugs })
   expect(success).toEqual(['trip'])

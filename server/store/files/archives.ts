@@ -58,10 +58,13 @@ export async function removeFileArchives(media: TextMedia): Promise<void> {
   await rmdir(folder).catch(() => {})
 }
 
+/** Never fails: the folder itself is gone by then. */
 export async function removeFolderArchives({
   path_to_folder,
 }: {
   path_to_folder: ContentPath
 }): Promise<void> {
-  await rm(getPathToUserContent('archives', path_to_folder), { recursive: true, force: true })
+  await rm(getPathToUserContent('archives', path_to_folder), { recursive: true, force: true }).catch(
+    (error) => dev.error('Old versions of texts were left behind:', error),
+  )
 }
