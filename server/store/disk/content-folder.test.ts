@@ -38,6 +38,7 @@ afterEach(async () => {
 test('a plain name lies in the documents folder, whatever the desktop calls it', async () => {
   expect(await prepare('class')).toBe(at('Documents', 'class'))
   expect(await text('Documents/class/authors/admin/meta.txt')).toBe('name = "admin"')
+  expect(await prepare('')).toBe(at('Documents', 'tresk'))
   await put({ 'config/user-dirs.dirs': 'XDG_DOCUMENTS_DIR="$HOME/Documenti"\n' })
   expect(await prepare('class')).toBe(at('Documenti', 'class'))
 })

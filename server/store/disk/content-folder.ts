@@ -25,7 +25,8 @@ export async function copyAndRenameUserFolder(default_content: string): Promise<
 async function writableFolder(contentPath: string): Promise<string> {
   const documents = getDocumentsFolder()
   const isPath = contentPath.includes('/') || contentPath.includes(path.sep)
-  const folder = isPath ? path.resolve(contentPath) : path.join(documents, contentPath)
+  // left empty, it must not mean the documents folder itself, which would show everything in it to everybody
+  const folder = isPath ? path.resolve(contentPath) : path.join(documents, contentPath || 'tresk')
   try {
     await testWriteFileInFolder(folder)
     return folder
