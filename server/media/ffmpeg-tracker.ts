@@ -107,15 +107,10 @@ export const ffmpegTracker = {
   },
 
   /** The moment at which the last packet of a media ends, in seconds; 0 when there is none. */
-  async lastMoment(path: string): Promise<number> {
-    const packets = await probe(path, ['-of', 'csv=p=0', '-show_entries', 'packet=pts_time,duration_time'])
-    let last = 0
-    for (const packet of packets.split('\n')) {
-      const [start, length] = packet.split(',').map(Number)
-      last = Math.max(last, (start || 0) + (length || 0))
-    }
-    return last
-  },
+  lastMoment: (path: string) => latest(path, ['-show_entries', 'packet=pts_time,duration_time']),
+
+  /** The moment at which a film shows its last picture, in seconds. */
+  lastPicture: (path: string) => latest(path, ['-select_streams', 'V:0', '-show_entries', 'packet=pts_time']),
 
   killAllProcesses() {
     if (running.size) {
@@ -133,6 +128,16 @@ export const ffmpegTracker = {
     ending = true
     ffmpegTracker.killAllProcesses()
   },
+}
+
+async function latest(path: string, ask: string[]): Promise<number> {
+  const packets = await probe(path, ['-of', 'csv=p=0', ...ask])
+  let last = 0
+  for (const packet of packets.split('\n')) {
+    const [start, length] = packet.split(',').map(Number)
+    last = Math.max(last, (start || 0) + (length || 0))
+  }
+  return last
 }
 
 async function probe(path: string, ask: string[]): Promise<string> {

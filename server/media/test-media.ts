@@ -1,6 +1,6 @@
 import { execFile } from 'node:child_process'
 import { promisify } from 'node:util'
-import { writeFile } from 'node:fs/promises'
+import { readFile, writeFile } from 'node:fs/promises'
 import sharp, { type Color } from 'sharp'
 
 const run = promisify(execFile)
@@ -15,6 +15,15 @@ export const picture = (size = '320x180', seconds = 1, rate = 25) => [
 ]
 
 export const tone = (seconds = 1) => ['-f', 'lavfi', '-i', `sine=frequency=440:duration=${seconds}`]
+
+/** A film as new phones make it: beside its sound it has a surround track that the transcoder can't read. */
+export async function phoneFilm(path: string, seconds = 1) {
+  const tracks = ['-map', '0', '-map', '1', '-map', '1', '-ac:a:1', '4', '-disposition:a', 'default']
+  await film(path, ...picture('320x180', seconds), ...tone(seconds), ...tracks)
+  const bytes = await readFile(path)
+  for (const name of ['mp4a', 'esds']) bytes.write('apac', bytes.lastIndexOf(name))
+  await writeFile(path, bytes)
+}
 
 interface Photo {
   width?: number

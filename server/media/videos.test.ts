@@ -3,7 +3,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 import { runtime } from '../runtime.ts'
 import { makeTestContent } from '../store/testing/content.ts'
 import { ffmpegTracker } from './ffmpeg-tracker.ts'
-import { colourAt, film, picture, tone } from './test-media.ts'
+import { colourAt, film, phoneFilm, picture, tone } from './test-media.ts'
 import { convertVideoToStandardFormat, getVideoMetaData, type Conversion } from './videos.ts'
 
 let clean: () => Promise<void>
@@ -14,6 +14,7 @@ beforeAll(async () => {
   const vp8 = ['-c:v', 'libvpx', '-b:v', '4M']
   await Promise.all([
     film(at('odd.webm'), ...picture('160x90', 2, 10), ...tone(2), '-vf', 'scale=161:91', ...vp8),
+    phoneFilm(at('phone.mp4')),
     film(at('tv.mp4'), ...picture('360x288', 1), '-vf', 'setsar=64/45'),
     film(at('noise.mp4'), '-f', 'lavfi', '-i', 'nullsrc=s=320x240:d=4,geq=random(1)*255:128:128'),
   ])
@@ -39,6 +40,11 @@ test.each<{ source: string; options: Partial<Conversion>; width: number; height:
     expect(streams[0]).toMatchObject({ codec_name: 'h264', ...shown, ...size })
   },
 )
+
+test('a film of a new phone is converted with the sound that can be read', async () => {
+  const { streams } = await convert('phone.mp4', {})
+  expect(streams.map(({ codec_name }) => codec_name)).toEqual(['h264', 'aac'])
+})
 
 test('a film keeps its proportions between black bars', async () => {
   await convert('tv.mp4', { image_width: 640, image_height: 180 })

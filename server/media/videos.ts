@@ -30,8 +30,8 @@ export interface Film {
   length: number
   /** Frames a second. */
   frame_rate: number
-  /** The codec of its first sound track. */
-  sound?: string
+  /** The codecs of its sound tracks. */
+  sounds: string[]
 }
 
 /** What the making of other films must know of one. */
@@ -42,7 +42,9 @@ export async function examineFilm(path: string): Promise<Film> {
     length: await lengthOf(path, format),
     // Recorders of browsers name no rate, and phones may name a thousand.
     frame_rate: rate >= 1 && rate <= 120 ? rate : 30,
-    sound: streams.find(({ codec_type }) => codec_type === 'audio')?.codec_name,
+    sounds: streams.flatMap(({ codec_type, codec_name = '' }) =>
+      codec_type === 'audio' ? [codec_name] : [],
+    ),
   }
 }
 
@@ -95,6 +97,9 @@ export function h264(video_bitrate: number, quality = 23): string[] {
   return ['-c:v', 'libx264', '-crf', `${quality}`, ...ceiling]
 }
 
+/** Picture and first sound: phones add surround tracks that nobody else reads, and the transcoder prefers those. */
+export const MAIN_TRACKS = ['-map', '0:V:0?', '-map', '0:a:0?']
+
 /** Players may begin before they have all of it. */
 export const MP4 = ['-movflags', '+faststart', '-f', 'mp4']
 
@@ -141,7 +146,7 @@ export async function convertVideoToStandardFormat({
   }
   const { length } = await examineFilm(source)
   await ffmpegTracker.createTrackedFfmpeg({
-    args: [...mediaInput(source, before), ...picture, ...sound, ...MP4, destination],
+    args: [...mediaInput(source, before), ...MAIN_TRACKS, ...picture, ...sound, ...MP4, destination],
     length: is_cut ? Math.min(trim_end, length) - trim_start : length,
     reportProgress,
   })

@@ -12,6 +12,9 @@ export const FRAME_RATE = 30
 
 export const seconds = (frames: number) => (frames / FRAME_RATE).toFixed(6)
 
+/** Recorders may begin the sound late or leave holes in it: silence fills them, so that it stays with its picture. */
+export const SOUND_IN_TIME = 'aresample=44100:async=1:first_pts=0'
+
 export interface Piece {
   path: string
   frames: number

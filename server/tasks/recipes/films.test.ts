@@ -1,3 +1,4 @@
+import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import sharp from 'sharp'
 import { afterAll, beforeAll, expect, test } from 'vitest'
@@ -19,6 +20,8 @@ beforeAll(async () => {
     'green.mp4': (path) => film(path, ...one('lime'), ...tone(2)),
     'silent.mp4': (path) => film(path, ...one('white')),
     'song.mp3': (path) => film(path, ...tone(1.5)),
+    'late.mp4': (path) =>
+      film(path, ...picture('320x180', 2), '-itsoffset', '1', ...tone(1), '-map', '0', '-map', '1'),
     // As a browser records: a stream of milliseconds that names no frame rate.
     'recorded.webm': (path) =>
       film(path, ...picture('320x180', 3, 20), ...tone(3), '-c:v', 'libvpx', '-f', 'webm', '-live', '1'),
@@ -112,6 +115,13 @@ test('a montage shows its clips in order and fades where it is asked to', async 
   expect(made).toMatchObject({ frames: 158, sound: expect.closeTo(158 / 30, 2) })
   const seen = await Promise.all([0, 0.5, 0.9, 1.5, 3, 5, 5.23].map((second) => colourOf(made.path, second)))
   expect(seen).toEqual(['000', '900', '440', '090', '999', '009', '002'])
+})
+
+test('a sound that begins late stays with its picture in a montage', async () => {
+  const made = await montage({ name: 'late.mp4' }, { name: 'silent.mp4' })
+  const sound = join(runtime.pathToCache, 'sound.wav')
+  await film(sound, '-i', made.path, '-t', '0.8')
+  expect((await readFile(sound)).subarray(100).every((byte) => byte === 0)).toBe(true)
 })
 
 test('a montage names the clip that is missing', async () => {

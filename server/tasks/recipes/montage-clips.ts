@@ -1,7 +1,7 @@
 import { join } from 'node:path'
 import { ffmpegTracker } from '../../media/ffmpeg-tracker.ts'
 import { fitInto } from '../../media/videos.ts'
-import { FRAME_RATE, pieceOutput, seconds, type Piece } from '../pieces.ts'
+import { FRAME_RATE, pieceOutput, seconds, SOUND_IN_TIME, type Piece } from '../pieces.ts'
 
 /** Fades last a fifth of a second, but never more than a third of a clip. */
 const LONGEST_FADE = 6
@@ -61,7 +61,7 @@ function formOf({ frames, from_black, to_black }: Cut, { width, height }: Film) 
     to_black && `fade=out:${frames - to_black}:${to_black}`,
   ]
   const sound = [
-    ...['aresample=44100', 'aformat=sample_fmts=fltp:channel_layouts=stereo', 'apad'],
+    ...[SOUND_IN_TIME, 'aformat=sample_fmts=fltp:channel_layouts=stereo', 'apad'],
     `atrim=end=${seconds(frames)}`,
     from_black && `afade=in:d=${seconds(from_black)}`,
     to_black && `afade=out:st=${seconds(frames - to_black)}:d=${seconds(to_black)}`,

@@ -63,8 +63,8 @@ async function prepareClips(job: Job, montage: readonly Item[], size: { width: n
       await convertAndCopyImage({ source: path, destination: picture, ...size })
       clips.push({ input: ['-i', picture], length: image_duration, has_sound: false, ...fades })
     } else if (type === 'video') {
-      const { length, sound } = await examineFilm(path)
-      const has_sound = sound !== undefined
+      const { length, sounds } = await examineFilm(path)
+      const has_sound = sounds.length > 0
       clips.push({ input: mediaInput(path), length: length || UNKNOWN_LENGTH, has_sound, ...fades })
     }
   }

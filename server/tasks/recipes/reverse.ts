@@ -1,7 +1,7 @@
 import { join } from 'node:path'
 import { ffmpegTracker, mediaInput } from '../../media/ffmpeg-tracker.ts'
 import { fitInto } from '../../media/videos.ts'
-import { FRAME_RATE, joinPieces, pieceOutput, seconds, type Piece } from '../pieces.ts'
+import { FRAME_RATE, joinPieces, pieceOutput, seconds, SOUND_IN_TIME, type Piece } from '../pieces.ts'
 import type { Job } from '../recipe.ts'
 
 /** To turn pictures round they must all be at hand: ten seconds of 1280 × 720, less of larger films. */
@@ -26,6 +26,7 @@ export async function reverseFilm(
   const bytes_a_frame = width * height * 1.5
   const most = Math.max(1, Math.min(LONGEST_PIECE, Math.floor(MEMORY / bytes_a_frame)))
   const total = Math.max(1, Math.round(length * FRAME_RATE))
+  const last_picture = total > most ? await ffmpegTracker.lastPicture(source) : 0
   const pieces: Piece[] = []
 
   for (let end = total; end > 0; end = Math.max(0, end - most)) {
@@ -35,13 +36,19 @@ export async function reverseFilm(
       ...[...fitInto(width, height), `fps=${FRAME_RATE}:start_time=0`, 'format=yuv420p'],
       ...['tpad=stop=-1:stop_mode=clone', `trim=end_frame=${frames}`, 'reverse'],
     ]
-    const sound = ['aresample=44100', 'apad', `atrim=end=${seconds(frames)}`, 'areverse']
+    const sound =
+      `anullsrc=r=44100,atrim=end=${seconds(frames)}[silence];[1:a:0]${SOUND_IN_TIME}[sound];` +
+      '[silence][sound]amix=duration=first:normalize=0,areverse[backwards]'
+    // Where the sound outlasts the picture, the last picture stands still.
+    const shown = Math.min(start / FRAME_RATE, last_picture)
     const path = join(job.work_folder, `piece-${start}.mov`)
     const share = (frames_left: number) => 15 + (75 * (total - frames_left)) / total
     await ffmpegTracker.createTrackedFfmpeg({
       args: [
-        ...[...mediaInput(source, ['-ss', seconds(start)]), '-map', '0:V:0', '-vf', picture.join(',')],
-        ...(has_sound ? ['-map', '0:a:0', '-af', sound.join(',')] : ['-an']),
+        ...mediaInput(source, ['-ss', shown.toFixed(6)]),
+        ...(has_sound ? mediaInput(source, ['-ss', seconds(start)]) : []),
+        ...['-map', '0:V:0', '-vf', picture.join(',')],
+        ...(has_sound ? ['-filter_complex', sound, '-map', '[backwards]'] : []),
         ...pieceOutput(encoder, path),
       ],
       length: frames / FRAME_RATE,

@@ -1,5 +1,5 @@
 import { mediaInput } from '../../media/ffmpeg-tracker.ts'
-import { examineFilm, ownSize } from '../../media/videos.ts'
+import { examineFilm, MAIN_TRACKS, ownSize } from '../../media/videos.ts'
 import { makeFilm } from '../film.ts'
 import { media, number, orElse, record, refused } from '../instructions.ts'
 import { recipe } from '../recipe.ts'
@@ -20,16 +20,8 @@ export const trimVideo = recipe(
     return makeFilm(job, {
       args: [
         ...mediaInput(base_media_path, ['-ss', `${start}`, '-to', `${end}`]),
-        ...[
-          '-t',
-          `${end - start}`,
-          '-vf',
-          filters.join(','),
-          '-c:v',
-          'libx264',
-          '-af',
-          `volume=${volume / 100}`,
-        ],
+        ...[...MAIN_TRACKS, '-t', `${end - start}`],
+        ...['-vf', filters.join(','), '-c:v', 'libx264', '-af', `volume=${volume / 100}`],
       ],
       length: Math.min(end, length || end) - start,
     })

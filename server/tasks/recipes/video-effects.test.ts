@@ -1,7 +1,7 @@
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { Fields } from '#common/records.ts'
-import { colourAt, film, tone } from '../../media/test-media.ts'
+import { colourAt, film, phoneFilm, picture, tone } from '../../media/test-media.ts'
 import { runtime } from '../../runtime.ts'
 import { addMedia, makeTestProject, runFilmTask } from '../test-project.ts'
 
@@ -9,6 +9,7 @@ let clean: () => Promise<void>
 let long: string
 let silent: string
 let loud: string
+let brief: string
 
 /** Left red and right green for eleven seconds, then blue for one. */
 const twoHalves = (second: number) =>
@@ -21,7 +22,8 @@ beforeAll(async () => {
     film(path, '-f', 'lavfi', '-i', twoHalves(12), ...tone(12), '-preset', 'ultrafast'),
   )
   silent = await addMedia('silent.mp4', (path) => film(path, '-f', 'lavfi', '-i', twoHalves(2)))
-  loud = await addMedia('loud.mp4', (path) => film(path, '-f', 'lavfi', '-i', twoHalves(2), ...tone(2)))
+  loud = await addMedia('loud.mp4', (path) => phoneFilm(path, 2))
+  brief = await addMedia('brief.mp4', (path) => film(path, ...picture('320x180', 1), ...tone(12)))
 })
 afterAll(() => clean())
 
@@ -59,7 +61,13 @@ test('a film plays backwards with its sound, however long it is', async () => {
   expect(made.steps).toEqual(made.steps.toSorted((a, b) => a - b))
 })
 
+test('a film plays backwards though its sound lasts longer than its picture', async () => {
+  const made = await run('reverse', {}, { base_media_path: brief, keep_audio_track: true })
+  expect(made).toMatchObject({ frames: 360, sound: expect.closeTo(12, 1) })
+})
+
 test.each([
+  { type: 'mirror', options: { flip: 'vflip' }, length: 2, has_sound: true },
   { type: 'speed_up', options: {}, length: 1, has_sound: true },
   { type: 'slow_down', options: { playback_speed: 50 }, length: 4, has_sound: true },
   { type: 'slow_down', options: { playback_speed: 40 }, length: 5, has_sound: false },

@@ -55,6 +55,11 @@ const effects: Record<string, Effect> = {
 /** Films go into the result with their sound as it is, when browsers know it in this form. */
 const known_sounds = ['aac', 'mp3']
 
+function soundOf(sounds: string[]): string[] {
+  const known = sounds.map((codec) => known_sounds.includes(codec))
+  return ['-map', known.every(Boolean) ? '0:a' : '0:a:0', '-c:a', known[0] ? 'copy' : 'aac']
+}
+
 /** Makes a film from another with one effect. */
 export const videoEffects = recipe(
   {
@@ -72,8 +77,8 @@ export const videoEffects = recipe(
     if (!effect && effect_type !== 'reverse') throw notSet('effect type')
     const look = effect?.(effect_opts, size)
 
-    const { length, sound } = await examineFilm(base_media_path)
-    const has_sound = keep_audio_track && sound !== undefined
+    const { length, sounds } = await examineFilm(base_media_path)
+    const has_sound = keep_audio_track && sounds.length > 0
     if (!look) return reverseFilm(job, { source: base_media_path, length, has_sound, encoder, ...size })
 
     const { picture, keeps_size, speed } = look
@@ -82,7 +87,7 @@ export const videoEffects = recipe(
     args.push('-vf', [...filters, 'fps=30', 'format=yuv420p'].join(','), ...encoder)
     if (!has_sound || (speed && speed < 0.5)) args.push('-an')
     else if (speed) args.push('-map', '0:a:0', '-af', `atempo=${speed}`, '-c:a', 'aac')
-    else args.push('-map', '0:a', '-c:a', known_sounds.includes(sound) ? 'copy' : 'aac')
+    else args.push(...soundOf(sounds))
     return makeFilm(job, { args, length: length / (speed ?? 1) })
   },
 )
