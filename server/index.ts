@@ -22,8 +22,7 @@ function checkRuntime(declared: string | undefined) {
   console.error('The version of Node.js does not match.')
   console.error(`   Required: ${declared}`)
   console.error(`   Current:  ${current}`)
-  console.error(`Start with "npm start", which brings its own, or install exactly ${declared}.`)
-  process.exit(1)
+  stop(`Start with "npm start", which brings its own, or install exactly ${declared}.`)
 }
 
 /** The defaults, with each top-level key that an override file has in place of theirs. */
@@ -32,6 +31,8 @@ function readSettings(): Settings {
   const other = process.argv.find((argument) => argument.startsWith('--settings='))
   const file = other ? other.slice('--settings='.length) : 'settings.json'
   if (!existsSync(path.resolve(runtime.appRoot, file))) {
+    // starting without it would use the everyday content
+    if (other) stop(`The settings file ${file} does not exist.`)
     console.log("INDEX / didn't find override settings, using base settings")
     return base
   }
@@ -43,9 +44,13 @@ function readSettings(): Settings {
     console.error(`ERROR: Invalid ${file} file`)
     console.error(`The ${file} file exists but contains invalid JSON syntax.`)
     console.error('Error details:', (error as Error).message)
-    console.error(`\nPlease fix the JSON syntax in ${file} or remove the file.`)
-    process.exit(1)
+    stop(`\nPlease fix the JSON syntax in ${file} or remove the file.`)
   }
+}
+
+function stop(advice: string): never {
+  console.error(advice)
+  process.exit(1)
 }
 
 function readJSON(file: string) {

@@ -1,9 +1,11 @@
+import { spawnSync } from 'node:child_process'
 import { once } from 'node:events'
 import { readdirSync, readFileSync } from 'node:fs'
-import { mkdir, writeFile } from 'node:fs/promises'
+import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises'
 import http from 'node:http'
 import https from 'node:https'
 import { createServer, type AddressInfo } from 'node:net'
+import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { afterAll, beforeAll, describe, expect, test } from 'vitest'
 import { login, visitor } from './support/api.ts'
@@ -210,6 +212,25 @@ test('a taken port gives way to the next one; when something cannot start, the j
     })
   } finally {
     taken.close()
+  }
+})
+
+test('settings that cannot be read stop the start, before it touches the everyday content', async () => {
+  const folder = await mkdtemp(path.join(tmpdir(), 'tresk-test-'))
+  const start = (name: string) => {
+    const { status, stderr } = spawnSync(
+      process.execPath,
+      ['server/index.ts', `--settings=${path.join(folder, name)}`],
+      { encoding: 'utf8', timeout: 20_000, env: { ...process.env, HOME: folder } },
+    )
+    return { status, stderr }
+  }
+  try {
+    await writeFile(path.join(folder, 'comma.json'), '{ "desired_port": 0, }')
+    expect(start('comma.json')).toEqual({ status: 1, stderr: expect.stringContaining('invalid JSON syntax') })
+    expect(start('missing.json')).toEqual({ status: 1, stderr: expect.stringContaining('does not exist') })
+  } finally {
+    await rm(folder, { recursive: true })
   }
 })
 

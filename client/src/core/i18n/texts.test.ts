@@ -34,3 +34,10 @@ test.each([
   )
   expect(wrong).toEqual([])
 })
+
+test.each([en, fr, it])(
+  'the welcome page names the login button as the button does ($current_lang_name)',
+  (catalogue) => {
+    expect(catalogue.admins_edit_text_here).toContain(`<i>${catalogue.login}</i>`)
+  },
+)

@@ -45,7 +45,7 @@ export const projects = {
   licence_instructions: 'Tells others what they may do with the content of this project.',
   files: 'Files',
   project_title_instructions: 'Choose a short title that says what the project is about.',
-  admins_edit_text_here: `To change the name of this instance, this text and the settings, log in with an administrator account by clicking on <i>connect</i> at the top right of the page.
+  admins_edit_text_here: `To change the name of this instance, this text and the settings, log in with an administrator account by clicking on <i>Login</i> at the top right of the page.
     The default administrator account is <b>admin</b>.`,
   admins_edit_text_below: 'To modify this text, click on the gear icon in the top right.',
   creativecommons_by_sa: 'Creative Commons BY SA',

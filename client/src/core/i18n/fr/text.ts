@@ -40,5 +40,5 @@ export const text: Record<keyof typeof en, string> = {
   text_tight: 'Serré',
   text_spacious: 'Aéré',
   text_remove_link: 'Retirer le lien',
-  text_was_removed: "Ce texte a été supprimé. Ce que vous écrivez n'est plus enregistré.",
+  text_was_removed: 'Ce texte a été supprimé. Ce que vous écrivez n’est plus enregistré.',
 }
