@@ -149,9 +149,12 @@ export function createFolderStore({
       for (const running of fetches.values()) running.outdated = true
     },
 
+    /** Nobody follows it any more, nor an answer that is still on its way. */
     drop(path: ContentPath) {
       delete store[path]
       fetched.delete(path)
+      const running = fetches.get(path)
+      if (running) running.outdated = true
     },
 
     folderCreated({ path_to_type, meta }: ChangeNotices['folderCreated']) {

@@ -119,6 +119,25 @@ it('leaves a room with its last screen, and pinned ones never', async () => {
   expect(socket.sent).toEqual(['joinRoom spaces', 'leaveRoom spaces'])
 })
 
+it('reads a folder anew that was left before its answer came', async () => {
+  const waiting: ((folder: unknown) => void)[] = []
+  const { api } = await connected({
+    [`GET ${project}`]: () => new Promise((resolve) => waiting.push(resolve)),
+  })
+  await api.join({ room: project })
+  const left = api.getFolder({ path: project })
+  await vi.waitFor(() => expect(waiting).toHaveLength(1))
+  api.leave({ room: project })
+  waiting[0]!({ $path: project, title: 'Old' })
+  await left
+
+  await api.join({ room: project })
+  const shown = api.getFolder({ path: project })
+  await vi.waitFor(() => expect(waiting).toHaveLength(2))
+  waiting[1]!({ $path: project, title: 'New' })
+  expect((await shown).title).toBe('New')
+})
+
 it('tells each new connection which page is shown, and who the others are', async () => {
   const { api, socket, requests } = await connected({
     'PATCH _users/me': {},
