@@ -65,8 +65,10 @@ describe('who asks', () => {
   it('is asked for the instance password when the remembered one is refused', async () => {
     app_infos.instance_meta.has_general_password = true
     localStorage.setItem('general_password', 'old')
-    const { api, hub, socket, answers, names } = fakeServer({
+    localStorage.setItem('tokenpath', JSON.stringify({ token: 'abc', token_path: 'authors/ana' }))
+    const { api, hub, socket, answers } = fakeServer({
       'GET _authCheck': new Refusal(401, 'submitted_general_password_is_wrong'),
+      'GET _tokenCheck': {},
     })
     const asked = vi.fn()
     hub.on('app.prompt_general_password', asked)
@@ -78,12 +80,14 @@ describe('who asks', () => {
       'GET _authCheck': {},
       'GET _users': [],
       'GET authors': [{ $path: 'authors/ana' }],
+      'GET authors/ana': { $path: 'authors/ana', name: 'Ana' },
     })
     socket.sent.length = 0
     await api.submitGeneralPassword({ password: 'new', remember_on_this_device: true })
-    await vi.waitFor(() => expect(api.store.authors).toHaveLength(1))
+    // The screens that come now ask at once what this person may do.
+    expect(api.store.authors).toHaveLength(1)
+    expect(api.store['authors/ana']).toMatchObject({ name: 'Ana' })
     expect(socket.sent).toContain('joinRoom authors')
-    expect(names().at(-1)).toBe('GET authors')
     expect(localStorage.getItem('general_password')).toBe('new')
   })
 })

@@ -60,6 +60,15 @@ export function createApi({
     await read().catch(() => console.warn(`${path} is not known yet`))
   }
 
+  /** Every screen asks who people are and what the person may do. */
+  async function followPeople() {
+    const { token_path } = login.tokenpath
+    await Promise.all([
+      follow('authors', () => folders.getFolders({ path: 'authors' })),
+      token_path && follow(token_path, () => folders.getFolder({ path: token_path })),
+    ])
+  }
+
   return {
     ...folders,
     ...fileRequests(context),
@@ -77,11 +86,7 @@ export function createApi({
     async init() {
       await accounts.restoreLogin()
       connection.open()
-      const { token_path } = login.tokenpath
-      await Promise.all([
-        follow('authors', () => folders.getFolders({ path: 'authors' })),
-        token_path && follow(token_path, () => folders.getFolder({ path: token_path })),
-      ])
+      await followPeople()
     },
 
     async loginToFolder(account: { path: ContentPath; password: string }) {
@@ -93,6 +98,7 @@ export function createApi({
       await accounts.submitGeneralPassword(submitted)
       // Until now the server refused it every room.
       connection.renew()
+      await followPeople()
       return true
     },
 
