@@ -45,6 +45,38 @@ test('what one person makes, names and removes shows on the pages of the others'
   expect(await watcher.getByRole('alert').count()).toBe(1)
 })
 
+test('a page that showed a publication in between is still one visitor', async () => {
+  const project = 'spaces/atelier/projects/album'
+  const fields = (requested_slug: string) => ({ title: requested_slug, requested_slug, $status: 'public' })
+  await admin.post('spaces/atelier/projects/_create', fields('album'))
+  await admin.post(`${project}/publications/_create`, fields('story'))
+  const page = await visit('/+atelier')
+  await link(page, 'album').click()
+  await page.waitForFunction(`document.title.startsWith('album')`)
+  const count = async () => (await admin.get('_users')).body.length
+  const visitors = await count()
+
+  const follow = (address: string) =>
+    page.evaluate(
+      `history.pushState({}, '', '${address}'); dispatchEvent(new PopStateEvent('popstate', { state: {} }))`,
+    )
+  await follow('/+atelier/album/publications/story')
+  await page.waitForFunction(`document.title.startsWith('story')`)
+  await follow('/+atelier')
+  await link(page, 'album').waitFor()
+  expect(await count()).toBe(visitors)
+})
+
+test('a page that was opened before an update of the server leads on', async () => {
+  const page = await visit('/')
+  await link(page, 'Atelier').waitFor()
+  const old_files = '**/assets/SpaceView*'
+  await page.route(old_files, (route) => route.fulfill({ status: 404 }))
+  page.on('request', (request) => request.isNavigationRequest() && page.unroute(old_files))
+  await link(page, 'Atelier').click()
+  await page.waitForURL('**/+atelier')
+})
+
 test('an instance password is asked for once, and leaves the address that brought it', async () => {
   const closed = await startTestServer()
   try {

@@ -1,4 +1,11 @@
-import { createMemoryHistory, createRouter, createWebHistory, type RouteRecordRaw } from 'vue-router'
+import {
+  createMemoryHistory,
+  createRouter,
+  createWebHistory,
+  START_LOCATION,
+  type RouteRecordRaw,
+} from 'vue-router'
+import { api } from '@/core/api.ts'
 import { root } from '@/core/root.ts'
 
 declare module 'vue-router' {
@@ -60,4 +67,9 @@ export const router = createRouter({
     await new Promise((resolve) => setTimeout(resolve, 150))
     return saved ?? { top: 0, left: 0 }
   },
+})
+
+/** Pages that were opened before an update of the server ask for files that are gone; a full load brings the new. */
+router.onError((_error, to, from) => {
+  if (from !== START_LOCATION && api.connected) location.assign(to.fullPath)
 })

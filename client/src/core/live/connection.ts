@@ -121,7 +121,9 @@ export function createConnection({
     getAndTrackUsers,
     updateSelfPath,
 
+    /** Once a visit: the live frame starts anew after a page that is shown without it. */
     open() {
+      if (socket) return
       socket = connect(handshake)
       rooms.attach(socket)
       follow(socket)
