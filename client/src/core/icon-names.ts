@@ -58,6 +58,7 @@ export const icon_names = [
   'clipboard-check',
   'clock',
   'collection',
+  'crop',
   'dash',
   'dash-circle',
   'dash-circle-dotted',

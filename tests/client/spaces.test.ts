@@ -1,0 +1,127 @@
+import path from 'node:path'
+import type { Browser, Page } from 'playwright-core'
+import sharp from 'sharp'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { login, type Visitor } from '../support/api.ts'
+import { openBrowser, visit } from '../support/browser.ts'
+import { addModule } from '../support/in-browser.ts'
+import { startTestServer, type TestServer } from '../support/server.ts'
+
+let browser: Browser
+let server: TestServer
+let admin: Visitor
+const sample = 'spaces/espace-de-test/projects/le-ciel-par-la-fenetre'
+
+beforeAll(async () => {
+  browser = await openBrowser()
+  server = await startTestServer()
+  admin = await login(server.url)
+  const projects = { Robots: ['bois', 'metal'], Cabane: ['bois'], Éclipse: ['sky'] }
+  await admin.post('spaces/_create', { title: 'Atelier', requested_slug: 'atelier', $status: 'public' })
+  for (const [title, keywords] of Object.entries(projects))
+    await admin.post('spaces/atelier/projects/_create', {
+      title,
+      requested_slug: title,
+      keywords,
+      $status: 'draft',
+    })
+})
+afterAll(async () => {
+  await browser.close()
+  await server.stop()
+})
+
+const cards = async (page: Page) =>
+  (await page.locator('main article a').allTextContents()).map((t) => t.trim())
+const eventually = (read: () => unknown) => expect.poll(read, { timeout: 20_000 })
+const dialog = (page: Page) => page.getByRole('dialog').last()
+
+async function chooseCover(page: Page, file: Parameters<ReturnType<Page['locator']>['setInputFiles']>[0]) {
+  await page.getByRole('button', { name: 'Add cover' }).click()
+  await dialog(page).locator('input[type=file]').setInputFiles(file)
+}
+
+test('people find a project by words, filters and the keyboard, and Back undoes a filter', async () => {
+  const page = await visit(browser, `${server.url}/`)
+  await page.getByText('All projects').click()
+  await eventually(() => cards(page)).toHaveLength(4)
+
+  await page.getByRole('searchbox').fill('eclip')
+  await eventually(() => cards(page)).toEqual(['Éclipse'])
+  await page.getByRole('searchbox').fill('')
+  await page.getByRole('button', { name: 'Filter' }).click()
+  await page.getByRole('button', { name: 'bois' }).click()
+  await eventually(() => cards(page)).toEqual(['Cabane', 'Robots'])
+  await page.goBack()
+  await eventually(() => cards(page)).toHaveLength(4)
+
+  await page.getByRole('link', { name: 'Robots' }).focus()
+  await page.keyboard.press('Enter')
+  await page.waitForURL('**/+atelier/robots*')
+})
+
+test('an imported picture becomes a cover, cut to its frame, that others see at once', async () => {
+  const watcher = await visit(browser, `${server.url}/+atelier`)
+  const page = await visit(browser, `${server.url}/+atelier/robots`, admin)
+  const wide = sharp({ create: { width: 800, height: 200, channels: 3, background: 'red' } })
+  await chooseCover(page, { name: 'wide.png', mimeType: 'image/png', buffer: await wide.png().toBuffer() })
+  await dialog(page).getByRole('button', { name: 'Next' }).click()
+  await dialog(page).waitFor({ state: 'detached' })
+
+  const cover = await sharp(
+    path.join(server.content, 'spaces/atelier/projects/robots/meta_cover.jpeg'),
+  ).metadata()
+  expect(cover.width / cover.height).toBeCloseTo(1.5)
+  await watcher.locator('article', { hasText: 'Robots' }).locator('img').waitFor()
+})
+
+test('a photo that the browser can’t read is read by the server', async () => {
+  const page = await visit(browser, `${server.url}/+atelier/cabane`, admin)
+  await chooseCover(page, path.join(import.meta.dirname, '../../server/media/formats/phone.heic'))
+  await page.getByRole('button', { name: 'Full-screen' }).waitFor()
+})
+
+test('a media is cropped and takes the place of its original', async () => {
+  await admin.get(sample) // its thumbnails take a while at first
+  const panes = JSON.stringify([{ type: 'collect', size: 100, focus: 'lundi.jpg.meta.txt' }])
+  const address = `/+espace-de-test/le-ciel-par-la-fenetre?projectpanes=${encodeURIComponent(panes)}`
+  const page = await visit(browser, server.url + address, admin)
+  await page.getByRole('button', { name: 'Toolbox' }).click()
+  await page.getByRole('button', { name: 'Crop/adjust' }).click()
+  await dialog(page).getByText('Aspect ratio').click()
+  await dialog(page).getByRole('combobox').selectOption('square')
+  await dialog(page).getByRole('button', { name: 'Next' }).click()
+  await dialog(page).getByRole('slider', { name: 'Saturation' }).fill('0')
+  await dialog(page).getByRole('button', { name: 'Next' }).click()
+  await dialog(page).getByRole('button', { name: 'Replace original media' }).click()
+
+  const read = async () => (await admin.get(`${sample}/lundi.jpg.meta.txt`)).body
+  await eventually(read).toMatchObject({ $media_filename: 'lundi-edit.jpg', $processing: ['cropped'] })
+  const { $infos, caption } = await read()
+  expect($infos.ratio).toBe(1)
+  expect(caption).toContain('Lundi')
+})
+
+test('tablets without canvas filters get the same picture', async () => {
+  const page = await browser.newPage()
+  await addModule(page, 'client/src/media/edit/pixel-filters.ts')
+  const difference = await page.evaluate(`(async () => {
+    const source = Object.assign(document.createElement('canvas'), { width: 60, height: 60 })
+    const context = source.getContext('2d')
+    for (const [place, colour] of ['#c33', '#3a6', '#246', '#fd5'].entries()) {
+      context.fillStyle = colour
+      context.fillRect((place % 2) * 30, Math.floor(place / 2) * 30, 30, 30)
+    }
+    const image = Object.assign(new Image(), { src: source.toDataURL() })
+    await image.decode()
+    const pixels = (has_filters) => {
+      const canvas = document.createElement('canvas')
+      const adjustments = { saturation: 60, brightness: 120, contrast: 80, blur: 3 }
+      tested.drawAdjusted(canvas, image, adjustments, { has_filters, is_opaque: true })
+      return canvas.getContext('2d').getImageData(10, 10, 40, 40).data
+    }
+    const [own, browsers] = [pixels(false), pixels(true)]
+    return Math.max(...own.map((value, place) => Math.abs(value - browsers[place])))
+  })()`)
+  expect(difference).toBeLessThan(12)
+})
