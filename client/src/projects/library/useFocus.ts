@@ -60,18 +60,30 @@ export function useFocus({
     { immediate: true },
   )
 
+  /** The key that ends a fullscreen view closes nothing else. */
+  let left_fullscreen_at = -Infinity
+  const noteFullscreen = () => (left_fullscreen_at = performance.now())
+  const endsFullscreen = () => document.fullscreenElement || performance.now() - left_fullscreen_at < 500
+
   function listen(event: KeyboardEvent) {
     const { key, target } = event
     // Behind a dialog nothing listens; within fields and players, keys have a meaning of their own.
     if (!focused.value || library.value?.closest('[inert]')) return
     if ((target as Element).closest?.('input, textarea, select, [contenteditable], .ql-editor, .plyr')) return
     if (key === 'Escape') {
+      if (endsFullscreen()) return
       event.stopImmediatePropagation()
       close()
     } else if (steps[key]) go(steps[key])
   }
-  onMounted(() => window.addEventListener('keyup', listen))
-  onBeforeUnmount(() => window.removeEventListener('keyup', listen))
+  onMounted(() => {
+    window.addEventListener('keyup', listen)
+    document.addEventListener('fullscreenchange', noteFullscreen)
+  })
+  onBeforeUnmount(() => {
+    window.removeEventListener('keyup', listen)
+    document.removeEventListener('fullscreenchange', noteFullscreen)
+  })
 
   return { focused, last_focused, position_in_list, toggle, close, go }
 }
