@@ -29,6 +29,41 @@ test('a number is saved by Enter, its button or the erase button, once each', as
   expect(input.emitted('save')).toEqual([[7], [7], [10]])
 })
 
+test.each([
+  ['1,5', 1.5],
+  ['1.5', 1.5],
+  ['-', ''],
+  ['', ''],
+])('a number typed as %j is %j, and stays on screen as typed', async (text, number) => {
+  const input = await show(NumberInput, {
+    value: 5,
+    'onUpdate:value': (value: unknown) => input.setProps({ value }),
+  })
+  const box = input.get('input')
+  await box.setValue(text)
+  await settle()
+  expect(box.element.value).toBe(text)
+  await box.trigger('keyup', { key: 'Enter' })
+  expect(input.emitted('save')).toEqual([[number]])
+})
+
+test('the arrow keys step through numbers, up to their bounds', async () => {
+  const input = await show(NumberInput, { value: 0.8, step: 0.1, max: 1 })
+  for (let press = 0; press < 3; press++) await input.get('input').trigger('keydown', { key: 'ArrowUp' })
+  expect(input.emitted('update:value')).toEqual([[0.9], [1], [1]])
+})
+
+test('a colour that is switched off stays off when its default comes back as the value', async () => {
+  const input = await show(ColorInput, { value: '#52c5b9', default_value: '#ffffff' })
+  const toggle = input.get<HTMLInputElement>('input[type=checkbox]')
+  await toggle.setValue(false)
+  expect(input.emitted('save')).toEqual([['#ffffff']])
+  await input.setProps({ value: '#ffffff' })
+  expect(toggle.element.checked).toBe(false)
+  await input.setProps({ value: '#000000' })
+  expect(toggle.element.checked).toBe(true)
+})
+
 test('a range that is switched off and on again finds its value, and values that arrive are not saved', async () => {
   const range = await show(RangeValueInput, { value: 0, default_value: 0, max: 10, label: 'Angle' })
   expect(range.find('input[type=range]').exists()).toBe(false)
