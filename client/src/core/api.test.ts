@@ -92,6 +92,19 @@ describe('who asks', () => {
   })
 })
 
+it('leaves the login of another tab alone when its own has ended', async () => {
+  const { api } = fakeServer({
+    'POST authors/ana/_login': { token: 'abc' },
+    'GET spaces': new Refusal(401, 'token_does_not_exist'),
+  })
+  await api.loginToFolder({ path: 'authors/ana', password: 'secret' })
+  const newer = JSON.stringify({ token: 'def', token_path: 'authors/ben' })
+  localStorage.setItem('tokenpath', newer)
+  await api.getFolders({ path: 'spaces' }).catch(() => {})
+  expect(api.tokenpath.token).toBe('')
+  expect(localStorage.getItem('tokenpath')).toBe(newer)
+})
+
 describe('a failure', () => {
   it('becomes a record with its code, and does what the code asks', async () => {
     const { api, hub, answers } = fakeServer()

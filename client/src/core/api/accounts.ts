@@ -64,7 +64,7 @@ export function accountRequests({ http, hub, login, ask, answered }: Context) {
       if (!stored) return
       await submitFolderToken(stored).catch((error) => {
         // Only the server's word ends a login; a bad connection doesn't.
-        if (refusals_of_token.includes(codeOf(error))) login.resetToken()
+        if (refusals_of_token.includes(codeOf(error))) login.resetToken(stored)
         else login.tokenpath = stored
       })
     },

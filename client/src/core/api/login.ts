@@ -14,24 +14,27 @@ export function createLogin() {
     general_password: '',
   })
 
+  /** The login of the last visit, when there is one that can be read. */
+  function storedToken(): TokenPath | undefined {
+    try {
+      const { token, token_path } = JSON.parse(localStorage.getItem('tokenpath') ?? '')
+      return { token: String(token), token_path: String(token_path) }
+    } catch {
+      localStorage.removeItem('tokenpath')
+      return undefined
+    }
+  }
+
   return Object.assign(login, {
+    storedToken,
     keepToken(tokenpath: TokenPath) {
       login.tokenpath = tokenpath
       localStorage.setItem('tokenpath', JSON.stringify(tokenpath))
     },
-    resetToken() {
+    /** Forgets a login that ended. Another tab may have kept a newer one, which stays. */
+    resetToken(ended = login.tokenpath) {
       login.tokenpath = { token: '', token_path: '' }
-      localStorage.removeItem('tokenpath')
-    },
-    /** The login of the last visit, when there is one that can be read. */
-    storedToken(): TokenPath | undefined {
-      try {
-        const { token, token_path } = JSON.parse(localStorage.getItem('tokenpath') ?? '')
-        return { token: String(token), token_path: String(token_path) }
-      } catch {
-        localStorage.removeItem('tokenpath')
-        return undefined
-      }
+      if (storedToken()?.token === ended.token) localStorage.removeItem('tokenpath')
     },
     authorization: () =>
       headerText({
