@@ -49,8 +49,9 @@ test('an administrator makes an account for somebody else, behind the signup pas
   create.mockRejectedValueOnce({ code: 'unique_field_taken', err_infos: 'name' }).mockResolvedValue('ana')
   await send()
   expect(toasts.at(-1)!.message).toBe('name_taken : name')
-  await send()
-  expect(create).toHaveBeenLastCalledWith({
+  create.mockClear()
+  await Promise.all([send(), send()]) // Enter, twice
+  expect(create).toHaveBeenCalledExactlyOnceWith({
     path: 'authors',
     additional_meta: {
       name: 'Ana',
