@@ -77,6 +77,25 @@ test('a page that was opened before an update of the server leads on', async () 
   await page.waitForURL('**/+atelier')
 })
 
+test('the bar makes room for the page, also once its buttons were used', async () => {
+  const page = await visit('/+atelier')
+  const button = page.getByRole('button', { name: 'About tresk' })
+  await button.click()
+  await page.getByRole('dialog').getByRole('heading').waitFor()
+  await page.keyboard.press('Escape')
+  await page.getByRole('dialog').waitFor({ state: 'detached' })
+  await page.addStyleTag({ content: 'body { min-height: 500vh }' })
+
+  const isAway = (is_away: boolean) =>
+    page.waitForFunction(
+      `document.querySelector('header').getBoundingClientRect().bottom <= 0 === ${is_away}`,
+    )
+  await page.mouse.wheel(0, 400)
+  await isAway(true)
+  await page.keyboard.press('Tab')
+  await isAway(false)
+})
+
 test('an instance password is asked for once, and leaves the address that brought it', async () => {
   const closed = await startTestServer()
   try {
