@@ -18,11 +18,14 @@ export async function makeLinkScreenshot(media: string, screenshot: string) {
   if (!address) throw new Error('The link is empty')
   const url = addhttp(address)
 
-  const { image } = await getPageMetadata({ url })
+  const { image, base_url } = await getPageMetadata({ url })
   if (image) {
     try {
       await writeAside(screenshot, async (aside) => {
-        await downloadFileFromUrl({ url: image, destination_path: aside, max_file_size_in_mo: 50 })
+        await downloadFileFromUrl({
+          ...{ url: image, base_url, destination_path: aside },
+          max_file_size_in_mo: 50,
+        })
         await checkImage(aside)
       })
       return
@@ -33,8 +36,12 @@ export async function makeLinkScreenshot(media: string, screenshot: string) {
   await captureScreenshot({ url, full_path_to_thumb: screenshot })
 }
 
-/** The address of the picture that a page offers for itself, when it has one. */
-export async function getPageMetadata({ url }: { url: string }): Promise<{ image?: string }> {
+/** The address of the picture that a page offers for itself, when it has one, as the page writes it. */
+export async function getPageMetadata({
+  url,
+}: {
+  url: string
+}): Promise<{ image?: string; base_url: string }> {
   const answer = await fetch(url, {
     headers: { 'User-Agent': 'Mozilla/5.0 (compatible; TreskBot/1.0)' },
     signal: AbortSignal.timeout(PAGE_TIMEOUT_MS),
@@ -56,6 +63,5 @@ export async function getPageMetadata({ url }: { url: string }): Promise<{ image
     size += chunk.length
     if (size >= PAGE_SIZE || found.has(places[0]!)) break
   }
-  const image = places.map((place) => found.get(place)).find(Boolean)
-  return { image: image && new URL(image, answer.url).href }
+  return { image: places.map((place) => found.get(place)).find(Boolean), base_url: answer.url }
 }

@@ -161,7 +161,7 @@ test('links show the picture that their page names, or else the page', async () 
   const site = await serve((request, answer) => {
     if (request.url === '/img/banner') return answer.end(banner)
     if (request.url === '/fake') return answer.end('not a picture')
-    const image = request.url === '/page' ? '/img/banner' : '/fake'
+    const image = { '/page': '/img/banner', '/other': '/fake' }[request.url!] ?? 'https://'
     const metas = `<meta name="og:image" content="/fake"><meta property="og:image" content="${image}">`
     answer.setHeader('Content-Type', 'text/html').end(`${metas}<body style="background: blue">${ready}`)
   })
@@ -174,6 +174,7 @@ test('links show the picture that their page names, or else the page', async () 
   try {
     expect(await seen('url-1.txt', '/page')).toEqual([254, 0, 0])
     expect(await seen('url-2.txt', '/other')).toEqual([0, 0, 254])
+    expect(await seen('url-3.txt', '/unfinished')).toEqual([0, 0, 254])
   } finally {
     site.close()
   }
