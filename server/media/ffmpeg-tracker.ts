@@ -25,6 +25,8 @@ export interface ProbedStream {
   height?: number
   avg_frame_rate?: string
   sample_aspect_ratio?: string
+  color_space?: string
+  color_transfer?: string
   disposition?: { attached_pic?: number }
   tags?: Record<string, string>
   side_data_list?: { rotation?: number }[]

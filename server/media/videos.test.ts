@@ -4,10 +4,18 @@ import { runtime } from '../runtime.ts'
 import { makeTestContent } from '../store/testing/content.ts'
 import { ffmpegTracker } from './ffmpeg-tracker.ts'
 import { colourAt, film, phoneFilm, picture, tone } from './test-media.ts'
-import { convertVideoToStandardFormat, getVideoMetaData, type Conversion } from './videos.ts'
+import {
+  convertVideoToStandardFormat,
+  getVideoMetaData,
+  makeVideoScreenshot,
+  type Conversion,
+} from './videos.ts'
 
 let clean: () => Promise<void>
 const at = (name: string) => join(runtime.pathToCache, name)
+
+/** The colours in which new phones film. */
+const WIDE = 'zscale=pin=709:tin=709:min=gbr:p=2020:t=arib-std-b67:m=2020_ncl:r=limited:npl=203'
 
 beforeAll(async () => {
   clean = await makeTestContent()
@@ -15,6 +23,14 @@ beforeAll(async () => {
   await Promise.all([
     film(at('odd.webm'), ...picture('160x90', 2, 10), ...tone(2), '-vf', 'scale=161:91', ...vp8),
     phoneFilm(at('phone.mp4')),
+    film(
+      at('wide.mp4'),
+      '-f',
+      'lavfi',
+      '-i',
+      `color=red:s=64x64:d=1,format=gbrp,${WIDE},format=yuv420p10le`,
+      ...['-colorspace', 'bt2020nc', '-color_primaries', 'bt2020', '-color_trc', 'arib-std-b67'],
+    ),
     film(at('tv.mp4'), ...picture('360x288', 1), '-vf', 'setsar=64/45'),
     film(at('noise.mp4'), '-f', 'lavfi', '-i', 'nullsrc=s=320x240:d=4,geq=random(1)*255:128:128'),
   ])
@@ -44,6 +60,21 @@ test.each<{ source: string; options: Partial<Conversion>; width: number; height:
 test('a film of a new phone is converted with the sound that can be read', async () => {
   const { streams } = await convert('phone.mp4', {})
   expect(streams.map(({ codec_name }) => codec_name)).toEqual(['h264', 'aac'])
+})
+
+test('a film in the wide colours of a phone looks like any other', async () => {
+  await convert('wide.mp4', {})
+  await film(at('wide.png'), '-i', at('made.mp4'), '-frames:v', '1')
+  await makeVideoScreenshot(
+    at('wide.mp4'),
+    at('wide.jpg'),
+    await getVideoMetaData({ path: at('wide.mp4') }),
+    0.5,
+  )
+  for (const name of ['wide.png', 'wide.jpg']) {
+    const [red, ...others] = await colourAt(at(name), 30, 30)
+    expect([red! > 240, Math.max(...others) < 20]).toEqual([true, true])
+  }
 })
 
 test('a film keeps its proportions between black bars', async () => {

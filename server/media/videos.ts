@@ -30,6 +30,8 @@ export interface Film {
   length: number
   /** Frames a second. */
   frame_rate: number
+  /** Filters that give it the colours of other films. */
+  colours: string[]
   /** The codecs of its sound tracks. */
   sounds: string[]
 }
@@ -37,15 +39,34 @@ export interface Film {
 /** What the making of other films must know of one. */
 export async function examineFilm(path: string): Promise<Film> {
   const { format, streams } = await ffmpegTracker.ffprobe(path)
-  const rate = quotient(pictureOf(streams)?.avg_frame_rate, '/')
+  const picture = pictureOf(streams)
+  const rate = quotient(picture?.avg_frame_rate, '/')
   return {
     length: await lengthOf(path, format),
     // Recorders of browsers name no rate, and phones may name a thousand.
     frame_rate: rate >= 1 && rate <= 120 ? rate : 30,
+    colours: coloursOf(picture),
     sounds: streams.flatMap(({ codec_type, codec_name = '' }) =>
       codec_type === 'audio' ? [codec_name] : [],
     ),
   }
+}
+
+/** Filters that write colours as most films do. Unconverted, a photo or a small film beside others looks off. */
+const usualColours = (matrix: string) => [
+  `scale=in_color_matrix=${matrix}:out_color_matrix=bt709:out_range=tv`,
+  'setparams=range=tv:colorspace=bt709:color_primaries=bt709:color_trc=bt709',
+]
+
+export const PHOTO_COLOURS = usualColours('bt601')
+
+function coloursOf({ color_transfer = '', color_space = 'unknown', height = 0 }: Partial<ProbedStream> = {}) {
+  // Phones film in colours that only some screens have; elsewhere they look faded.
+  if (['arib-std-b67', 'smpte2084'].includes(color_transfer))
+    return ['zscale=primaries=709:transfer=709:matrix=709:range=limited:npl=203']
+  // Players go by the size of a film that doesn't name its colours.
+  if (color_space === 'unknown') return usualColours(height < 720 ? 'bt601' : 'bt709')
+  return usualColours('auto')
 }
 
 /** Recorders of browsers may write no length into the header; the last packet tells it. */
@@ -128,6 +149,7 @@ export async function convertVideoToStandardFormat({
   trim_end,
   reportProgress,
 }: Conversion) {
+  const { length, colours } = await examineFilm(source)
   const is_cut = trim_start !== undefined && trim_end !== undefined
   const before = is_cut ? ['-ss', `${trim_start}`, '-to', `${trim_end}`] : []
   const sound =
@@ -141,10 +163,9 @@ export async function convertVideoToStandardFormat({
     picture.push('-vn', '-avoid_negative_ts', 'make_zero')
   } else {
     const size = image_width && image_height ? fitInto(image_width, image_height) : ownSize
-    const filters = [...size, 'fps=30', 'format=yuv420p']
+    const filters = [...size, ...colours, 'fps=30', 'format=yuv420p']
     picture.push('-vf', filters.join(','), ...h264(video_bitrate), '-preset', 'fast')
   }
-  const { length } = await examineFilm(source)
   await ffmpegTracker.createTrackedFfmpeg({
     args: [...mediaInput(source, before), ...MAIN_TRACKS, ...picture, ...sound, ...MP4, destination],
     length: is_cut ? Math.min(trim_end, length) - trim_start : length,
@@ -153,10 +174,20 @@ export async function convertVideoToStandardFormat({
   dev.logverbose('Video conversion completed')
 }
 
-/** Writes the frame that is shown at a moment, in seconds. */
-export async function makeVideoScreenshot(video: string, screenshot: string, moment: number) {
-  const input = mediaInput(video, ['-ss', `${moment}`])
-  const frame = ['-map', '0:V:0', '-vf', 'scale=iw*sar:ih,setsar=1', '-c:v', 'mjpeg', '-q:v', '2']
+/** Writes the frame that is shown when a part of the film, from 0 to 1, is over. */
+export async function makeVideoScreenshot(
+  video: string,
+  screenshot: string,
+  { duration = 0, streams = [] }: FileInfos,
+  part: number,
+) {
+  const input = mediaInput(video, ['-ss', `${duration * part}`])
+  const colours = [
+    ...coloursOf(pictureOf(streams as ProbedStream[])),
+    'scale=out_color_matrix=bt601:out_range=pc',
+  ]
+  const filters = ['scale=iw*sar:ih', ...colours, 'setsar=1']
+  const frame = ['-map', '0:V:0', '-vf', filters.join(), '-c:v', 'mjpeg', '-q:v', '2']
   await screenshotJob(() => onePicture(screenshot, [...input, ...frame]))
 }
 

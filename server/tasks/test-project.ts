@@ -68,10 +68,11 @@ export async function runFilmTask(instructions: Fields, path_to_folder = make) {
     path,
     steps,
     length: Number(format.duration),
+    colours: picture?.color_primaries,
     size: picture && [picture.width, picture.height],
     frames: picture && Number(picture.nb_frames),
     sound: sound && Number(sound.duration),
   }
 }
 
-type Stream = ProbedStream & { nb_frames: string; duration: string }
+type Stream = ProbedStream & { nb_frames: string; color_primaries?: string; duration: string }

@@ -21,21 +21,17 @@ interface Kind {
   make(full_path: string, screenshot: string, media: Media): Promise<void>
 }
 
+const frame = (suffix: string, part: number): Kind => ({
+  suffix,
+  ext: 'jpeg',
+  make: async (film, screenshot, media) =>
+    makeVideoScreenshot(film, screenshot, await getInfosForFile(media), part),
+})
 const model: Kind = { suffix: '0', ext: 'png', make: captureMediaScreenshot }
 
 /** The still pictures that stand for media which are no pictures themselves. */
 const kinds: Partial<Record<MediaType, Kind[]>> = {
-  video: [
-    { suffix: '0', ext: 'jpeg', make: (film, screenshot) => makeVideoScreenshot(film, screenshot, 0) },
-    {
-      suffix: '50pc',
-      ext: 'jpeg',
-      async make(film, screenshot, media) {
-        const { duration = 0 } = await getInfosForFile(media)
-        await makeVideoScreenshot(film, screenshot, duration / 2)
-      },
-    },
-  ],
+  video: [frame('0', 0), frame('50pc', 0.5)],
   audio: [{ suffix: 'waveform', ext: 'png', make: makeWaveform }],
   stl: [model],
   obj: [model],

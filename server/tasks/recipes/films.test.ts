@@ -86,7 +86,7 @@ test('a stop-motion film shows each picture for its time, to the frame', async (
     await addMedia(`${colour}.png`, (path) => photo(path, { colour }), animation)
   const wish = { recipe: 'stopmotion', field: 'images_list' }
   const made = await runFilmTask({ ...wish, frame_rate: 8 }, animation)
-  expect(made).toMatchObject({ frames: 15, length: 0.5, sound: 0.5 })
+  expect(made).toMatchObject({ frames: 15, length: 0.5, sound: 0.5, colours: 'bt709' })
   expect(await colourOf(made.path, 0.3)).toBe('900')
   expect(await colourOf(made.path, 0.45)).toBe('009')
 

@@ -1,7 +1,7 @@
 import { join } from 'node:path'
 import { mediaInput } from '../../media/ffmpeg-tracker.ts'
 import { convertAndCopyImage } from '../../media/images.ts'
-import { examineFilm, fitInto } from '../../media/videos.ts'
+import { examineFilm, fitInto, PHOTO_COLOURS } from '../../media/videos.ts'
 import { makeFilm } from '../film.ts'
 import { media, number, output } from '../instructions.ts'
 import { recipe } from '../recipe.ts'
@@ -25,7 +25,7 @@ export const mixAudioAndImage = recipe(
     return makeFilm(job, {
       args: [
         ...['-framerate', '30', '-i', picture, ...mediaInput(base_audio_path)],
-        ...['-map', '0:v:0', '-vf', 'loop=-1:1,format=yuv420p'],
+        ...['-map', '0:v:0', '-vf', [...PHOTO_COLOURS, 'loop=-1:1', 'format=yuv420p'].join()],
         ...['-c:v', 'libx264', '-b:v', `${video_bitrate}k`, '-tune', 'stillimage'],
         ...['-map', '1:a:0', ...sound, ...(length ? ['-t', `${length}`] : ['-shortest'])],
       ],
@@ -39,8 +39,13 @@ export const mixAudioAndVideo = recipe(
   { base_video_path: media, base_audio_path: media, duration: number({ min: 0.01 }), ...output },
   async (job, { base_video_path, base_audio_path, duration, output_width, output_height, video_bitrate }) => {
     job.report(5)
-    const { frame_rate } = await examineFilm(base_video_path)
-    const filters = [...fitInto(output_width, output_height), `fps=${frame_rate}`, 'format=yuv420p']
+    const { frame_rate, colours } = await examineFilm(base_video_path)
+    const filters = [
+      ...fitInto(output_width, output_height),
+      ...colours,
+      `fps=${frame_rate}`,
+      'format=yuv420p',
+    ]
     job.report(10)
     return makeFilm(job, {
       args: [

@@ -12,6 +12,8 @@ export interface Clip {
   /** Seconds. */
   length: number
   has_sound: boolean
+  /** Filters that give it the colours of the film. */
+  colours: string[]
   /** The first clip fades in from black, any other from the clip before it. */
   fades_in: boolean
   /** Only the last clip fades out, to black. */
@@ -52,9 +54,9 @@ export function cutClips(clips: Clip[]): Cut[] {
 }
 
 /** The filters that bring a clip into the form of the film. */
-function formOf({ frames, from_black, to_black }: Cut, { width, height }: Film) {
+function formOf({ frames, from_black, to_black, colours }: Cut, { width, height }: Film) {
   const picture = [
-    ...[...fitInto(width, height), `fps=${FRAME_RATE}:start_time=0`, 'format=yuv420p'],
+    ...[...fitInto(width, height), ...colours, `fps=${FRAME_RATE}:start_time=0`, 'format=yuv420p'],
     // A picture stays as long as it is wanted; a film whose sound is longer stands still at its end.
     ...['tpad=stop=-1:stop_mode=clone', `trim=end_frame=${frames}`],
     from_black && `fade=in:0:${from_black}`,

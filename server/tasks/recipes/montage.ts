@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { dev } from '../../log/dev-log.ts'
 import { mediaInput } from '../../media/ffmpeg-tracker.ts'
 import { convertAndCopyImage } from '../../media/images.ts'
-import { examineFilm } from '../../media/videos.ts'
+import { examineFilm, PHOTO_COLOURS } from '../../media/videos.ts'
 import { attempt, list, media, number, orElse, output, record, word } from '../instructions.ts'
 import { cutClips, makeBody, makeCrossfade, type Clip } from './montage-clips.ts'
 import { joinPieces, type Piece } from '../pieces.ts'
@@ -61,11 +61,17 @@ async function prepareClips(job: Job, montage: readonly Item[], size: { width: n
     if (type === 'image') {
       const picture = join(job.work_folder, `picture-${place}.jpeg`)
       await convertAndCopyImage({ source: path, destination: picture, ...size })
-      clips.push({ input: ['-i', picture], length: image_duration, has_sound: false, ...fades })
+      clips.push({
+        input: ['-i', picture],
+        length: image_duration,
+        has_sound: false,
+        colours: PHOTO_COLOURS,
+        ...fades,
+      })
     } else if (type === 'video') {
-      const { length, sounds } = await examineFilm(path)
+      const { length, sounds, colours } = await examineFilm(path)
       const has_sound = sounds.length > 0
-      clips.push({ input: mediaInput(path), length: length || UNKNOWN_LENGTH, has_sound, ...fades })
+      clips.push({ input: mediaInput(path), length: length || UNKNOWN_LENGTH, has_sound, colours, ...fades })
     }
   }
   if (clips.length === 0) throw new Error('No videos to merge')

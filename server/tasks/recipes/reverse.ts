@@ -13,6 +13,7 @@ interface Reversal {
   /** Seconds. */
   length: number
   has_sound: boolean
+  colours: string[]
   width: number
   height: number
   encoder: string[]
@@ -21,7 +22,7 @@ interface Reversal {
 /** Plays a film from its end to its beginning, piece by piece. */
 export async function reverseFilm(
   job: Job,
-  { source, length, has_sound, width, height, encoder }: Reversal,
+  { source, length, has_sound, colours, width, height, encoder }: Reversal,
 ): Promise<string> {
   const bytes_a_frame = width * height * 1.5
   const most = Math.max(1, Math.min(LONGEST_PIECE, Math.floor(MEMORY / bytes_a_frame)))
@@ -33,7 +34,7 @@ export async function reverseFilm(
     const start = Math.max(0, end - most)
     const frames = end - start
     const picture = [
-      ...[...fitInto(width, height), `fps=${FRAME_RATE}:start_time=0`, 'format=yuv420p'],
+      ...[...fitInto(width, height), ...colours, `fps=${FRAME_RATE}:start_time=0`, 'format=yuv420p'],
       ...['tpad=stop=-1:stop_mode=clone', `trim=end_frame=${frames}`, 'reverse'],
     ]
     const sound =

@@ -4,7 +4,7 @@ import { folderAbove, parentPath, ROOT } from '#common/paths.ts'
 import type { ContentPath } from '#common/records.ts'
 import { ffmpegTracker } from '../../media/ffmpeg-tracker.ts'
 import { convertAndCopyImage } from '../../media/images.ts'
-import { MP4 } from '../../media/videos.ts'
+import { MP4, PHOTO_COLOURS } from '../../media/videos.ts'
 import { getFile } from '../../store/file.ts'
 import { getFolder } from '../../store/folder.ts'
 import { fileOfFolder, getPathToMedia } from '../../store/paths.ts'
@@ -67,8 +67,8 @@ export const stopmotion = recipe(
 /** With a silent sound, since other films can only be joined to those that have one. */
 const asFilm = (video_bitrate: number) => [
   ...['-f', 'lavfi', '-i', 'anullsrc=channel_layout=stereo:sample_rate=44100', '-c:a', 'aac'],
-  ...['-vf', 'fps=30,format=yuv420p', '-c:v', 'libx264', '-b:v', `${video_bitrate}k`],
-  ...['-preset', 'slow', '-tune', 'animation', ...MP4],
+  ...['-vf', [...PHOTO_COLOURS, 'fps=30', 'format=yuv420p'].join()],
+  ...['-c:v', 'libx264', '-b:v', `${video_bitrate}k`, '-preset', 'slow', '-tune', 'animation', ...MP4],
 ]
 
 /** A GIF has 256 colours: they are chosen from all its pictures before the first is written. */

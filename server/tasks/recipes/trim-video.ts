@@ -14,9 +14,9 @@ export const trimVideo = recipe(
   async (job, { base_media_path, selection: { start, end }, volume }) => {
     job.report(5)
     if (end <= start) throw refused('The selection must end after its start')
-    const { frame_rate, length } = await examineFilm(base_media_path)
+    const { frame_rate, length, colours } = await examineFilm(base_media_path)
     job.report(10)
-    const filters = [...ownSize, `fps=${frame_rate}`, 'format=yuv420p']
+    const filters = [...ownSize, ...colours, `fps=${frame_rate}`, 'format=yuv420p']
     return makeFilm(job, {
       args: [
         ...mediaInput(base_media_path, ['-ss', `${start}`, '-to', `${end}`]),

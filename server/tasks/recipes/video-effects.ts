@@ -77,14 +77,15 @@ export const videoEffects = recipe(
     if (!effect && effect_type !== 'reverse') throw notSet('effect type')
     const look = effect?.(effect_opts, size)
 
-    const { length, sounds } = await examineFilm(base_media_path)
+    const { length, sounds, colours } = await examineFilm(base_media_path)
     const has_sound = keep_audio_track && sounds.length > 0
-    if (!look) return reverseFilm(job, { source: base_media_path, length, has_sound, encoder, ...size })
+    if (!look)
+      return reverseFilm(job, { source: base_media_path, length, has_sound, colours, encoder, ...size })
 
     const { picture, keeps_size, speed } = look
     const filters = [...(keeps_size ? ownSize : fitInto(size.width, size.height)), ...picture]
     const args = [...mediaInput(base_media_path), '-map', '0:V:0']
-    args.push('-vf', [...filters, 'fps=30', 'format=yuv420p'].join(','), ...encoder)
+    args.push('-vf', [...filters, ...colours, 'fps=30', 'format=yuv420p'].join(','), ...encoder)
     if (!has_sound || (speed && speed < 0.5)) args.push('-an')
     else if (speed) args.push('-map', '0:a:0', '-af', `atempo=${speed}`, '-c:a', 'aac')
     else args.push(...soundOf(sounds))
