@@ -34,6 +34,17 @@ test('opens and closes by clicks, and Escape gives the focus back', async () => 
   expect([isOpen(), document.activeElement]).toEqual([false, trigger.element])
 })
 
+test('has its focus back before an entry opens a dialog, which will return it there', async () => {
+  const { trigger, entry } = await menu()
+  await trigger.trigger('click')
+  const focused = new Promise((tell) =>
+    entry.element.addEventListener('click', () => tell(document.activeElement)),
+  )
+  ;(entry.element as HTMLElement).focus()
+  await entry.trigger('click')
+  expect(await focused).toBe(trigger.element)
+})
+
 test('a resting pointer opens it, and the click that follows is forgiven', async () => {
   const { trigger, root, isOpen } = await menu({ hover: true, interactive: false })
   const after = async (ms: number) => {
