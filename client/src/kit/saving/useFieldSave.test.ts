@@ -77,6 +77,20 @@ describe('saving', () => {
     expect(draft.value).toBe('later')
   })
 
+  test('leaves the editor open for whoever typed on while the answer was under way', async () => {
+    const { draft, is_editing, edit, save, touched, requests } = field()
+    edit()
+    save('new')
+    await settle()
+    draft.value = 'new and more'
+    await requests[0]!.succeed()
+    expect([draft.value, is_editing.value, touched.value]).toEqual(['new and more', true, true])
+    save()
+    await settle()
+    await requests[1]!.succeed()
+    expect(is_editing.value).toBe(false)
+  })
+
   test('shows what the server made of the value', async () => {
     const { stored, draft, touched, save, requests } = field()
     save('  new ')

@@ -93,8 +93,10 @@ export function useFieldSave<T>(options: FieldSaveOptions<T>) {
       await inTurn(path, () => store(path, { before, mine: sent }))
       await nextTick() // the stored value comes back through the property
       base.value = isSame(options.stored(), former) ? sent : copy(options.stored())
-      if (isSame(draft.value, sent)) draft.value = copy(base.value)
-      is_editing.value = false
+      const typed_on = !isSame(draft.value, sent)
+      if (!typed_on) draft.value = copy(base.value)
+      // Lists merge by themselves; any other draft was changed by somebody who isn't done.
+      if (!typed_on || options.shared) is_editing.value = false
       return true
     } catch (error) {
       report(codeOf(error))
