@@ -21,6 +21,9 @@ process.once('exit', () => {
   for (const child of children) child.kill('SIGKILL')
 })
 
+/** What fails from then on may only have been interrupted. */
+export const isEnding = () => cleanup !== undefined
+
 /** Runs the steps once; later callers wait for the same run. */
 export function runExitCleanup(): Promise<void> {
   cleanup ??= (async () => {

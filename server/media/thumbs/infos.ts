@@ -4,6 +4,7 @@ import { stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import { pipeline } from 'node:stream/promises'
 import type { FileInfos } from '#common/records.ts'
+import { isEnding } from '../../exit-handler.ts'
 import { dev } from '../../log/dev-log.ts'
 import type { Media } from '../../store/media-maker.ts'
 import { parseMeta, storeContent } from '../../store/meta-file.ts'
@@ -20,6 +21,7 @@ export async function getInfosForFile(media: Media): Promise<FileInfos> {
 
   const infos = await makeOnce(cache, async () => {
     const read = await readInfos(media)
+    if (isEnding()) return read
     await storeContent({ full_path: cache, meta: { ...read } }).catch((error) =>
       dev.error(`The information about ${media.media_filename} was not kept:`, error),
     )

@@ -5,6 +5,7 @@ import { setTimeout as pause } from 'node:timers/promises'
 import sharp from 'sharp'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { MediaType } from '#common/records.ts'
+import { runExitCleanup } from '../../exit-handler.ts'
 import { getPathToUserContent } from '../../store/paths.ts'
 import { makeTestContent } from '../../store/testing/content.ts'
 import { mediaMaker } from '../media-maker.ts'
@@ -209,4 +210,13 @@ test('media tell their size, length and digest', async () => {
 
   await rm(at('phone.mp4'))
   expect(await mediaMaker.getInfosForFile(media('video', 'phone.mp4'))).toEqual(phone)
+})
+
+// The last one here, since nothing takes back the end of a process.
+test('what the end of the server interrupts is tried again after the next start', async () => {
+  await writeFile(at('interrupted.mp4'), 'as good as unreadable')
+  await runExitCleanup()
+  await expect(mediaMaker.makeThumbForMedia(media('video', 'interrupted.mp4'))).rejects.toThrow()
+  const made = await readdir(thumb('.'))
+  expect(made.filter((name) => name.startsWith('interrupted'))).toEqual([])
 })

@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs'
 import { writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { ContentPath, Cover, MediaType, Thumbs, ThumbsBySize } from '#common/records.ts'
+import { isEnding } from '../../exit-handler.ts'
 import { dev } from '../../log/dev-log.ts'
 import { COVER_FILENAME } from '../../store/folders/read.ts'
 import type { Media } from '../../store/media-maker.ts'
@@ -80,6 +81,7 @@ async function hasScreenshot(screenshot: string, make: () => Promise<void>): Pro
       await make()
       if (timeOf(screenshot) === undefined) throw new Error('There was nothing to show')
     } catch (error) {
+      if (isEnding()) throw error
       dev.error(`No preview for ${screenshot}:`, error)
       await writeFile(marker, '')
     }
