@@ -67,14 +67,30 @@ test('a page that showed a publication in between is still one visitor', async (
   expect(await count()).toBe(visitors)
 })
 
-test('a page that was opened before an update of the server leads on', async () => {
+test('a page opens whole after an update of the server, and after a moment without connection', async () => {
+  const isWhole = (page: Page) =>
+    page.waitForFunction(`{
+      const list = document.querySelector('section:has(> h2)')
+      list && getComputedStyle(list).display === 'grid'
+    }`)
+  const old = await visit('/')
+  await link(old, 'Atelier').waitFor()
+  const old_files = '**/assets/SpaceView*'
+  await old.route(old_files, (route) => route.fulfill({ status: 404 }))
+  old.on('request', (request) => request.isNavigationRequest() && old.unroute(old_files))
+  await link(old, 'Atelier').click()
+  await old.waitForURL('**/+atelier')
+  await isWhole(old)
+
   const page = await visit('/')
   await link(page, 'Atelier').waitFor()
-  const old_files = '**/assets/SpaceView*'
-  await page.route(old_files, (route) => route.fulfill({ status: 404 }))
-  page.on('request', (request) => request.isNavigationRequest() && page.unroute(old_files))
+  await page.context().setOffline(true)
+  await link(page, 'Atelier').click()
+  await page.getByRole('alert').getByText('connection to the server was lost').first().waitFor()
+  await page.context().setOffline(false)
   await link(page, 'Atelier').click()
   await page.waitForURL('**/+atelier')
+  await isWhole(page)
 })
 
 test('the bar makes room for the page, also once its buttons were used', async () => {

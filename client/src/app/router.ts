@@ -3,10 +3,13 @@ import {
   createRouter,
   createWebHistory,
   START_LOCATION,
+  type RouteLocation,
   type RouteRecordRaw,
 } from 'vue-router'
 import { api } from '@/core/api.ts'
+import { t } from '@/core/i18n/index.ts'
 import { root } from '@/core/root.ts'
+import { toast } from '@/core/toasts.ts'
 
 declare module 'vue-router' {
   interface RouteMeta {
@@ -69,7 +72,27 @@ export const router = createRouter({
   },
 })
 
-/** Pages that were opened before an update of the server ask for files that are gone; a full load brings the new. */
+/**
+ * A page's own files are missed while the server can't be reached, or once it was updated. The browser doesn't ask for
+ * them again, so the next page comes with a full load.
+ */
+let has_missed_files = false
 router.onError((_error, to, from) => {
-  if (from !== START_LOCATION && api.connected) location.assign(to.fullPath)
+  if (from === START_LOCATION) return
+  has_missed_files = true
+  loadAnew(to)
 })
+router.beforeEach((to, from) => {
+  if (!has_missed_files || to.path === from.path) return
+  loadAnew(to)
+  return false
+})
+
+async function loadAnew({ fullPath }: RouteLocation) {
+  try {
+    await api.getAndTrackUsers() // any answer will do: a lost connection is noticed late
+    location.assign(fullPath)
+  } catch {
+    toast.error(t('connection_lost_in'))
+  }
+}
