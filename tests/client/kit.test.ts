@@ -47,3 +47,20 @@ test('a dialog keeps the keyboard until it closes, then gives it back', async ()
   await dialog.waitFor({ state: 'detached' })
   await expect.poll(() => opener.evaluate((button) => button.matches(':focus'))).toBe(true)
 })
+
+test('a row goes up several places by the same key', async () => {
+  const { page } = await samples(1000)
+  const table = page.locator('._tableEditor').first()
+  await table.getByTitle('Add row').click()
+  await table.getByTitle('Change order').last().click()
+  await table.getByTitle('Add text').last().waitFor()
+  await table.getByRole('row').nth(2).getByTitle('Down').click()
+  await table.getByRole('row').last().getByTitle('Up').focus()
+  for (let press = 0; press < 2; press++) await page.keyboard.press('Enter')
+  expect(await table.getByRole('row').allInnerTexts()).toEqual([
+    expect.stringContaining('Plant'),
+    expect.stringContaining('Sunflower'),
+    expect.stringContaining('Bean'),
+    expect.any(String),
+  ])
+})

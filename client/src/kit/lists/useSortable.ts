@@ -1,5 +1,6 @@
 import Sortable from 'sortablejs'
-import { nextTick, watch, type Ref } from 'vue'
+import { watch, type Ref } from 'vue'
+import { keepFocus } from './keep-focus.ts'
 
 const HANDLE = '[data-sort-handle]'
 
@@ -28,7 +29,7 @@ export function useSortable(list: Ref<HTMLElement | undefined>, move: (from: num
     onCleanup(() => sortable.destroy())
   })
 
-  async function moveByKey(event: KeyboardEvent) {
+  function moveByKey(event: KeyboardEvent) {
     const by = { ArrowUp: -1, ArrowLeft: -1, ArrowDown: 1, ArrowRight: 1 }[event.key]
     const handle = (event.target as Element).closest<HTMLElement>(HANDLE)
     if (!by || !handle) return
@@ -36,8 +37,6 @@ export function useSortable(list: Ref<HTMLElement | undefined>, move: (from: num
     const entries = [...list.value!.children]
     const from = entries.findIndex((entry) => entry.contains(handle))
     if (from + by < 0 || from + by >= entries.length) return
-    move(from, from + by)
-    await nextTick()
-    handle.focus()
+    keepFocus(() => move(from, from + by))
   }
 }
