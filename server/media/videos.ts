@@ -118,8 +118,18 @@ export function h264(video_bitrate: number, quality = 23): string[] {
   return ['-c:v', 'libx264', '-crf', `${quality}`, ...ceiling]
 }
 
-/** Picture and first sound: phones add surround tracks that nobody else reads, and the transcoder prefers those. */
-export const MAIN_TRACKS = ['-map', '0:V:0?', '-map', '0:a:0?']
+/**
+ * Opens the picture and the first sound of a film: phones add surround tracks that nobody else reads, and the
+ * transcoder prefers those. A part, in seconds, begins with the picture that is shown then, which may have come long
+ * before: filters find it by `fps` with `start_time=0`.
+ */
+export function filmInput(path: string, part?: { start: number; end: number }): string[] {
+  if (!part) return [...mediaInput(path), '-map', '0:V:0?', '-map', '0:a:0?']
+  const { start, end } = part
+  const from = ['-ss', `${start}`]
+  const inputs = [...mediaInput(path, ['-noaccurate_seek', ...from]), ...mediaInput(path, from)]
+  return [...inputs, '-map', '0:V:0?', '-map', '1:a:0?', '-t', `${end - start}`]
+}
 
 /** Players may begin before they have all of it. */
 export const MP4 = ['-movflags', '+faststart', '-f', 'mp4']
@@ -151,23 +161,22 @@ export async function convertVideoToStandardFormat({
 }: Conversion) {
   const { length, colours } = await examineFilm(source)
   const is_cut = trim_start !== undefined && trim_end !== undefined
-  const before = is_cut ? ['-ss', `${trim_start}`, '-to', `${trim_end}`] : []
+  const part = is_cut ? { start: trim_start, end: trim_end } : undefined
   const sound =
     audio_bitrate === 'no_audio'
       ? ['-an']
       : ['-c:a', 'aac', '-b:a', `${audio_bitrate}k`, '-af', 'aresample=44100']
-  const picture = is_cut ? ['-t', `${trim_end - trim_start}`] : []
+  const picture: string[] = []
 
   if (video_bitrate === 'no_video') {
-    before.push('-fflags', '+genpts')
     picture.push('-vn', '-avoid_negative_ts', 'make_zero')
   } else {
     const size = image_width && image_height ? fitInto(image_width, image_height) : ownSize
-    const filters = [...size, ...colours, 'fps=30', 'format=yuv420p']
+    const filters = [...size, ...colours, 'fps=30:start_time=0', 'format=yuv420p']
     picture.push('-vf', filters.join(','), ...h264(video_bitrate), '-preset', 'fast')
   }
   await ffmpegTracker.createTrackedFfmpeg({
-    args: [...mediaInput(source, before), ...MAIN_TRACKS, ...picture, ...sound, ...MP4, destination],
+    args: [...filmInput(source, part), ...picture, ...sound, ...MP4, destination],
     length: is_cut ? Math.min(trim_end, length) - trim_start : length,
     reportProgress,
   })

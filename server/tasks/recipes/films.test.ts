@@ -11,6 +11,8 @@ import { addMedia, animation, makeTestProject, runFilmTask, runTask } from '../t
 let clean: () => Promise<void>
 const media: Record<string, string> = {}
 
+const redThenBlue = 'color=red:s=320x180:d=3[a];color=blue:s=320x180:d=1[b];[a][b]concat'
+
 beforeAll(async () => {
   clean = await makeTestProject()
   const one = (colour: string) => ['-f', 'lavfi', '-i', `color=${colour}:s=320x180:r=25:d=2`]
@@ -22,6 +24,8 @@ beforeAll(async () => {
     'song.mp3': (path) => film(path, ...tone(1.5)),
     'late.mp4': (path) =>
       film(path, ...picture('320x180', 2), '-itsoffset', '1', ...tone(1), '-map', '0', '-map', '1'),
+    // As a screen is recorded: a picture comes only when something has changed.
+    'still.mp4': (path) => film(path, '-f', 'lavfi', '-i', `${redThenBlue},mpdecimate`, '-vsync', 'vfr'),
     // As a browser records: a stream of milliseconds that names no frame rate.
     'recorded.webm': (path) =>
       film(path, ...picture('320x180', 3, 20), ...tone(3), '-c:v', 'libvpx', '-f', 'webm', '-live', '1'),
@@ -44,6 +48,9 @@ test('trimming keeps the selection at its own pace', async () => {
   const made = await runFilmTask({ recipe: 'trim_video', base_media_path: media['recorded.webm'], selection })
   expect(made).toMatchObject({ size: [320, 180], length: expect.closeTo(1.5, 1) })
   expect(made.frames).toBeLessThan(50)
+
+  const still = await runFilmTask({ recipe: 'trim_video', base_media_path: media['still.mp4'], selection })
+  expect(await colourOf(still.path, 0.5)).toBe('900')
 })
 
 test('a picture lasts as long as the sound on it', async () => {

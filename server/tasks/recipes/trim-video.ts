@@ -1,5 +1,4 @@
-import { mediaInput } from '../../media/ffmpeg-tracker.ts'
-import { examineFilm, MAIN_TRACKS, ownSize } from '../../media/videos.ts'
+import { examineFilm, filmInput, ownSize } from '../../media/videos.ts'
 import { makeFilm } from '../film.ts'
 import { media, number, orElse, record, refused } from '../instructions.ts'
 import { recipe } from '../recipe.ts'
@@ -16,11 +15,10 @@ export const trimVideo = recipe(
     if (end <= start) throw refused('The selection must end after its start')
     const { frame_rate, length, colours } = await examineFilm(base_media_path)
     job.report(10)
-    const filters = [...ownSize, ...colours, `fps=${frame_rate}`, 'format=yuv420p']
+    const filters = [...ownSize, ...colours, `fps=${frame_rate}:start_time=0`, 'format=yuv420p']
     return makeFilm(job, {
       args: [
-        ...mediaInput(base_media_path, ['-ss', `${start}`, '-to', `${end}`]),
-        ...[...MAIN_TRACKS, '-t', `${end - start}`],
+        ...filmInput(base_media_path, { start, end }),
         ...['-vf', filters.join(','), '-c:v', 'libx264', '-af', `volume=${volume / 100}`],
       ],
       length: Math.min(end, length || end) - start,
