@@ -126,6 +126,23 @@ test('a broken connection is waited for, and no file is lost or sent twice', asy
   expect(toasts).toHaveLength(0)
 })
 
+test('a file that is tried again while there is no connection is left to its retry', async () => {
+  const { calls, names } = server()
+  vi.spyOn(api, 'getFolder').mockResolvedValue({ $path: path })
+  const queue = queueOf({ files: [photo('a'), photo('b')], path })
+  queue.run()
+  calls[0]!.fail('failed_to_save_file')
+  await flushPromises()
+  queue.retry(queue.uploads.value[0]!)
+  calls[2]!.fail('ERR_NETWORK')
+  await flushPromises()
+  calls[1]!.answer()
+  await flushPromises()
+  hub.emit('socketio.connect', {})
+  await flushPromises()
+  expect(names()).toEqual(['a', 'b', 'a', 'a'])
+})
+
 test('an upload that hangs on a connection of the past is sent anew', async () => {
   const { names } = server()
   vi.spyOn(api, 'getFolder').mockResolvedValue({ $path: path })

@@ -18,15 +18,20 @@ export function useUploadQueue({
   const left_to_send = computed(() => uploads.value.filter(({ status }) => status !== 'sent').length)
   let is_stopped = false
 
+  /** Also those that wait for a connection: the queue leaves a file that is tried again to its own retry. */
+  const on_their_way = new Set<number>()
+
   async function send(upload: Upload) {
+    on_their_way.add(upload.id)
     // The row itself tells what went wrong.
     const meta_filename = await upload.send().catch(() => undefined)
+    on_their_way.delete(upload.id)
     if (meta_filename) added.push(meta_filename)
   }
 
   async function run() {
     while (!is_stopped) {
-      const next = uploads.value.find(({ status }) => status === 'waiting')
+      const next = uploads.value.find(({ id, status }) => status === 'waiting' && !on_their_way.has(id))
       if (!next) return
       await send(next)
     }
