@@ -75,6 +75,25 @@ test('an imported picture becomes a cover, cut to its frame, that others see at 
   await watcher.locator('article', { hasText: 'Robots' }).locator('img').waitFor()
 })
 
+test('Escape leaves a media that is looked at while a cover is picked, and not the picker', async () => {
+  const page = await visit(browser, `${server.url}/+atelier/eclipse`, admin)
+  await admin.upload(
+    'spaces/atelier/projects/eclipse/_upload',
+    'sky.svg',
+    '<svg xmlns="http://www.w3.org/2000/svg" width="9" height="9"/>',
+  )
+  await page.getByRole('button', { name: 'Add cover' }).click()
+  await page.getByRole('button', { name: 'From project' }).click()
+  await page.getByRole('button', { name: 'sky.svg' }).first().click()
+  const media = page.getByRole('dialog', { name: 'Media 1' })
+  await media.waitFor()
+  await page.keyboard.press('Escape')
+  await media.waitFor({ state: 'detached' })
+  await page.waitForTimeout(600) // a dialog takes a moment to go
+  await page.getByRole('button', { name: 'sky.svg' }).first().click()
+  await media.getByRole('button', { name: 'Select' }).waitFor()
+})
+
 test('a photo that the browser can’t read is read by the server', async () => {
   const page = await visit(browser, `${server.url}/+atelier/cabane`, admin)
   await chooseCover(page, path.join(import.meta.dirname, '../../server/media/formats/phone.heic'))

@@ -71,17 +71,17 @@ export function useFocus({
     if (!focused.value || library.value?.closest('[inert]')) return
     if ((target as Element).closest?.('input, textarea, select, [contenteditable], .ql-editor, .plyr')) return
     if (key === 'Escape') {
-      if (endsFullscreen()) return
-      event.stopImmediatePropagation()
-      close()
+      event.stopPropagation()
+      if (!endsFullscreen()) close()
     } else if (steps[key]) go(steps[key])
   }
   onMounted(() => {
-    window.addEventListener('keyup', listen)
+    // Before the window hears of it: a dialog around the library stays open.
+    document.addEventListener('keyup', listen)
     document.addEventListener('fullscreenchange', noteFullscreen)
   })
   onBeforeUnmount(() => {
-    window.removeEventListener('keyup', listen)
+    document.removeEventListener('keyup', listen)
     document.removeEventListener('fullscreenchange', noteFullscreen)
   })
 
