@@ -75,11 +75,13 @@ export function createSession(host: HTMLElement, options: SessionOptions) {
     return theirs === saver!.known ? undefined : editor.read(theirs)
   }
 
-  /** Keeps what was typed here beside what others have saved. */
+  /** Keeps what was typed here beside what others have saved; as long as they share the text, that comes by itself. */
   function takeIn(theirs: string) {
+    if (shared && !shared.is_over) return false
     const mine = quill.getContents()
     const both = mergeTexts({ before: editor.read(saver!.known), mine, theirs: editor.read(theirs) })
     quill.updateContents(mine.diff(both), 'api')
+    return true
   }
 
   function handOver() {
@@ -115,6 +117,7 @@ export function createSession(host: HTMLElement, options: SessionOptions) {
       editor.rest()
       if (!saver) handOver()
       await shared?.settle()
+      if (!shared?.is_current) shared?.close()
       await saver?.save()
       saver?.close()
       shared?.close()

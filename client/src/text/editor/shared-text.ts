@@ -37,12 +37,13 @@ const done = (ask: (answer: (error?: unknown) => void) => void) =>
  * of the server.
  */
 export class SharedText {
+  /** Nothing comes from others any more. */
+  is_over = false
   private link?: Link
   /** Set while the editor follows it. */
   private doc?: Doc
   private socket?: WebSocket
   private pauses = 0
-  private is_over = false
   /** Told by others while somebody composes a character or a word, which no change may disturb. */
   private held = new Delta()
   private started?: { resolve: () => void; reject: (reason: unknown) => void }

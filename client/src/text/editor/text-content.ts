@@ -28,15 +28,7 @@ export function writeText(quill: Quill, save_format: SaveFormat): string {
 function cleanMarkup(root: HTMLElement): string {
   if (!root.querySelector('.ql-cursor, .is--selected, .is--focused')) return root.innerHTML
   const copy = root.cloneNode(true) as HTMLElement
-  for (const cursor of copy.querySelectorAll('.ql-cursor')) {
-    let empty: Element = cursor
-    while (
-      empty.parentElement!.textContent === cursor.textContent &&
-      !empty.parentElement!.matches('p, li, div')
-    )
-      empty = empty.parentElement!
-    empty.remove()
-  }
+  for (const cursor of copy.querySelectorAll('.ql-cursor')) removeCursor(cursor)
   for (const card of copy.querySelectorAll('.ql-mediacard')) {
     card.querySelector('.ql-mediacard-options')?.remove()
     const input = card.querySelector('input')
@@ -49,6 +41,16 @@ function cleanMarkup(root: HTMLElement): string {
       if (!element.className) element.removeAttribute('class')
     }
   return copy.innerHTML
+}
+
+/** Formats that wait at the cursor for the next word go with it; a line that is empty then keeps its height. */
+function removeCursor(cursor: Element) {
+  const line = cursor.closest('p, h1, h2, h3, li, td, blockquote, div')!
+  let empty = cursor
+  while (empty.parentElement !== line && empty.parentElement!.textContent === cursor.textContent)
+    empty = empty.parentElement!
+  empty.remove()
+  if (!line.textContent) line.append(document.createElement('br'))
 }
 
 /** The editor's reader folds spaces as a browser does, while stored texts show each of them. */

@@ -12,8 +12,8 @@ interface Options {
   field: string
   /** The text as it stands in the editor. */
   write: () => string
-  /** Brings what others have saved since `known` into the editor. */
-  takeIn: (theirs: string) => void
+  /** Brings what others have saved into the editor; false when that has to wait. */
+  takeIn: (theirs: string) => boolean
   /** Whether everything that others write is in the editor already, after waiting for it for a moment. */
   isCurrent: () => boolean
   settle: () => Promise<unknown>
@@ -102,19 +102,19 @@ export class TextSaver {
     const { path, field, write, takeIn, isCurrent, settle } = this.options
     await settle()
     const is_current = isCurrent()
-    let sent = ''
+    let sent: string | undefined
     await changeMeta({
       path,
       known: is_current ? {} : { [field]: this.known },
       change: (stored) => {
         const theirs = String(stored[field] ?? '')
-        if (!is_current && theirs !== this.known) takeIn(theirs)
-        sent = write()
-        return { [field]: sent }
+        sent = is_current || theirs === this.known || takeIn(theirs) ? write() : undefined
+        return sent === undefined ? undefined : { [field]: sent }
       },
     })
-    this.learn(sent)
-    return true
+    if (sent === undefined) this.saveSoon()
+    else this.learn(sent)
+    return sent !== undefined
   }
 
   private fail(code: ErrorCode) {
