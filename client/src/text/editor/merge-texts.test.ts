@@ -8,6 +8,7 @@ it.each([
   ['nothing was written here', 'The sea.', 'The sea.', 'A deep blue sea.', 'A deep blue sea.'],
   ['nothing was written elsewhere', 'The sea.', 'The deep sea.', 'The sea.', 'The deep sea.'],
   ['the words arrived before', 'The sea.', 'The sea. It is', 'The sea. It is deep', 'The sea. It is deep'],
+  ['all of them arrived', 'The sea.', 'Look! The sea. It is', 'Look! The sea. It is', 'Look! The sea. It is'],
   ['only some of them arrived', 'The sea.', 'The sea. It is deep', 'The sea. It i', 'The sea. It is deep'],
   ['both write', 'The sea.', 'The deep sea.', 'The sea. It is cold.', 'The deep sea. It is cold.'],
   ['one removes, one writes', 'The deep sea.', 'The sea.', 'The deep sea, again.', 'The sea, again.'],

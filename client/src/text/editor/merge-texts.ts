@@ -17,6 +17,7 @@ export function mergeTexts({ before, mine, theirs }: Record<'before' | 'mine' | 
     if (op.retain) for (let end = place + lengthOf(op); place < end; place++) shared.add(place)
     else if (op.insert) place += lengthOf(op)
   }
+  for (const end = mine.length(); place < end; place++) shared.add(place) // a difference names no equal end
 
   /** What did not arrive at all is added as a change; of what did in part, the rest follows it. */
   const missing = new Delta()
