@@ -142,3 +142,67 @@ test('who may not write any longer is told so, and readers find no way to write'
   await wait(2500)
   expect(await stored()).toBe('The sea.')
 })
+
+test('people who end at once on lines of different speed lose nothing', async () => {
+  const [slow, fast] = [await edit(), await edit(ana)]
+  await slow.route('**/*', async (route) => {
+    if (route.request().method() === 'PATCH') await wait(1500)
+    await route.continue()
+  })
+  await slow.keyboard.type(' It is deep.')
+  await eventually(() => textOn(fast)).toBe('The sea. It is deep.')
+  const sent = slow.waitForRequest((request) => request.method() === 'PATCH')
+  await slow.getByRole('button', { name: 'Save' }).click()
+  await sent
+  await fast.keyboard.press('Control+End')
+  await fast.keyboard.type(' And wide.')
+  await fast.getByRole('button', { name: 'Save' }).click()
+  await eventually(stored).toBe('The sea. It is deep. And wide.')
+  await wait(2500)
+  expect(await stored()).toBe('The sea. It is deep. And wide.')
+})
+
+test('who opens an old text writes on in the newest', async () => {
+  const late = await visit(browser, 'about:blank', ana)
+  pages.push(late)
+  await late.routeWebSocket(/socket\.io/, () => {})
+  await late.route(/socket\.io/, (route) => route.abort())
+  await late.goto(`${server.url}/p/${place}`)
+  await words(late).waitFor()
+  await admin.patch(text, { $content: '<p>The sea. It is deep.</p>' })
+  expect(await textOn(late)).toBe('The sea.')
+  await late.getByRole('button', { name: 'Edit' }).last().click()
+  await late.locator('.ql-editor:focus').waitFor()
+  await late.keyboard.type(' And wide.')
+  await eventually(stored).toBe('The sea. It is deep. And wide.')
+})
+
+test('words that were written and ended without a connection join those of who still writes', async () => {
+  const wire = await layWire(server.url)
+  const [away, page] = [await edit(ana, wire.url), await edit()]
+  wire.cut()
+  await away.keyboard.type(' It is deep.')
+  await away.getByRole('button', { name: 'Save' }).click()
+  await away.getByRole('toolbar').waitFor({ state: 'detached' })
+  wire.mend()
+  await eventually(stored).toBe('The sea. It is deep.')
+  await page.keyboard.type(' And wide.')
+  await eventually(stored).toContain('And wide.')
+  expect(await stored()).toContain('It is deep.')
+  wire.remove()
+})
+
+test('words that could not be saved are there when their writer goes on', async () => {
+  const wire = await layWire(server.url)
+  const [away] = [await edit(ana, wire.url), await edit()]
+  wire.cut()
+  await away.keyboard.type(' It is deep.')
+  await away.getByRole('button', { name: 'Save' }).click()
+  await away.getByRole('toolbar').waitFor({ state: 'detached' })
+  wire.mend()
+  await away.getByRole('button', { name: 'Edit' }).last().click()
+  await away.locator('.ql-editor:focus').waitFor()
+  expect(await textOn(away)).toBe('The sea. It is deep.')
+  await eventually(stored).toBe('The sea. It is deep.')
+  wire.remove()
+})

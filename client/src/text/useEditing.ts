@@ -49,11 +49,11 @@ export function useEditing({ can_edit, path, content, host, ...options }: Option
     if (!is_wanted || !host.value) return
     former?.abandon()
     removal.watch()
-    const opened = (session.value = createSession(host.value, {
+    const opened: Session = (session.value = createSession(host.value, {
       ...options.session(),
       text: text.value,
       stored: content(),
-      onRefused: endRefused,
+      onRefused: (code) => endRefused(opened, code),
       isGone: removal.isGone,
     }))
     await opened.join()
@@ -87,13 +87,14 @@ export function useEditing({ can_edit, path, content, host, ...options }: Option
     phase.value = 'reading'
   }
 
-  /** The server said that nobody may write here any longer, so there is nothing to save. */
-  function endRefused(code: number) {
+  /** The server takes nothing more from here. What was written stays on the screen, unless the text was removed. */
+  function endRefused(refused: Session, code: number) {
     if (code === closings.removed) removal.note()
     else explain(code)
-    session.value!.abandon()
+    refused.abandon()
+    if (session.value !== refused) return
     options.onEnd()
-    text.value = content()
+    text.value = code === closings.removed ? content() : refused.write()
     close()
   }
 

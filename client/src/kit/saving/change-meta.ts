@@ -16,11 +16,11 @@ export async function changeMeta({
 }: {
   path: ContentPath
   known: Fields
-  change: (stored: Fields) => Fields | undefined
+  change: (stored: Fields) => Fields | undefined | Promise<Fields | undefined>
 }): Promise<Fields> {
   let stored = known
   for (let attempt = 1; ; attempt++) {
-    const new_meta = change(stored)
+    const new_meta = await change(stored)
     if (!new_meta) return stored
     try {
       await api.updateMeta({ path, new_meta, known: stored })

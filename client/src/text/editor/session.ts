@@ -51,8 +51,8 @@ export function createSession(host: HTMLElement, options: SessionOptions) {
           write: editor.write,
           takeIn,
           isCurrent: () => shared?.is_current ?? false,
-          settle: async () => shared?.settle(),
           isGone: options.isGone,
+          onClosed: () => shared?.close(),
         })
   saver?.learn(options.stored, known)
 
@@ -62,12 +62,14 @@ export function createSession(host: HTMLElement, options: SessionOptions) {
       ? new SharedText(quill, {
           id,
           open: () => api.openSharedText(id),
-          known: () => editor.read(saver?.known ?? options.stored),
+          known: () => (hasOwnWords() ? editor.read(saver?.known ?? known) : quill.getContents()),
           readStored,
           onChange: () => saver?.saveSoon(),
           onRefused: options.onRefused,
         })
       : undefined
+
+  const hasOwnWords = () => (saver ? saver.is_unsaved : editor.write() !== known)
 
   async function readStored() {
     if (path === undefined) return undefined
@@ -75,9 +77,13 @@ export function createSession(host: HTMLElement, options: SessionOptions) {
     return theirs === saver!.known ? undefined : editor.read(theirs)
   }
 
-  /** Keeps what was typed here beside what others have saved; as long as they share the text, that comes by itself. */
-  function takeIn(theirs: string) {
-    if (shared && !shared.is_over) return false
+  /**
+   * Keeps what was typed here beside what others have saved. Those who share the text bring their words themselves, and
+   * would overwrite what they don't get from here.
+   */
+  async function takeIn(theirs: string) {
+    if (shared && !shared.is_over) return shared.settle()
+    if (theirs === saver!.known) return true
     const mine = quill.getContents()
     const both = mergeTexts({ before: editor.read(saver!.known), mine, theirs: editor.read(theirs) })
     quill.updateContents(mine.diff(both), 'api')
@@ -116,11 +122,10 @@ export function createSession(host: HTMLElement, options: SessionOptions) {
     async end() {
       editor.rest()
       if (!saver) handOver()
-      await shared?.settle()
-      if (!shared?.is_current) shared?.close()
       await saver?.save()
-      saver?.close()
-      shared?.close()
+      if (!saver?.is_unsaved) await shared?.settle()
+      if (saver) saver.close()
+      else shared?.close()
       quill.off('text-change', tell)
     },
 

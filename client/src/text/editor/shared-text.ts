@@ -12,7 +12,7 @@ export const LOAD = 'load' as EmitterSource
 interface Options {
   id: string
   open: () => WebSocket
-  /** The text as it was last known to be stored, from which all who come back start. */
+  /** The text as it was before anything was written here that others may not have yet. */
   known: () => Delta
   /** The text as it is stored now; nothing when that is the known one. */
   readStored: () => Promise<Delta | undefined>
@@ -25,6 +25,7 @@ interface Options {
 const PATIENCE = 10_000
 const WAIT_FOR_OTHERS = 2000
 const longest_pause = 5000
+const MOST_SILENCES = 2
 
 /** A document that this browser can bind to another socket, which its types don't tell. */
 type Link = Connection & { bindToSocket(socket: WebSocket): void }
@@ -44,6 +45,8 @@ export class SharedText {
   private doc?: Doc
   private socket?: WebSocket
   private pauses = 0
+  /** How often in a row others did not answer, though the connection seems open. */
+  private silences = 0
   /** Told by others while somebody composes a character or a word, which no change may disturb. */
   private held = new Delta()
   private started?: { resolve: () => void; reject: (reason: unknown) => void }
@@ -76,16 +79,20 @@ export class SharedText {
     }
   }
 
-  /** Whether all that others wrote is here. */
+  /** Whether all that others wrote is here, and what was typed here is with them. */
   get is_current() {
-    return Boolean(this.doc?.subscribed)
+    return Boolean(this.doc?.subscribed && !this.doc.hasWritePending())
   }
 
-  /** Resolves when it is, and what was typed here is with them, or after two seconds. */
+  /** Waits for it, two seconds at most; answers whether it is so. */
   async settle() {
     const end = Date.now() + WAIT_FOR_OTHERS
-    while (!this.is_over && Date.now() < end && (!this.is_current || this.doc!.hasWritePending()))
+    while (!this.is_over && !this.is_current && Date.now() < end)
       await new Promise((resolve) => setTimeout(resolve, 20))
+    const { link, is_current } = this
+    this.silences = is_current || !this.doc?.subscribed ? 0 : this.silences + 1
+    if (link && this.silences > MOST_SILENCES) this.startAgain(link, 'no answer')
+    return is_current
   }
 
   /** Calls back only if the connection still holds: everything that others wrote until now has then arrived. */
@@ -148,13 +155,13 @@ export class SharedText {
     doc.on('del', () => this.startAgain(link, 'deleted'))
     await done((answer) => doc.subscribe(answer))
     if (!doc.type) {
-      const text = this.started ? this.quill.getContents() : await this.newestText()
+      const text = await this.newestText()
       await done((answer) => doc.create(text as never, 'rich-text', answer))
     }
     if (link === this.link) this.follow(doc)
   }
 
-  /** Others may have saved while nobody shared the text. */
+  /** Others may have saved while nobody shared the text, and this page may not have heard of it yet. */
   private async newestText() {
     const theirs = await this.options.readStored()
     const mine = this.quill.getContents()
@@ -164,10 +171,10 @@ export class SharedText {
   private follow(doc: Doc) {
     const theirs = new Delta(doc.data)
     const mine = this.quill.getContents()
-    const both = this.started ? theirs : mergeTexts({ before: this.options.known(), mine, theirs })
+    const both = mergeTexts({ before: this.options.known(), mine, theirs })
     this.quill.updateContents(mine.diff(both), this.started ? LOAD : 'api')
     this.held = new Delta()
-    this.pauses = 0
+    this.pauses = this.silences = 0
     this.doc = doc
     doc.on('op', (change, source) => source || this.receive(new Delta(change as never)))
     this.started?.resolve()

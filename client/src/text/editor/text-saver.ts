@@ -12,13 +12,14 @@ interface Options {
   field: string
   /** The text as it stands in the editor. */
   write: () => string
-  /** Brings what others have saved into the editor; false when that has to wait. */
-  takeIn: (theirs: string) => boolean
-  /** Whether everything that others write is in the editor already, after waiting for it for a moment. */
+  /** Brings what others wrote into the editor, also what they have saved; answers false when it can't for now. */
+  takeIn: (theirs: string) => Promise<boolean>
+  /** Whether everything that others write is in the editor already. */
   isCurrent: () => boolean
-  settle: () => Promise<unknown>
   /** The file or folder was removed, and with it the text. */
   isGone: () => boolean
+  /** Nothing is left to save after the editor was closed. */
+  onClosed: () => void
 }
 
 const AUTOSAVE_AFTER = 2000
@@ -90,6 +91,7 @@ export class TextSaver {
     window.removeEventListener('pagehide', this.sendLastWords)
     window.removeEventListener('beforeunload', this.holdBack)
     document.removeEventListener('visibilitychange', this.saveWhenHidden)
+    this.options.onClosed()
   }
 
   /** Gives up what is not saved. */
@@ -99,22 +101,20 @@ export class TextSaver {
   }
 
   private async store() {
-    const { path, field, write, takeIn, isCurrent, settle } = this.options
-    await settle()
-    const is_current = isCurrent()
-    let sent: string | undefined
+    const { path, field, write, takeIn } = this.options
+    let sent = ''
     await changeMeta({
       path,
-      known: is_current ? {} : { [field]: this.known },
-      change: (stored) => {
+      known: { [field]: this.known },
+      change: async (stored) => {
         const theirs = String(stored[field] ?? '')
-        sent = is_current || theirs === this.known || takeIn(theirs) ? write() : undefined
-        return sent === undefined ? undefined : { [field]: sent }
+        if (!(await takeIn(theirs))) throw new Error('Others who write in this text can not be reached')
+        sent = write()
+        return sent === theirs ? undefined : { [field]: sent }
       },
     })
-    if (sent === undefined) this.saveSoon()
-    else this.learn(sent)
-    return sent !== undefined
+    this.learn(sent)
+    return true
   }
 
   private fail(code: ErrorCode) {
