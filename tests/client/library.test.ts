@@ -114,3 +114,19 @@ test('of a thousand medias, only those near the window are in the page', async (
   await page.keyboard.press('ArrowLeft')
   await expect.poll(() => page.evaluate('document.activeElement.title')).toBe('note-0004.zip')
 })
+
+test('a visitor whom a link leads to medias and publications finds the publications alone', async () => {
+  await admin.post('spaces/class/projects/_create', {
+    title: 'shown',
+    requested_slug: 'shown',
+    $status: 'draft',
+  })
+  const page = await browser.newPage()
+  const errors: string[] = []
+  page.on('console', (message) => message.type() === 'error' && errors.push(message.text()))
+  const panes = encodeURIComponent('[{"type":"collect","size":50},{"type":"publish","size":50}]')
+  await page.goto(`${server.url}/+class/shown?projectpanes=${panes}`)
+  await page.getByRole('heading', { name: 'Publish' }).waitFor()
+  await expect.poll(() => decodeURIComponent(page.url())).toMatch(/\[{"type":"publish","size":50}\]$/)
+  expect(errors).toEqual([])
+})
