@@ -13,8 +13,11 @@ export const order_names = {
 export type OrderKey = keyof typeof order_names
 
 const nameOf = ({ title, name }: FolderRecord): string => title || name || ''
-const newest = (field: string) => (a: FolderRecord, b: FolderRecord) => time(b[field]) - time(a[field])
-const time = (date: unknown) => +new Date(String(date)) || 0
+/** Dates travel as texts whose order is that of the moments. */
+const newest = (field: string) => (a: FolderRecord, b: FolderRecord) => {
+  const [one, other] = [String(a[field] ?? ''), String(b[field] ?? '')]
+  return one < other ? 1 : Number(one > other) * -1
+}
 const { compare } = new Intl.Collator()
 
 const orders: Record<OrderKey, (a: FolderRecord, b: FolderRecord) => number> = {
