@@ -21,14 +21,24 @@ const stylesInsideScript: Plugin = {
   },
 }
 
-/** What only people who change a text load: in one single script, every exported page would carry it. */
-const for_editing = /\/(editor\/session\.ts|EmojiPicker\.vue|EditorControls\.vue)$/
-const withoutEditing: Plugin = {
-  name: 'without-editing',
+/** What an exported page never shows: in one single script, every one of them would carry it. */
+const for_live_pages = new RegExp(
+  '/(' +
+    [
+      'editor/session.ts',
+      'EmojiPicker.vue',
+      'EditorControls.vue',
+      'CropMedia.vue',
+      '(Home|Space|Project|UI)View.vue',
+    ].join('|') +
+    ')$',
+)
+const withoutLivePages: Plugin = {
+  name: 'without-live-pages',
   enforce: 'pre',
-  resolveId: (source) => (for_editing.test(source) ? '\0without-editing' : undefined),
+  resolveId: (source) => (for_live_pages.test(source) ? '\0without-live-pages' : undefined),
   load: (id) =>
-    id === '\0without-editing' ? 'export default {}; export const createSession = {}' : undefined,
+    id === '\0without-live-pages' ? 'export default {}; export const createSession = {}' : undefined,
 }
 
 /** One classic script for pages exported as files: a page opened from a disk may not load modules. */
@@ -36,7 +46,7 @@ export default defineConfig({
   root: 'client',
   base: './',
   define: { 'process.env.NODE_ENV': '"production"' },
-  plugins: [withoutEditing, vue(), iconDrawings, stylesInsideScript],
+  plugins: [withoutLivePages, vue(), iconDrawings, stylesInsideScript],
   resolve: { alias: { '@': fileURLToPath(new URL('client/src', import.meta.url)) } },
   build: {
     outDir: '../dist/standalone',

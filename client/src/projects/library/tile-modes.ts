@@ -1,15 +1,13 @@
 import type { FileRecord } from '#common/records.ts'
-import type { MessageKey } from '@/core/i18n/index.ts'
-import type { IconName } from '@/core/icon-names.ts'
 import type { Look } from './rows.ts'
 
 export type TileMode = 'table' | 'tiny' | 'medium'
 
-/** How the library can look, each with the icon and the name of its button. */
-export const tile_modes: Record<TileMode, { icon: IconName; label: MessageKey; look: Look }> = {
-  table: { icon: 'list', label: 'view_list', look: { row_height: 64, gap: 6, is_list: true } },
-  tiny: { icon: 'grid-3x2-gap-fill', label: 'view_tiny', look: { row_height: 140, gap: 6 } },
-  medium: { icon: 'grid-fill', label: 'view_medium', look: { row_height: 260, gap: 12, below: 28 } },
+/** How the library can look. */
+export const tile_modes: Record<TileMode, Look> = {
+  table: { row_height: 64, gap: 6, is_list: true },
+  tiny: { row_height: 140, gap: 6 },
+  medium: { row_height: 260, gap: 12, below: 28 },
 }
 
 const usual: Partial<Record<string, number>> = {
