@@ -38,7 +38,7 @@ it('shows the title of a button after a while, in place of the browser', () => {
   move('mouseover', a!)
   vi.advanceTimersByTime(800)
   expect(tooltips()).toEqual(['Save'])
-  expect(a!.hasAttribute('title')).toBe(false)
+  expect([a!.title, a!.getAttribute('aria-labelledby')]).toEqual(['', 'tooltip'])
   move('mouseout', a!, inside)
   expect(tooltips()).toEqual(['Save'])
   document.dispatchEvent(new Event('pointerdown'))

@@ -5,7 +5,8 @@ const GAP = 8
 
 let is_installed = false
 let pending: { target: Element; timer: ReturnType<typeof setTimeout> } | undefined
-let shown: { target: Element; title: string; element: HTMLElement; stop: () => void } | undefined
+let shown:
+  { target: Element; title: string; role: string; element: HTMLElement; stop: () => void } | undefined
 
 /** Titled links and buttons show their title in a tooltip of our own, also when the keyboard reaches them. */
 export function init_title_popper() {
@@ -55,11 +56,18 @@ function show(target: Element) {
   const title = titleOf(target)
   hide()
   if (!title) return
-  const element = Object.assign(document.createElement('div'), { className: 'u-tooltip', textContent: title })
+  const element = Object.assign(document.createElement('div'), {
+    id: 'tooltip',
+    className: 'u-tooltip',
+    textContent: title,
+  })
   element.role = 'tooltip'
   document.body.append(element)
-  // Otherwise the browser would show its own tooltip as well.
+  // Otherwise the browser would show its own tooltip as well; ours names or describes the element in its place.
   target.removeAttribute('title')
+  const is_named = target.hasAttribute('aria-label') || target.textContent.trim() !== ''
+  const role = is_named ? 'aria-describedby' : 'aria-labelledby'
+  target.setAttribute(role, element.id)
 
   async function place() {
     const middleware = [offset(GAP), flip({ padding: GAP }), shift({ padding: GAP })]
@@ -70,7 +78,7 @@ function show(target: Element) {
     })
     Object.assign(element.style, { left: `${x}px`, top: `${y}px` })
   }
-  shown = { target, title, element, stop: autoUpdate(target, element, place) }
+  shown = { target, title, role, element, stop: autoUpdate(target, element, place) }
   requestAnimationFrame(() => element.classList.add('is--shown'))
 }
 
@@ -78,9 +86,10 @@ function hide() {
   clearTimeout(pending?.timer)
   pending = undefined
   if (!shown) return
-  const { target, title, element, stop } = shown
+  const { target, title, role, element, stop } = shown
   shown = undefined
   stop()
   element.remove()
+  target.removeAttribute(role)
   if (!target.hasAttribute('title')) target.setAttribute('title', title)
 }
