@@ -1,6 +1,6 @@
 import { existsSync, readFileSync } from 'node:fs'
 import type { Plugin } from 'vite'
-import { interface_fonts, publication_fonts, type Typeface } from './src/core/typefaces.ts'
+import { interface_fonts, publication_fonts, type Typeface } from './src/core/page/typefaces.ts'
 
 const sheets = { 'fira.css': interface_fonts, 'default_fonts.css': publication_fonts }
 const packages = new URL('../node_modules/@fontsource/', import.meta.url)

@@ -8,7 +8,7 @@ import './app/styles/index.css'
 import { http } from './core/api.ts'
 import { i18n } from './core/i18n/index.ts'
 import { root, startRoot } from './core/root.ts'
-import { init_title_popper } from './core/tooltips.ts'
+import { init_title_popper } from './core/page/tooltips.ts'
 
 i18n()
 startRoot()
@@ -16,7 +16,7 @@ init_title_popper()
 stopStrayClicks()
 if (root.app_infos.is_desktop) openLinksInBrowser()
 if (root.debug_mode)
-  import('./core/request-log.ts').then(({ setupRequestDebugLogger }) => setupRequestDebugLogger(http))
+  import('./core/page/request-log.ts').then(({ setupRequestDebugLogger }) => setupRequestDebugLogger(http))
 
 const app = createApp(App).use(router)
 registerGlobalComponents(app)

@@ -1,4 +1,4 @@
-import { tellDesktop } from '@/core/desktop.ts'
+import { tellDesktop } from '@/core/page/desktop.ts'
 
 /** In the desktop program, links to a new window open in the system's browser. */
 export function openLinksInBrowser() {

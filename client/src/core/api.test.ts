@@ -1,6 +1,6 @@
 import { beforeEach, describe, expect, it, vi } from 'vitest'
 import { http } from './api.ts'
-import { app_infos } from './app-infos.ts'
+import { app_infos } from './page/app-infos.ts'
 import { fakeServer, Refusal } from './fake-server.ts'
 import { toasts } from './toasts.ts'
 

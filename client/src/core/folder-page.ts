@@ -2,7 +2,7 @@ import { watch, type Ref } from 'vue'
 import type { ContentPath, FolderRecord } from '#common/records.ts'
 import { api } from './api.ts'
 import { onHub } from './hub.ts'
-import { updateDocumentTitle } from './page-title.ts'
+import { updateDocumentTitle } from './page/page-title.ts'
 
 /** Tells the others which page this device shows. */
 export function reportPage(path: ContentPath | '/' | '404') {

@@ -9,7 +9,7 @@ import {
   formatRecentDateTime,
 } from './formats.ts'
 import { changeLocale } from './i18n/index.ts'
-import { groupFilesBy } from './medias.ts'
+import { groupFilesBy } from './medias/medias.ts'
 
 beforeAll(() => changeLocale('en'))
 beforeEach(() => vi.setSystemTime('2026-05-06T14:32:00'))

@@ -1,6 +1,6 @@
 import { beforeEach, expect, it } from 'vitest'
 import { api } from './api.ts'
-import { app_infos } from './app-infos.ts'
+import { app_infos } from './page/app-infos.ts'
 import {
   canLoggedinContributeToFolder,
   canLoggedinEditFolder,

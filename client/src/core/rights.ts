@@ -4,7 +4,7 @@ import type { SchemaItem } from '#common/schema.ts'
 import { folderLine, parentPath, ROOT } from '#common/paths.ts'
 import { canAdmin, canContribute, canSee, isInstanceAdmin, type Standing } from '#common/rights.ts'
 import { api } from './api.ts'
-import { app_infos } from './app-infos.ts'
+import { app_infos } from './page/app-infos.ts'
 
 /** The account that is logged in; nothing for a visitor. */
 export const connected_as = computed(() => {

@@ -1,6 +1,6 @@
 import { computed, reactive } from 'vue'
 import type { MediaType } from '#common/records.ts'
-import { app_infos } from './app-infos.ts'
+import { app_infos } from './page/app-infos.ts'
 import { hub } from './hub.ts'
 import { changeLocale, findMissingTranslations } from './i18n/index.ts'
 

@@ -1,7 +1,7 @@
 import { mount } from '@vue/test-utils'
 import { afterEach, expect, it, vi } from 'vitest'
 import { api } from '@/core/api.ts'
-import { app_infos } from '@/core/app-infos.ts'
+import { app_infos } from '@/core/page/app-infos.ts'
 import { useFolding } from './useFolding.ts'
 import { useUnreadChats } from './useUnreadChats.ts'
 

@@ -1,6 +1,6 @@
 import type { ContentPath } from '#common/records.ts'
 import { codeOf } from '#common/errors.ts'
-import { app_infos } from '../app-infos.ts'
+import { app_infos } from '../page/app-infos.ts'
 import { address, type Context } from './context.ts'
 import { headerText, type TokenPath } from './login.ts'
 

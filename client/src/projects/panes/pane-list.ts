@@ -1,4 +1,4 @@
-import { app_infos } from '@/core/app-infos.ts'
+import { app_infos } from '@/core/page/app-infos.ts'
 import { copy } from '@/core/copy.ts'
 
 export type PaneType = 'capture' | 'collect' | 'make' | 'publish' | 'notes_todo' | 'chats'

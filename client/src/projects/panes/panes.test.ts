@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { mount } from '@vue/test-utils'
 import { nextTick } from 'vue'
-import { app_infos } from '@/core/app-infos.ts'
+import { app_infos } from '@/core/page/app-infos.ts'
 import { hub } from '@/core/hub.ts'
 import { root } from '@/core/root.ts'
 import { kitComponents } from '@/kit/global-components.ts'

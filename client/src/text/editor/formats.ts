@@ -1,7 +1,7 @@
 import Quill, { Parchment } from 'quill'
 import BlockBlot, { BlockEmbed } from 'quill/blots/block.js'
 import Link from 'quill/formats/link.js'
-import { interface_fonts, publication_fonts } from '@/core/typefaces.ts'
+import { interface_fonts, publication_fonts } from '@/core/page/typefaces.ts'
 import { root } from '@/core/root.ts'
 import { CardEditable } from './card-editable.ts'
 import { MediaCard } from './media-card.ts'

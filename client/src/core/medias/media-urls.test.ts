@@ -1,7 +1,7 @@
 import { beforeEach, expect, it } from 'vitest'
 import type { FileRecord, SourceMedia } from '#common/records.ts'
-import { api } from './api.ts'
-import { app_infos } from './app-infos.ts'
+import { api } from '../api.ts'
+import { app_infos } from '../page/app-infos.ts'
 import { dataURLtoBlob, getFirstThumbURLForMedia, makeMediaFilePath, makeMediaFileURL } from './media-urls.ts'
 import { getGridEmbeddedSourceMedias, getSourceMedia } from './source-medias.ts'
 

@@ -1,10 +1,10 @@
 import { codeOf } from '#common/errors.ts'
 import { lastSegment } from '#common/paths.ts'
 import type { ContentPath, SourceMedia } from '#common/records.ts'
-import { api } from './api.ts'
-import { t } from './i18n/index.ts'
-import { getParent } from './paths.ts'
-import { toast } from './toasts.ts'
+import { api } from '../api.ts'
+import { t } from '../i18n/index.ts'
+import { getParent } from '../paths.ts'
+import { toast } from '../toasts.ts'
 
 /**
  * The reference by which a publication shows a media. A media from elsewhere is copied first: into the project that

@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest'
-import { api } from './api.ts'
+import { api } from '../api.ts'
 import { prepareMediaForPublication } from './publication-medias.ts'
 
 const project = 'spaces/s/projects/p'

@@ -1,5 +1,5 @@
 import type { AxiosError, AxiosInstance, InternalAxiosRequestConfig } from 'axios'
-import { toast } from './toasts.ts'
+import { toast } from '../toasts.ts'
 
 type Logged = InternalAxiosRequestConfig & { _startTime?: number }
 

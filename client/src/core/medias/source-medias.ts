@@ -1,7 +1,7 @@
 import type { ContentPath, FileRecord, SourceMedia } from '#common/records.ts'
-import { getFromCache } from './rights.ts'
-import { app_infos } from './app-infos.ts'
-import { getFilename, getParent } from './paths.ts'
+import { getFromCache } from '../rights.ts'
+import { app_infos } from '../page/app-infos.ts'
+import { getFilename, getParent } from '../paths.ts'
 
 /** The media that a module of a publication points at: its record, or a notice whose `$status` is `missing`. */
 export function getSourceMedia({

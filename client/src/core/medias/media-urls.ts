@@ -7,8 +7,8 @@ import type {
   Thumbs,
   ThumbsBySize,
 } from '#common/records.ts'
-import { app_infos } from './app-infos.ts'
-import { getParent } from './paths.ts'
+import { app_infos } from '../page/app-infos.ts'
+import { getParent } from '../paths.ts'
 
 /** Which of its pictures stands for a media that is no image; the first that was made counts. */
 const pictures: Partial<Record<MediaType, string[]>> = {

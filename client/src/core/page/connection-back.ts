@@ -1,5 +1,5 @@
-import { api } from './api.ts'
-import { hub } from './hub.ts'
+import { api } from '../api.ts'
+import { hub } from '../hub.ts'
 
 const FIRST_PAUSE = 2000
 
