@@ -154,24 +154,26 @@ export class SharedText {
     doc.on('error', (error) => this.startAgain(link, error))
     doc.on('del', () => this.startAgain(link, 'deleted'))
     await done((answer) => doc.subscribe(answer))
-    if (!doc.type) {
-      const text = await this.newestText()
-      await done((answer) => doc.create(text as never, 'rich-text', answer))
-    }
-    if (link === this.link) this.follow(doc)
+    const begun = doc.type ? undefined : await this.begin(doc)
+    if (link === this.link) this.follow(doc, begun ?? this.options.known())
   }
 
-  /** Others may have saved while nobody shared the text, and this page may not have heard of it yet. */
-  private async newestText() {
+  /**
+   * Nobody else shares the text now, but others may have saved it, and this page may not have heard of it yet. Answers
+   * with the text as it was here.
+   */
+  private async begin(doc: Doc) {
     const theirs = await this.options.readStored()
     const mine = this.quill.getContents()
-    return theirs ? mergeTexts({ before: this.options.known(), mine, theirs }) : mine
+    const text = theirs ? mergeTexts({ before: this.options.known(), mine, theirs }) : mine
+    await done((answer) => doc.create(text as never, 'rich-text', answer))
+    return mine
   }
 
-  private follow(doc: Doc) {
+  private follow(doc: Doc, before: Delta) {
     const theirs = new Delta(doc.data)
     const mine = this.quill.getContents()
-    const both = mergeTexts({ before: this.options.known(), mine, theirs })
+    const both = mergeTexts({ before, mine, theirs })
     this.quill.updateContents(mine.diff(both), this.started ? LOAD : 'api')
     this.held = new Delta()
     this.pauses = this.silences = 0
