@@ -6,7 +6,7 @@ import ImageSelect from './ImageSelect.vue'
 
 const updateCover = vi.spyOn(api, 'updateCover')
 beforeEach(() => {
-  updateCover.mockReset()
+  updateCover.mockReset().mockResolvedValue()
   toasts.length = 0
 })
 
@@ -27,7 +27,6 @@ it('keeps the chosen image until it is saved', async () => {
   await settle()
   expect(dialog.emitted('close')).toBeUndefined()
 
-  updateCover.mockResolvedValueOnce()
   button('save')!.click()
   await settle()
   expect(updateCover).toHaveBeenLastCalledWith({ path: 'spaces/s', new_cover_data: photo })
