@@ -31,7 +31,7 @@ const routes: RouteRecordRaw[] = [
     component: PublicationView,
     meta: { static: true },
   },
-  { path: '/:exported((?:.*/)?export\\.html)', component: PublicationView, meta: { static: true } },
+  { path: '/:exported(.*/export\\.html|export\\.html)', component: PublicationView, meta: { static: true } },
   {
     path: '/@',
     name: 'Tous les auteurs',
