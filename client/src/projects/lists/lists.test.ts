@@ -1,7 +1,7 @@
 import { mount } from '@vue/test-utils'
 import { h } from 'vue'
 import { createMemoryHistory, createRouter } from 'vue-router'
-import { beforeEach, describe, expect, it, test } from 'vitest'
+import { beforeEach, describe, expect, it, test, vi } from 'vitest'
 import type { FolderRecord } from '#common/records.ts'
 import { api } from '@/core/api.ts'
 import { kitComponents } from '@/kit/global-components.ts'
@@ -115,6 +115,7 @@ describe('the list', () => {
     const first = await list(folders)
     await first.get('input').setValue('ela')
     await first.findAll('button').at(-1)!.trigger('click')
+    await vi.waitUntil(() => shown(first).length === 1)
     expect(shown(first)).toEqual(['medium Élan'])
     expect(shown(await list(folders))).toEqual(['medium Élan'])
     expect(shown(await list(folders, { folder_type: 'space' }))).toEqual(['tiny Élan', 'tiny Loup'])
