@@ -106,7 +106,12 @@ test('the bar makes room for the page, also once its buttons were used', async (
     page.waitForFunction(
       `document.querySelector('header').getBoundingClientRect().bottom <= 0 === ${is_away}`,
     )
-  await page.mouse.wheel(0, 400)
+  // The browser takes a moment to learn that the page is longer now.
+  const scroll = async () => {
+    await page.mouse.wheel(0, 400)
+    return page.evaluate('scrollY')
+  }
+  await expect.poll(scroll, { timeout: 10_000, interval: 300 }).toBeGreaterThan(0)
   await isAway(true)
   await page.keyboard.press('Tab')
   await isAway(false)
