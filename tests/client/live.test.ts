@@ -102,19 +102,15 @@ test('the bar makes room for the page, also once its buttons were used', async (
   await page.getByRole('dialog').waitFor({ state: 'detached' })
   await page.addStyleTag({ content: 'body { min-height: 500vh }' })
 
-  const isAway = (is_away: boolean) =>
-    page.waitForFunction(
-      `document.querySelector('header').getBoundingClientRect().bottom <= 0 === ${is_away}`,
-    )
-  // The browser takes a moment to learn that the page is longer now.
-  const scroll = async () => {
+  const isAway = () => page.evaluate(`document.querySelector('header').getBoundingClientRect().bottom <= 0`)
+  // The focus that comes back from the dialog ends a scroll of the same moment, so one turn may not do.
+  const scrollDown = async () => {
     await page.mouse.wheel(0, 400)
-    return page.evaluate('scrollY')
+    return isAway()
   }
-  await expect.poll(scroll, { timeout: 10_000, interval: 300 }).toBeGreaterThan(0)
-  await isAway(true)
+  await expect.poll(scrollDown, { timeout: 10_000, interval: 300 }).toBe(true)
   await page.keyboard.press('Tab')
-  await isAway(false)
+  await expect.poll(isAway, { timeout: 10_000 }).toBe(false)
 })
 
 test('an instance password is asked for once, and leaves the address that brought it', async () => {
