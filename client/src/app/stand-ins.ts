@@ -1,5 +1,7 @@
 import { h, type FunctionalComponent } from 'vue'
+import { RouterLink } from 'vue-router'
 import type { ContentPath, FileRecord, FolderRecord } from '#common/records.ts'
+import { createURLFromPath } from '@/core/paths.ts'
 import type { Pane, PaneType } from '@/projects/panes/pane-list.ts'
 import PaneToCome from '@/projects/panes/PaneToCome.vue'
 
@@ -44,3 +46,8 @@ export const PublicationOpen = paneToCome<
   { project_path: ContentPath; publication_slug: string; pane_infos: Pane; can_edit?: boolean },
   { updatePane: (change: { key: string; value?: unknown }) => void; close: () => void }
 >('publish')
+
+/** The card of a publication. */
+export const PublicationPreview: FunctionalComponent<{ publication: FolderRecord; can_edit?: boolean }> = ({
+  publication,
+}) => h(RouterLink, { to: createURLFromPath(publication.$path) }, () => publication.title)
