@@ -25,6 +25,8 @@ export interface ProbedStream {
   height?: number
   avg_frame_rate?: string
   sample_aspect_ratio?: string
+  pix_fmt?: string
+  color_range?: string
   color_space?: string
   color_transfer?: string
   disposition?: { attached_pic?: number }

@@ -52,21 +52,26 @@ export async function examineFilm(path: string): Promise<Film> {
   }
 }
 
+const USUAL_NAMES = 'setparams=range=tv:colorspace=bt709:color_primaries=bt709:color_trc=bt709'
+
 /** Filters that write colours as most films do. Unconverted, a photo or a small film beside others looks off. */
 const usualColours = (matrix: string) => [
   `scale=in_color_matrix=${matrix}:out_color_matrix=bt709:out_range=tv`,
-  'setparams=range=tv:colorspace=bt709:color_primaries=bt709:color_trc=bt709',
+  USUAL_NAMES,
 ]
 
 export const PHOTO_COLOURS = usualColours('bt601')
 
-function coloursOf({ color_transfer = '', color_space = 'unknown', height = 0 }: Partial<ProbedStream> = {}) {
+function coloursOf(picture: Partial<ProbedStream> = {}) {
+  const { color_transfer = '', color_space = 'unknown', color_range, pix_fmt, height = 0 } = picture
   // Phones film in colours that only some screens have; elsewhere they look faded.
   if (['arib-std-b67', 'smpte2084'].includes(color_transfer))
     return ['zscale=primaries=709:transfer=709:matrix=709:range=limited:npl=203']
   // Players go by the size of a film that doesn't name its colours.
-  if (color_space === 'unknown') return usualColours(height < 720 ? 'bt601' : 'bt709')
-  return usualColours('auto')
+  const matrix = color_space !== 'unknown' ? 'auto' : height < 720 ? 'bt601' : 'bt709'
+  const is_usual = [color_space, matrix].includes('bt709') && color_range !== 'pc' && pix_fmt === 'yuv420p'
+  // A conversion to what they are takes a fifth of an export.
+  return is_usual ? [USUAL_NAMES] : usualColours(matrix)
 }
 
 /** Recorders of browsers may write no length into the header; the last packet tells it. */
