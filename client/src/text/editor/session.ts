@@ -110,6 +110,8 @@ export function createSession(host: HTMLElement, options: SessionOptions) {
       quill.enable()
       quill.focus()
       quill.on('text-change', tell)
+      // Words whose earlier save has failed may be with the others already, so that no change tells of them.
+      if (options.text !== options.stored) saver?.saveSoon()
     },
 
     async save() {
