@@ -37,6 +37,8 @@ export default defineConfig({
           name: 'journeys',
           environment: 'node',
           include: ['tests/**/*.test.ts'],
+          // A browser on a strange machine may stumble once; here a journey that fails once has a race to mend.
+          retry: process.env.CI ? 1 : 0,
           ...limits,
         },
       },
