@@ -1,0 +1,59 @@
+import type { FileRecord, FolderRecord, Place, SourceMedia } from './records.ts'
+
+/** What publications, maps and makes are built from: records that lie as files in their folder. */
+
+export type Template = 'page_by_page' | 'story' | 'story_with_sections' | 'cartography' | 'edition'
+
+/** The name of a record in the same folder, such as `module-1766.meta.txt`. */
+export type MetaFilename = string
+
+export interface PublicationRecord extends FolderRecord {
+  template?: Template
+  /** Chapters of a story or a book, views of a map, the one section of a make. */
+  sections_list?: SectionEntry[]
+  /** The modules of a story without sections. */
+  modules_list?: MetaFilename[]
+  pages?: PageEntry[]
+}
+
+export interface SectionEntry {
+  meta_filename: MetaFilename
+}
+
+export interface PageEntry {
+  id: string
+  [option: string]: unknown
+}
+
+/** A chapter or a view. Books and maps add fields of their own. */
+export interface SectionRecord extends FileRecord {
+  section_title?: string
+  /** Only `false` hides the title from readers. */
+  section_title_is_visible?: boolean
+  section_description?: string
+  section_type?: string
+  modules_list?: MetaFilename[]
+}
+
+export type MediasModuleType = 'mosaic' | 'carousel' | 'files'
+export type ShapeType = 'ellipsis' | 'rectangle' | 'line' | 'arrow'
+export type ModuleType = MediasModuleType | ShapeType | 'text'
+
+export interface ModuleRecord extends FileRecord {
+  module_type?: ModuleType
+  source_medias?: SourceMedia[]
+  /** Percent of the column. */
+  size?: number
+  align?: 'left' | 'center' | 'right'
+  location?: Place | Record<string, never>
+  zoom_level?: number
+  /** Where it stands on a page, in the page's own units. */
+  page_id?: string
+  x?: number
+  y?: number
+  width?: number
+  height?: number
+  rotation?: number
+  z_index?: number
+  locked?: boolean
+}
