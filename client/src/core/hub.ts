@@ -59,6 +59,10 @@ export interface HubEvents {
   'dragfile.start': { type?: MediaType }
   'dragfile.end': void
 
+  'module.setActive': ContentPath | false
+  /** A point of the canvas, in its own pixels. */
+  'panzoom.panTo': { x: number; y: number }
+
   [enable_editor: `media.enableEditor.${ContentPath}`]: void
   [disable_editor: `media.disableEditor.${ContentPath}`]: void
 }

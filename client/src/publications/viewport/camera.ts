@@ -1,0 +1,30 @@
+export interface Point {
+  x: number
+  y: number
+}
+
+/** What a frame shows of its canvas: the content's point in its top left corner, and the scale. */
+export interface Camera extends Point {
+  zoom: number
+}
+
+const LEAST_ZOOM = 0.1
+const MOST_ZOOM = 50
+
+const within = (least: number, value: number, most: number) => Math.min(most, Math.max(least, value))
+
+/** Moves the canvas by pixels of the screen. */
+export const panBy = ({ x, y, zoom }: Camera, by: Point): Camera => ({
+  x: x - by.x / zoom,
+  y: y - by.y / zoom,
+  zoom,
+})
+
+/** Changes the scale and leaves the content at that pixel of the frame where it is. */
+export function zoomAbout(camera: Camera, { x, y }: Point, wanted: number): Camera {
+  const zoom = within(LEAST_ZOOM, wanted, MOST_ZOOM)
+  return { x: camera.x + x / camera.zoom - x / zoom, y: camera.y + y / camera.zoom - y / zoom, zoom }
+}
+
+/** One step of a wheel: a notch of a mouse tells a hundred, the pinch on a trackpad a few. */
+export const zoomAfterWheel = (zoom: number, distance: number) => zoom * (1 - within(-10, distance, 10) / 100)
