@@ -1,0 +1,41 @@
+import { inTurn } from '#common/in-turn.ts'
+import type { ContentPath, Fields } from '#common/records.ts'
+import { t } from '@/core/i18n/index.ts'
+import { toast } from '@/core/toasts.ts'
+import { changeMeta } from '@/kit/saving/change-meta.ts'
+
+/** Changes a list that several people change at once; a step that gives nothing leaves it alone. */
+export async function changeList<Entry>({
+  record,
+  field,
+  step,
+}: {
+  record: { $path: ContentPath }
+  field: string
+  step: (stored: readonly Entry[]) => readonly Entry[] | undefined
+}): Promise<void> {
+  await inTurn(record.$path, async () => {
+    try {
+      await changeMeta({
+        path: record.$path,
+        known: { [field]: (record as Fields)[field] },
+        change(stored) {
+          const next = step((stored[field] ?? []) as readonly Entry[])
+          return next && { [field]: next }
+        },
+      })
+    } catch (error) {
+      toast.error(t('couldntbesaved'))
+      throw error
+    }
+  })
+}
+
+/**
+ * Where entries go that shall stand before the followers: the first of these that is still there, else the end.
+ * Whoever changed the list meanwhile doesn't shift them.
+ */
+export function placeBefore(names: readonly string[], followers: readonly string[]) {
+  const place = names.findIndex((name) => followers.includes(name))
+  return place === -1 ? names.length : place
+}

@@ -1,0 +1,154 @@
+import { codeOf } from '#common/errors.ts'
+import { lastSegment } from '#common/paths.ts'
+import type { MetaFilename, ModuleRecord, PublicationRecord } from '#common/publications.ts'
+import type { ContentPath, Fields, SourceMedia } from '#common/records.ts'
+import { api } from '@/core/api.ts'
+import { tValue } from '@/core/i18n/index.ts'
+import { getSourceMedia } from '@/core/medias/source-medias.ts'
+import { getParent } from '@/core/paths.ts'
+import { toast } from '@/core/toasts.ts'
+import { changeList, placeBefore } from './change-list.ts'
+import { getModulesForSection, type ModulesHolder } from './lookups.ts'
+
+/** Changes say what went wrong by themselves; they reject so that nothing is built upon them. */
+
+interface Place {
+  publication: PublicationRecord
+  section: ModulesHolder
+}
+
+/** Counted among the modules that are shown; those whose file is still under way keep their places. */
+const shownNames = (place: Place) => getModulesForSection(place).map(({ meta_filename }) => meta_filename)
+
+const changeModules = (
+  section: ModulesHolder,
+  step: (names: readonly MetaFilename[]) => readonly MetaFilename[] | undefined,
+) => changeList({ record: section, field: 'modules_list', step })
+
+/** Without an index, or past the last module, the names go last. */
+export function insertModuleMetaFilenamesToList2({
+  index = Infinity,
+  meta_filenames,
+  ...place
+}: Place & { index?: number; meta_filenames: MetaFilename[] }) {
+  const followers = shownNames(place).slice(index)
+  return changeModules(place.section, (names) =>
+    names.toSpliced(placeBefore(names, followers), 0, ...meta_filenames),
+  )
+}
+
+/** The position is counted without the module itself. */
+export function moveModuleTo2({
+  meta_filename,
+  new_position,
+  ...place
+}: Place & { meta_filename: MetaFilename; new_position: number }) {
+  const followers = shownNames(place)
+    .filter((name) => name !== meta_filename)
+    .slice(new_position)
+  return changeModules(place.section, (names) => {
+    if (!names.includes(meta_filename)) return undefined
+    const others = names.filter((name) => name !== meta_filename)
+    return others.toSpliced(placeBefore(others, followers), 0, meta_filename)
+  })
+}
+
+/** Lists a copy after its source; first when that has gone. */
+export function duplicatePublicationMedia2({
+  section,
+  source_meta_filename,
+  copy_meta_filename,
+}: Place & { source_meta_filename: MetaFilename; copy_meta_filename: MetaFilename }) {
+  return changeModules(section, (names) =>
+    names.toSpliced(names.indexOf(source_meta_filename) + 1, 0, copy_meta_filename),
+  )
+}
+
+/** Takes a module off its list; its file stays. */
+export function unlistModule({
+  section,
+  meta_filename,
+}: Pick<Place, 'section'> & { meta_filename: MetaFilename }) {
+  return changeModules(section, (names) =>
+    names.includes(meta_filename) ? names.filter((name) => name !== meta_filename) : undefined,
+  )
+}
+
+/** Removes a module's file, and first its name from the section if one is given. Its medias stay. */
+export async function removeModule2({
+  section,
+  path,
+}: {
+  publication: PublicationRecord
+  section?: ModulesHolder
+  path: ContentPath
+}) {
+  if (section) await unlistModule({ section, meta_filename: lastSegment(path) })
+  await telling(() => api.deleteItem({ path }))
+}
+
+/** Copies a module with the medias that are its publication's own; resolves with the copy's name. */
+export async function duplicateModuleWithSourceMedias({
+  og_module,
+  addtl_meta_to_module = {},
+}: {
+  og_module: ModuleRecord
+  addtl_meta_to_module?: Fields
+}): Promise<MetaFilename> {
+  const folder_path = getParent(og_module.$path)
+  const copies: MetaFilename[] = []
+
+  async function copyOwn(source_media: SourceMedia): Promise<SourceMedia> {
+    const reference = withoutPath(source_media)
+    const media = reference.meta_filename && getSourceMedia({ source_media: reference, folder_path })
+    if (!media) return reference
+    const meta_filename = await api.copyFile({ path: media.$path })
+    copies.push(meta_filename)
+    return { ...reference, meta_filename }
+  }
+
+  return telling(async () => {
+    try {
+      const source_medias = []
+      for (const source_media of og_module.source_medias ?? [])
+        source_medias.push(await copyOwn(source_media))
+      const new_meta = { source_medias, ...addtl_meta_to_module }
+      return await api.copyFile({ path: og_module.$path, new_meta })
+    } catch (error) {
+      await discard({ publication_path: folder_path, meta_filenames: copies })
+      throw error
+    }
+  })
+}
+
+/** Older publications name a media by its whole path. */
+function withoutPath({ path, _media, ...reference }: SourceMedia): SourceMedia {
+  if (!path) return reference
+  const name = lastSegment(path)
+  return path.includes('/publications/')
+    ? { ...reference, meta_filename: name }
+    : { ...reference, meta_filename_in_project: name }
+}
+
+/** Takes away again what was made for a change that failed. */
+export async function discard({
+  publication_path,
+  meta_filenames,
+}: {
+  publication_path: ContentPath
+  meta_filenames: MetaFilename[]
+}) {
+  if (!meta_filenames.length) return
+  await api
+    .deleteItems({ path: publication_path, meta_filenames })
+    .catch((error) => console.warn('Left in the publication:', meta_filenames, error))
+}
+
+export async function telling<T>(work: () => Promise<T>): Promise<T> {
+  try {
+    return await work()
+  } catch (error) {
+    toast.error(tValue(codeOf(error)))
+    throw error
+  }
+}

@@ -1,0 +1,136 @@
+import { lastSegment } from '#common/paths.ts'
+import type {
+  MetaFilename,
+  ModuleRecord,
+  PublicationRecord,
+  SectionEntry,
+  SectionRecord,
+} from '#common/publications.ts'
+import type { Fields } from '#common/records.ts'
+import { api } from '@/core/api.ts'
+import { t } from '@/core/i18n/index.ts'
+import { changeList, placeBefore } from './change-list.ts'
+import { getSectionsList, getSectionsWithProps, type SectionsGroup } from './lookups.ts'
+import { discard, duplicateModuleWithSourceMedias, telling } from './modules.ts'
+
+type Step = (entries: readonly SectionEntry[]) => readonly SectionEntry[] | undefined
+
+const changeSections = (publication: PublicationRecord, group: SectionsGroup, step: Step) =>
+  changeList({ record: publication, field: group, step })
+
+const namesOf = (entries: readonly SectionEntry[]) => entries.map(({ meta_filename }) => meta_filename)
+
+/** Makes a section and lists it at that place among the stored ones, else last; resolves with its name. */
+export async function createSection2({
+  publication,
+  group = 'sections_list',
+  index = Infinity,
+  additional_meta = {},
+}: {
+  publication: PublicationRecord
+  group?: SectionsGroup
+  index?: number
+  additional_meta?: Fields
+}): Promise<MetaFilename> {
+  const followers = namesOf(getSectionsList({ publication, group })).slice(index)
+  const meta_filename = await uploadSection(publication, additional_meta)
+  await listSection({ publication, group, meta_filename }, (entries) =>
+    entries.toSpliced(placeBefore(namesOf(entries), followers), 0, { meta_filename }),
+  )
+  return meta_filename
+}
+
+/** Begins an empty list, unless somebody else did so in the same moment. */
+export async function createFirstSection({
+  publication,
+  group = 'sections_list',
+  additional_meta = {},
+}: {
+  publication: PublicationRecord
+  group?: SectionsGroup
+  additional_meta?: Fields
+}) {
+  const meta_filename = await uploadSection(publication, additional_meta)
+  let is_first = true
+  await listSection({ publication, group, meta_filename }, (entries) => {
+    is_first = !entries.length
+    return is_first ? [{ meta_filename }] : undefined
+  })
+  if (!is_first) await discard({ publication_path: publication.$path, meta_filenames: [meta_filename] })
+}
+
+async function uploadSection(publication: PublicationRecord, additional_meta: Fields) {
+  const { meta_filename } = await telling(() => api.uploadFile({ path: publication.$path, additional_meta }))
+  return meta_filename
+}
+
+async function listSection(
+  {
+    publication,
+    group,
+    meta_filename,
+  }: { publication: PublicationRecord; group: SectionsGroup; meta_filename: string },
+  step: Step,
+) {
+  try {
+    await changeSections(publication, group, step)
+  } catch (error) {
+    await discard({ publication_path: publication.$path, meta_filenames: [meta_filename] })
+    throw error
+  }
+}
+
+/** Puts a copy right after a section, with copies of the modules given; resolves with its name. */
+export async function duplicateSection2({
+  publication,
+  og_modules,
+  section,
+}: {
+  publication: PublicationRecord
+  og_modules: ModuleRecord[]
+  section: SectionRecord
+}): Promise<MetaFilename> {
+  const modules_list: MetaFilename[] = []
+  try {
+    for (const og_module of og_modules)
+      modules_list.push(await duplicateModuleWithSourceMedias({ og_module }))
+    const names = namesOf(getSectionsList({ publication, group: 'sections_list' }))
+    return await createSection2({
+      publication,
+      index: names.indexOf(lastSegment(section.$path)) + 1,
+      // Listed with its modules, so that nobody sees it half done.
+      additional_meta: {
+        section_title: `${t('copy_of')} ${section.section_title ?? ''}`.trim(),
+        modules_list,
+      },
+    })
+  } catch (error) {
+    await discard({ publication_path: publication.$path, meta_filenames: modules_list })
+    throw error
+  }
+}
+
+/** Takes a section off its list, then removes it with its modules; their medias stay. */
+export async function removeSection2({
+  publication,
+  group,
+  section,
+}: {
+  publication: PublicationRecord
+  group: SectionsGroup
+  section: SectionRecord
+}) {
+  const name = lastSegment(section.$path)
+  await changeSections(publication, group, (entries) =>
+    namesOf(entries).includes(name)
+      ? entries.filter(({ meta_filename }) => meta_filename !== name)
+      : undefined,
+  )
+  // A module that is being moved may stand in two sections for a moment.
+  const kept = getSectionsWithProps({ publication, group }).flatMap((other) =>
+    other.$path === section.$path ? [] : (other.modules_list ?? []),
+  )
+  const there = new Set(publication.$files?.map(({ $path }) => lastSegment($path)))
+  const modules = (section.modules_list ?? []).filter((module) => there.has(module) && !kept.includes(module))
+  await telling(() => api.deleteItems({ path: publication.$path, meta_filenames: [...modules, name] }))
+}
