@@ -63,6 +63,8 @@ export interface ServerToClientEvents {
   userJoined: (notice: Presence) => void
   userUpdated: (notice: PresenceNotices['userUpdated']) => void
   userLeft: (id: string) => void
+  /** The window was taken out of a room that it may no longer hear. */
+  roomClosed: (notice: { room: string }) => void
 }
 
 export interface ClientToServerEvents {

@@ -9,6 +9,7 @@ import type { ClientToServerEvents, JoinRoom, ServerToClientEvents } from '#comm
 import type { ContentPath } from '#common/records.ts'
 import { notices } from '../notices.ts'
 import * as tokens from '../rights/tokens.ts'
+import { Exporter } from '../tasks/exporter.ts'
 import { runtime } from '../runtime.ts'
 import { makeTestContent } from '../store/testing/content.ts'
 import { init } from './hub.ts'
@@ -151,6 +152,13 @@ describe('rooms', () => {
     const { client, heard } = await connect()
     await join(client, { room: 'task_1' })
     expect(heard).toEqual([['taskEnded', expect.objectContaining({ event: 'failed' })]])
+  })
+
+  it('of tasks that no server remembers stay closed', async () => {
+    const { client } = await connect()
+    const task = new Exporter({ path_to_folder: project, folder_to_export_to: project, instructions: {} })
+    expect(await join(client, { room: `task_${task.id}` })).toBe(true)
+    expect(await join(client, { room: 'task_before-the-restart' })).toBe(false)
   })
 
   it('survive whatever a client sends', async () => {

@@ -15,6 +15,7 @@ import { notices } from '../notices.ts'
 import { mayOpen } from '../rights/allow.ts'
 import { credentialsOf, personOf, type Credentials } from '../rights/credentials.ts'
 import { hasInstancePassword } from '../rights/instance-passwords.ts'
+import { isOpen } from '../tasks/exporter.ts'
 import * as sessions from './sessions.ts'
 import { lastTold, remember } from './task-notices.ts'
 import * as users from './users.ts'
@@ -130,6 +131,8 @@ function leave(socket: Window, room: string) {
 
 /** Whoever may read a folder or a list through the API may hear of its changes. */
 async function mayListen(socket: Window, room: string, credentials: Credentials): Promise<boolean> {
+  // Of a task from before a restart nobody will ever hear again.
+  if (room.startsWith('task_') && !isOpen(room.slice('task_'.length)) && !lastTold(room)) return false
   const names_folder = room === ROOT || room.split('/').length % 2 === 0
   const place = names_folder
     ? { path_to_folder: room, path_to_type: parentPath(room) }
@@ -174,7 +177,9 @@ async function closeRooms(hub: Hub, path_to_folder: ContentPath) {
     for (const [room, credentials] of socket.data.rooms) {
       if (path_to_folder !== ROOT && room !== path_to_folder && !room.startsWith(`${path_to_folder}/`))
         continue
-      if (!(await mayListen(socket, room, credentials))) leave(socket, room)
+      if (await mayListen(socket, room, credentials)) continue
+      leave(socket, room)
+      socket.emit('roomClosed', { room })
     }
   }
 }

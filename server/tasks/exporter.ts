@@ -12,6 +12,10 @@ import { recipes } from './recipes.ts'
 
 let ending = false
 
+/** The ids of the tasks that wait or run. */
+const open = new Set<string>()
+export const isOpen = (task_id: string): boolean => open.has(task_id)
+
 /** What a task makes while the server ends is not whole: it is neither stored nor told. */
 export function onExit() {
   ending = true
@@ -29,6 +33,7 @@ export class Exporter {
     this.path_to_folder = task.path_to_folder
     this.folder_to_export_to = task.folder_to_export_to
     this.instructions = task.instructions
+    open.add(this.id)
   }
 
   /** Gives the new file's content path. However it ends, those who follow the task hear of it once. */
@@ -51,6 +56,7 @@ export class Exporter {
       if (!ending) this.#tellEnd({ task_id: this.id, event: 'failed', message: { info } })
       throw error
     } finally {
+      open.delete(this.id)
       for (const path of left_over) await rm(path, { recursive: true, force: true })
     }
   }

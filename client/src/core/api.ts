@@ -47,7 +47,7 @@ export function createApi({
     fetch: (path) => ask(http.get<unknown>(address(path))),
     isJoined: (room) => rooms.isJoined(room),
   })
-  const rooms = createRooms({ login, store: () => store })
+  const rooms = createRooms({ hub, login, store: () => store })
 
   const context: Context = { http, hub, login, store, ask, answered }
   const connection = createConnection({ ...context, rooms, connect })

@@ -47,9 +47,11 @@ function fakeSocket() {
     receive: (name: string, payload?: unknown) => listeners.get(name)?.(payload),
     emit: (name: string, payload?: { room?: string }) =>
       socket.sent.push([name, payload?.room].filter(Boolean).join(' ')),
-    timeout: () => ({
-      emitWithAck: async (name: string, payload: { room?: string }) => void socket.emit(name, payload),
-    }),
+    refused: new Set<string | undefined>(),
+    async emitWithAck(name: string, payload: { room?: string }) {
+      socket.emit(name, payload)
+      return !socket.refused.has(payload.room)
+    },
     connect() {
       socket.connected = true
       socket.receive('connect')

@@ -22,6 +22,8 @@ export interface HubEvents {
   'socketio.disconnect': string
   'socketio.connect_error': Error
 
+  /** The server refused a room, or tells this page nothing more from it. */
+  'room.closed': { room: string }
   'folder.removed': { path: ContentPath }
   'file.created': { meta: FileRecord }
 

@@ -86,6 +86,7 @@ export function createConnection({
       if (path_shown !== undefined) updateSelfPath(path_shown).catch(() => {})
     })
 
+    live.on('roomClosed', rooms.closed)
     live.on('folderCreated', store.folderCreated)
     live.on('folderUpdated', store.folderUpdated)
     live.on('folderRemoved', store.folderRemoved)

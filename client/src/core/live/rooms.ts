@@ -2,6 +2,7 @@ import type { Socket } from 'socket.io-client'
 import type { ClientToServerEvents, ServerToClientEvents } from '#common/notices.ts'
 import type { ContentPath } from '#common/records.ts'
 import type { Login } from '../api/login.ts'
+import type { Hub } from '../hub.ts'
 import type { FolderStore } from './folder-store.ts'
 import { normalizeRoomPath } from './room-name.ts'
 
@@ -20,18 +21,20 @@ interface Subscription {
 const PATIENCE = 1000
 
 /** The rooms whose changes this page follows, counted by the screens that need them. */
-export function createRooms({ login, store }: { login: Login; store: () => FolderStore }) {
+export function createRooms({ hub, login, store }: { hub: Hub; login: Login; store: () => FolderStore }) {
   const rooms = new Map<ContentPath, Subscription>()
   let socket: LiveSocket | undefined
 
   async function enter(room: ContentPath, subscription: Subscription) {
     if (!socket?.connected) return
-    const answer = socket.timeout(5000).emitWithAck('joinRoom', { room, ...login.identity() })
-    const admitted = await answer.catch(() => false)
-    if (rooms.get(room) !== subscription || !socket.connected) return
-    subscription.joined = admitted !== false
+    // A slow answer counts, too. It fails only with the connection, after which the room is joined anew.
+    const answer = socket.emitWithAck('joinRoom', { room, ...login.identity() })
+    const admitted = await answer.catch(() => undefined)
+    if (admitted === undefined || rooms.get(room) !== subscription || !socket.connected) return
+    subscription.joined = admitted
     stopWaiting(subscription)
-    if (subscription.joined) await store().catchUp(room, { needed: subscription.pinned })
+    if (admitted) await store().catchUp(room, { needed: subscription.pinned })
+    else hub.emit('room.closed', { room })
   }
 
   function stopWaiting(subscription: Subscription) {
@@ -72,6 +75,14 @@ export function createRooms({ login, store }: { login: Login; store: () => Folde
     /** At every connection: the server has forgotten which rooms the last one had joined. */
     async rejoin() {
       await Promise.all([...rooms].map(([room, subscription]) => enter(room, subscription)))
+    },
+
+    /** The server tells this page nothing more from the room. */
+    closed({ room }: { room: ContentPath }) {
+      const subscription = rooms.get(room)
+      if (!subscription) return
+      subscription.joined = false
+      hub.emit('room.closed', { room })
     },
 
     lost() {

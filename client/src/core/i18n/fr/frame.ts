@@ -33,4 +33,6 @@ export const frame: Record<keyof typeof en, string> = {
   confidentiality: 'Confidentialité',
   folder_not_public: 'Ce contenu n’est pas public. Pour y accéder, son auteur doit le rendre public.',
   today: 'Aujourd’hui',
+  task_has_failed: 'Ce travail n’a pas pu être terminé. Vous pouvez réessayer.',
+  task_was_lost: 'Le serveur a redémarré entre-temps et ce travail a été perdu. Vous pouvez le relancer.',
 }

@@ -1,0 +1,142 @@
+import { computed, onScopeDispose, reactive, ref, shallowRef, watch } from 'vue'
+import { codeOf } from '#common/errors.ts'
+import type { FileRecord } from '#common/records.ts'
+import { api } from './api.ts'
+import { hub } from './hub.ts'
+import { t, tValue } from './i18n/index.ts'
+
+/** Long work on the server that this page has started. */
+export interface Task {
+  id: string
+  /** The kind of work. */
+  recipe?: string
+  state: 'running' | 'completed' | 'failed' | 'aborted'
+  /** Percent. */
+  progress: number
+  /** What it made. */
+  file?: FileRecord
+  /** Why there is nothing, in words for people. */
+  failure?: string
+  /** A dialog tells how it goes, so that nobody else needs to. */
+  is_watched: boolean
+}
+
+/** Every task that runs, and those that ended and were not put away yet; the newest last. */
+export const tasks = reactive<Task[]>([])
+
+const roomOf = (id: string) => `task_${id}`
+const running = (id: string) => tasks.find((task) => task.id === id && task.state === 'running')
+
+function follow(id: string, recipe?: string): Task {
+  const known = tasks.find((task) => task.id === id)
+  if (known) return known
+  tasks.push({ id, recipe, state: 'running', progress: 0, is_watched: false })
+  api.join({ room: roomOf(id) })
+  return tasks.at(-1)!
+}
+
+function end(id: string, how: Pick<Task, 'state' | 'file' | 'failure'>) {
+  const task = running(id)
+  if (!task) return
+  Object.assign(task, how, { progress: 100 })
+  api.leave({ room: roomOf(id) })
+}
+
+/** Takes a task off the list; it goes on, and nobody hears of it. */
+export function putAway(task: Task) {
+  const place = tasks.indexOf(task)
+  if (place === -1) return
+  if (task.state === 'running') api.leave({ room: roomOf(task.id) })
+  tasks.splice(place, 1)
+}
+
+hub.on('task.started', ({ task_id, instructions }) => {
+  const { recipe } = instructions
+  follow(task_id, typeof recipe === 'string' ? recipe : undefined)
+})
+hub.on('task.status', ({ task_id, progress }) => {
+  const task = running(task_id)
+  if (task) task.progress = progress
+})
+hub.on('task.ended', (ended) => {
+  const { task_id, event: state } = ended
+  if (ended.event === 'completed') end(task_id, { state, file: ended.message.file })
+  else end(task_id, { state, failure: explain(ended.message.info) })
+})
+// After a lost connection the room is asked for again. A server that was restarted doesn't know it.
+hub.on('room.closed', ({ room }) => {
+  for (const { id } of [...tasks])
+    if (room === roomOf(id)) end(id, { state: 'failed', failure: t('task_was_lost') })
+})
+
+/** Reasons with a text of their own; the others are for the server's log. */
+function explain(reason: string) {
+  const text = tValue(reason)
+  return text === reason ? t('task_has_failed') : text
+}
+
+async function fileOf(task: Task): Promise<FileRecord | undefined> {
+  if (task.state === 'running')
+    await new Promise((resolve) => watch(() => task.state, resolve, { once: true, flush: 'sync' }))
+  return task.file
+}
+
+/**
+ * Starts a task and follows it to its end, also through a lost connection:
+ *
+ *     const { start, state, progress, file, failure } = useTask()
+ *     const made = await start(() => api.exportFolder({ path, instructions }))
+ *
+ * `start` gives the file that was made, or nothing; `failure` then says why, in words to show. Whoever leaves the
+ * dialog meanwhile learns the end from the panel in the corner of the page.
+ */
+export function useTask() {
+  const task = shallowRef<Task>()
+  const has_begun = ref(false)
+  const refusal = ref<string>()
+  let is_gone = false
+
+  const state = computed(() => {
+    if (refusal.value) return 'failed'
+    return task.value?.state ?? (has_begun.value ? 'running' : 'waiting')
+  })
+
+  async function start(begin: () => Promise<string>): Promise<FileRecord | undefined> {
+    reset()
+    has_begun.value = true
+    try {
+      const started = follow(await begin())
+      started.is_watched = !is_gone
+      if (!is_gone) task.value = started
+      return await fileOf(started)
+    } catch (error) {
+      refusal.value = explain(codeOf(error))
+    }
+  }
+
+  /** Forgets the last task, for instance before other choices are shown. */
+  function reset() {
+    refusal.value = undefined
+    has_begun.value = false
+    if (!task.value) return
+    if (task.value.state === 'running') task.value.is_watched = false
+    else putAway(task.value)
+    task.value = undefined
+  }
+
+  onScopeDispose(() => {
+    is_gone = true
+    reset()
+  })
+
+  return {
+    start,
+    reset,
+    /** `waiting` until a task is started. */
+    state,
+    /** Percent, for `AnimatedCounter`. */
+    progress: computed(() => task.value?.progress ?? 0),
+    file: computed(() => task.value?.file),
+    failure: computed(() => refusal.value ?? task.value?.failure),
+  }
+}
