@@ -211,10 +211,11 @@ test('a removed file waits in the bin and comes back', async () => {
     restoreFileFromBin({ path_to_folder, meta_filename: 'a.jpg.meta.txt' }),
   )
   expect(await Promise.allSettled(pressed_twice)).toMatchObject([
-    { value: 'a-1.jpg.meta.txt' },
+    { value: 'a.jpg.meta.txt' },
     { reason: { code: 'ENOENT' } },
   ])
-  expect(await textOf(inFolder('a-1.jpg'))).toBe('first')
+  expect(await textOf(inFolder('a.jpg'))).toBe('first')
+  expect(await textOf(inFolder('a-1.jpg'))).toBe('second')
   expect(await namesIn(inFolder('_bin'))).toEqual([])
 
   await removeFile({ path_to_meta })
@@ -229,6 +230,22 @@ test('a removed file waits in the bin and comes back', async () => {
   expect(await namesIn(path_to_folder)).toEqual(['_bin', 'meta.txt'])
 })
 
+test('what names a removed file never shows a newer one', async () => {
+  await add('image.jpg', 'of one pupil')
+  await add('cropped.jpg', 'cropped')
+  const path_to_meta = inFolder('image.jpg.meta.txt')
+  await updateFile({ path_to_meta, data: { $media_filename: 'cropped.jpg' } })
+  await removeFile({ path_to_meta: inFolder('cropped.jpg.meta.txt') })
+  await removeFile({ path_to_meta })
+
+  expect((await add('image.jpg', 'of the next')).meta_filename).toBe('image-1.jpg.meta.txt')
+  expect((await add('cropped.jpg', 'of the next')).meta_filename).toBe('cropped-2.jpg.meta.txt')
+  expect(await restoreFileFromBin({ path_to_folder, meta_filename: 'image.jpg.meta.txt' })).toBe(
+    'image.jpg.meta.txt',
+  )
+  expect(await textOf(inFolder((await getFile({ path_to_meta })).$media_filename!))).toBe('cropped')
+})
+
 test('the bin never shows one picture for another', async () => {
   await add('image.jpg', 'original', { caption: 'mine' })
   await add('cropped.jpg', 'cropped')
@@ -238,8 +255,7 @@ test('the bin never shows one picture for another', async () => {
   await show('cropped.jpg', 'image.jpg')
   await removeFile({ path_to_meta: inFolder('cropped.jpg.meta.txt') })
 
-  const { meta_filename, meta } = await add('image.jpg', 'of another pupil')
-  expect(meta.$media_filename).toBe('image.jpg')
+  const { meta_filename } = await add('image.jpg', 'of another pupil')
   await removeFile({ path_to_meta: inFolder(meta_filename) })
   const { items } = await getFilesBin({ path_to_folder })
   const shown = items.map((file) => textOf(inFolder(`_bin/${file.$media_filename}`)))

@@ -29,12 +29,13 @@ export const latestFirst = <T extends { $date_modified?: Moment }>(items: T[]): 
 
 const timeOf = (moment?: Moment) => new Date(moment ?? 0).getTime() || 0
 
-/** Puts a file back into its folder and answers with its name there. */
+/** Puts a file back into its folder, under the names it had, and answers with that of its meta file. */
 export async function restoreFileFromBin({ path_to_folder, meta_filename }: BinnedFile): Promise<string> {
   const bin = binOf(path_to_folder)
   const path_to_meta = fileOfFolder(bin, meta_filename)
   return inTurnOfFolder(bin, async () => {
-    const restored = await addCopy({ path_to_meta, path_to_destination_folder: path_to_folder }, linkOrCopy)
+    const copy = { path_to_meta, path_to_destination_folder: path_to_folder }
+    const restored = await addCopy(copy, linkOrCopy, { keep_names: true })
     await removeFileForGood({ path_to_meta })
     return restored
   })

@@ -9,7 +9,7 @@ import { getPathToFolder, getPathToMedia } from '../paths.ts'
 import { validateMeta } from '../records/fields.ts'
 import { schemaItemOf } from '../schema.ts'
 import { initMeta } from './import.ts'
-import { placeMeta, placeWithMedia } from './place.ts'
+import { placeMeta, placeWithMedia, type MediaPlace } from './place.ts'
 import { readFileMeta } from './read.ts'
 import { removeFileForGood } from './remove.ts'
 import { updateFile } from './write.ts'
@@ -39,17 +39,22 @@ export async function copyFile({
 export async function addCopy(
   { path_to_meta, path_to_destination_folder }: FileCopy,
   bring: typeof copyFlushed,
+  { keep_names = false }: { keep_names?: boolean } = {},
 ): Promise<string> {
   const path_to_folder = parentPath(path_to_meta)
+  const meta_filename = lastSegment(path_to_meta)
   const now = new Date()
   const meta = { ...(await readFileMeta(path_to_meta)), $date_uploaded: now, $date_modified: now }
   const { $media_filename: media_filename } = meta
-  if (!media_filename)
-    return placeMeta(meta, { path_to_folder: path_to_destination_folder, wished: lastSegment(path_to_meta) })
+  const destination = {
+    path_to_folder: path_to_destination_folder,
+    given_back: keep_names ? [meta_filename, media_filename ?? ''] : [],
+  }
+  if (!media_filename) return placeMeta(meta, { ...destination, wished: meta_filename })
 
   return addMedia(
     { source: getPathToMedia(path_to_folder, media_filename), bring },
-    { path_to_folder: path_to_destination_folder, wished: media_filename },
+    { ...destination, wished: media_filename, wished_meta: keep_names ? meta_filename : undefined },
     async (new_filename) => {
       await mediaMaker.copyThumbFiles({
         path_to_folder,
@@ -98,7 +103,7 @@ function ownWords(path_to_folder: ContentPath, { caption, keywords, fav }: Field
 
 async function addMedia(
   { source, bring }: { source: string; bring: typeof copyFlushed },
-  destination: { path_to_folder: ContentPath; wished: string },
+  destination: Omit<MediaPlace, 'full_path'>,
   metaFor: (media_filename: string) => Promise<Fields>,
 ): Promise<string> {
   const full_path = asideIn(getPathToFolder(destination.path_to_folder))

@@ -1,27 +1,37 @@
 import { link, open, readdir, rename, rm } from 'node:fs/promises'
 import path from 'node:path'
-import { codeOf } from '#common/errors.ts'
+import { codeOf, unless } from '#common/errors.ts'
 import type { ContentPath, Fields } from '#common/records.ts'
 import { asideIn } from '../disk/aside.ts'
 import { mediaMaker } from '../media-maker.ts'
 import { storeContent } from '../meta-file.ts'
-import { fileOfFolder, getPathToFolder, getPathToMedia, isMediaFilename, isMetaFilename } from '../paths.ts'
+import {
+  binOf,
+  fileOfFolder,
+  getPathToFolder,
+  getPathToMedia,
+  isMediaFilename,
+  isMetaFilename,
+} from '../paths.ts'
 import { forgetFile } from '../records/forget.ts'
 import { numberedFile, slug } from '../records/names.ts'
 
 /**
  * Gives a finished file its name in the folder, or the first free one after it: `a.jpg`, `a-1.jpg`, `a-2.jpg`. Ten
- * tablets may send their `image.jpg` at once, so the name is taken and never found free.
+ * tablets may send their `image.jpg` at once, so the name is taken and never found free. Names in the bin aren't free
+ * either: a story that shows one pupil's `image.jpg` would show the next pupil's once the first is removed.
  */
 async function placeFile(
   full_path: string,
-  { path_to_folder, wished, isAllowed, numbered = numberedFile }: Place,
+  { path_to_folder, wished, isAllowed, numbered = numberedFile, given_back = [] }: Place,
 ): Promise<string> {
   const folder = getPathToFolder(path_to_folder)
-  const present = new Set(await readdir(folder))
+  const present = await readdir(folder)
+  const binned = (await readdir(getPathToFolder(binOf(path_to_folder))).catch(unless('ENOENT'))) ?? []
+  const taken = new Set([...present, ...binned.filter((name) => !given_back.includes(name))])
   for (let n = 0; ; n++) {
     const name = n === 0 ? wished : numbered(wished, n)
-    if (isAllowed(name) && !present.has(name) && (await takeName(full_path, path.join(folder, name))))
+    if (isAllowed(name) && !taken.has(name) && (await takeName(full_path, path.join(folder, name))))
       return name
   }
 }
@@ -31,6 +41,8 @@ interface Place {
   wished: string
   isAllowed: (name: string) => boolean
   numbered?: (name: string, n: number) => string
+  /** Names of a file that returns from the bin. */
+  given_back?: string[]
 }
 
 async function takeName(full_path: string, destination: string): Promise<boolean> {
@@ -53,20 +65,35 @@ async function takeName(full_path: string, destination: string): Promise<boolean
   return true
 }
 
+export interface MediaPlace extends Pick<Place, 'path_to_folder' | 'wished' | 'given_back'> {
+  full_path: string
+  /** Otherwise the meta file is named after the media. */
+  wished_meta?: string
+}
+
 /**
  * Puts a finished media in its place, and beside it the meta file that `metaFor` its new name gives; neither stays
  * without the other.
  */
 export async function placeWithMedia(
-  { full_path, path_to_folder, wished }: { full_path: string; path_to_folder: ContentPath; wished: string },
+  { full_path, path_to_folder, wished, wished_meta, given_back }: MediaPlace,
   metaFor: (media_filename: string) => Promise<Fields>,
 ): Promise<string> {
-  const media_filename = await placeFile(full_path, { path_to_folder, wished, isAllowed: isMediaFilename })
+  const media_filename = await placeFile(full_path, {
+    path_to_folder,
+    wished,
+    isAllowed: isMediaFilename,
+    given_back,
+  })
   try {
     // Somebody may have deleted a media of this name by hand, and its thumbnails would stand for the new one.
     await mediaMaker.removeFileThumbs({ path_to_folder, media_filename })
     const meta = await metaFor(media_filename)
-    return await placeMeta(meta, { path_to_folder, wished: `${media_filename}.meta.txt` })
+    return await placeMeta(meta, {
+      path_to_folder,
+      wished: wished_meta ?? `${media_filename}.meta.txt`,
+      given_back,
+    })
   } catch (error) {
     await rm(getPathToMedia(path_to_folder, media_filename), { force: true })
     throw error
@@ -74,10 +101,7 @@ export async function placeWithMedia(
 }
 
 /** Writes the meta file of a new file under the first free name. */
-export async function placeMeta(
-  meta: Fields,
-  place: { path_to_folder: ContentPath; wished: string; numbered?: Place['numbered'] },
-): Promise<string> {
+export async function placeMeta(meta: Fields, place: Omit<Place, 'isAllowed'>): Promise<string> {
   const aside = asideIn(getPathToFolder(place.path_to_folder))
   try {
     await storeContent({ full_path: aside, meta })
