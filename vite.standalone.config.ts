@@ -30,6 +30,8 @@ const for_live_pages = new RegExp(
       'EditorControls.vue',
       'CropMedia.vue',
       '(Home|Space|Project|UI)View.vue',
+      'PickMediaFromProjects.vue',
+      'Publication(sList|Open|Preview).vue',
     ].join('|') +
     ')$',
 )

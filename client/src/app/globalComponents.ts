@@ -11,6 +11,13 @@ import * as standIns from './stand-ins.ts'
 const PickMediaFromProjects: typeof import('@/projects/library/PickMediaFromProjects.vue').default =
   defineAsyncComponent(() => import('@/projects/library/PickMediaFromProjects.vue'))
 
+const PublicationsList: typeof import('@/publications/list/PublicationsList.vue').default =
+  defineAsyncComponent(() => import('@/publications/list/PublicationsList.vue'))
+const PublicationPreview: typeof import('@/publications/list/PublicationPreview.vue').default =
+  defineAsyncComponent(() => import('@/publications/list/PublicationPreview.vue'))
+const PublicationOpen: typeof import('@/publications/open/PublicationOpen.vue').default =
+  defineAsyncComponent(() => import('@/publications/open/PublicationOpen.vue'))
+
 /** What every template may use without importing it; each room adds its own. */
 const globalComponents = {
   ...standIns,
@@ -21,6 +28,9 @@ const globalComponents = {
   DebugBtn,
   NotFound,
   PickMediaFromProjects,
+  PublicationOpen,
+  PublicationPreview,
+  PublicationsList,
 }
 
 type Components = typeof globalComponents

@@ -1,5 +1,5 @@
 import { h, type FunctionalComponent } from 'vue'
-import type { ContentPath, FileRecord, FolderRecord } from '#common/records.ts'
+import type { ContentPath, FileRecord } from '#common/records.ts'
 import { t, type MessageKey } from '@/core/i18n/index.ts'
 import BaseModal2 from '@/kit/dialogs/BaseModal2.vue'
 
@@ -32,16 +32,5 @@ export const QRCodeScanner = dialogToCome('scan_qr_code')
 export const ChatsList = toCome()
 
 export const EventsSection = toCome()
-
-interface Publication {
-  publication: FolderRecord
-}
-export const PublicationTopbar = toCome<Publication & { no_back_button: boolean; can_edit: boolean }>()
-export const PageExport = toCome<Publication & { is_serversidepreview: boolean }>()
-export const StoryTemplate = toCome<Publication & { can_edit: boolean }>()
-export const SectionWithPrint = toCome<Publication>()
-export const MapForPrint = toCome<Publication>()
-export const MapExport = toCome<Publication>()
-export const EditionExport = toCome<Publication>()
 
 export const CaptionCreditsPage = toCome<{ media: FileRecord; can_edit: boolean }>()

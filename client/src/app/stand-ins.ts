@@ -1,8 +1,6 @@
 import { h, type FunctionalComponent } from 'vue'
-import { RouterLink } from 'vue-router'
 import type { ContentPath, FileRecord, FolderRecord } from '#common/records.ts'
-import { createURLFromPath } from '@/core/paths.ts'
-import type { Pane, PaneType } from '@/projects/panes/pane-list.ts'
+import type { PaneType } from '@/projects/panes/pane-list.ts'
 import PaneToCome from '@/projects/panes/PaneToCome.vue'
 
 /** Plain forms of components whose rooms aren't built yet; each goes when the real one is registered. */
@@ -39,15 +37,3 @@ export const MakePane = paneToCome<
   PaneProps & { opened_make_slug?: string },
   { 'update:opened_make_slug': (slug?: string) => void }
 >('make')
-export const PublicationsList = paneToCome<PaneProps, { togglePubli: (slug: string | false) => void }>(
-  'publish',
-)
-export const PublicationOpen = paneToCome<
-  { project_path: ContentPath; publication_slug: string; pane_infos: Pane; can_edit?: boolean },
-  { updatePane: (change: { key: string; value?: unknown }) => void; close: () => void }
->('publish')
-
-/** The card of a publication. */
-export const PublicationPreview: FunctionalComponent<{ publication: FolderRecord; can_edit?: boolean }> = ({
-  publication,
-}) => h(RouterLink, { to: createURLFromPath(publication.$path) }, () => publication.title)

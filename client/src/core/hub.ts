@@ -58,6 +58,8 @@ export interface HubEvents {
   'pane.animate': string
   'pane.replacePane': { type: string; [field: string]: unknown }
   'make.open': string
+  'publication.settings.toggle': void
+  'publication.settings.close': void
   'dragfile.start': { type?: MediaType }
   'dragfile.end': void
 
