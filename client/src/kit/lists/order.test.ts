@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { append, moveBefore, swapShown, without } from './order.ts'
+import { insertBefore, moveBefore, stepsBy, swapShown, without } from './order.ts'
 
 const isShown = (name: string) => name !== 'hidden'
 const pins = ['a', 'hidden', 'b', 'c']
@@ -14,10 +14,22 @@ it.each([
   ['to the end', moveBefore('a', undefined), ['hidden', 'b', 'c', 'a']],
   ['before one that is gone', moveBefore('a', 'gone'), ['hidden', 'b', 'c', 'a']],
   ['where it stands', moveBefore('b', 'c'), undefined],
-  ['in', append('d'), ['a', 'hidden', 'b', 'c', 'd']],
-  ['in what is there', append('a'), undefined],
+  ['in', insertBefore('d'), ['a', 'hidden', 'b', 'c', 'd']],
+  ['in before another', insertBefore('d', 'b'), ['a', 'hidden', 'd', 'b', 'c']],
+  ['in what is there', insertBefore('a'), undefined],
   ['out', without('b'), ['a', 'hidden', 'c']],
   ['out what is gone', without('gone'), undefined],
 ])('moves %s', (_what, step, expected) => {
   expect(step(pins)).toEqual(expected)
+})
+
+it('changes records where they stand now, and only the fields that are given', () => {
+  const by_id = stepsBy((page: { id: string; title?: string; colour?: string }) => page.id)
+  const theirs = [{ id: 'new' }, { id: 'a', colour: 'red' }, { id: 'b' }]
+  const after = [by_id.changed('a', { title: 'Cover' }), by_id.moveBefore('b', 'a')].reduce(
+    (pages, step) => [...step(pages)!],
+    theirs,
+  )
+  expect(after).toEqual([{ id: 'new' }, { id: 'b' }, { id: 'a', colour: 'red', title: 'Cover' }])
+  expect(by_id.changed('gone', { title: 'Cover' })(theirs)).toBeUndefined()
 })

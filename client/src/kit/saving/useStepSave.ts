@@ -30,16 +30,21 @@ export function useStepSave<T>({ path, stored, read, write }: StepSaveOptions<T>
   const value = computed(() => steps.value.reduce<T>((value, step) => step(value) ?? value, read(base.value)))
   const saving = computed(() => steps.value.length > 0)
 
-  async function change(step: Step<T>) {
+  /** Resolves with whether the change holds; otherwise people have been told. */
+  async function change(step: Step<T>): Promise<boolean> {
     const place = path()
     const next = step(value.value)
-    if (next === undefined) return
-    if (place === undefined) return void (base.value = { ...base.value, ...write(next) })
-    steps.value = [...steps.value, step]
-    await inTurn(place, () => store(place, step))
+    if (next === undefined) return true
+    if (place !== undefined) {
+      steps.value = [...steps.value, step]
+      return inTurn(place, () => store(place, step))
+    }
+    base.value = { ...base.value, ...write(next) }
+    return true
   }
 
   async function store(place: ContentPath, step: Step<T>) {
+    let is_stored = true
     try {
       base.value = await changeMeta({
         path: place,
@@ -50,17 +55,22 @@ export function useStepSave<T>({ path, stored, read, write }: StepSaveOptions<T>
         },
       })
     } catch {
+      is_stored = false
       toast.error(t('couldntbesaved'))
     }
     steps.value = steps.value.filter((other) => other !== step)
+    return is_stored
   }
 
   return { value, saving, change }
 }
 
-/** The part of the options that fits a field which is a list of names. */
-export const listField = (name: () => string | undefined, content: () => readonly string[] | undefined) => ({
+/** The part of the options that fits a field which is a list, of names or of records. */
+export const listField = <Entry = string>(
+  name: () => string | undefined,
+  content: () => readonly Entry[] | undefined,
+) => ({
   stored: () => ({ [name()!]: content() }),
-  read: (stored: Fields) => (stored[name()!] ?? []) as readonly string[],
-  write: (names: readonly string[]) => ({ [name()!]: names }),
+  read: (stored: Fields) => (stored[name()!] ?? []) as readonly Entry[],
+  write: (entries: readonly Entry[]) => ({ [name()!]: entries }),
 })
