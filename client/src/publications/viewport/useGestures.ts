@@ -3,12 +3,12 @@ import type { Point } from './camera.ts'
 
 /** Marks what takes the pointer for itself: one finger, or the mouse, then doesn't pan. */
 const KEEPS_POINTER = '.panzoom-exclude, input, select, textarea, [contenteditable=true]'
-/** Nobody holds a pointer quite still. */
-const STILL = { mouse: 3, pen: 5, touch: 8 } as Record<string, number>
+/** Nobody holds a pointer quite still: pixels that make no drag yet. */
+const STILL: Record<string, number> = { mouse: 2, pen: 5, touch: 8 }
+export const isDrag = (pointer_type: string, from: Point, to: Point) =>
+  Math.hypot(to.x - from.x, to.y - from.y) > (STILL[pointer_type] ?? 0)
 
 interface Press extends Point {
-  /** How far it has to go before it counts as a drag. */
-  still: number
   target: Element
   pans: boolean
 }
@@ -37,7 +37,7 @@ export function useGestures(frame: Ref<HTMLElement | undefined>, { mousePans, on
     const may_pan = pointerType !== 'mouse' || mousePans()
     if (!presses.size) follow()
     const pans = may_pan && !target.closest(KEEPS_POINTER)
-    presses.set(pointerId, { x, y, target, pans, still: STILL[pointerType] ?? 0 })
+    presses.set(pointerId, { x, y, target, pans })
     if (presses.size < 2) return
     event.stopPropagation()
     begin()
@@ -48,11 +48,11 @@ export function useGestures(frame: Ref<HTMLElement | undefined>, { mousePans, on
     for (const id of presses.keys()) frame.value!.setPointerCapture(id)
   }
 
-  function move({ pointerId, clientX: x, clientY: y }: PointerEvent) {
+  function move({ pointerId, pointerType, clientX: x, clientY: y }: PointerEvent) {
     const press = presses.get(pointerId)
     if (!press) return
     if (!is_dragging.value) {
-      if (!press.pans || Math.hypot(x - press.x, y - press.y) <= press.still) return
+      if (!press.pans || !isDrag(pointerType, press, { x, y })) return
       begin()
     }
     const before = spread()
