@@ -24,7 +24,6 @@ function dialogToCome<Props = None>(title: MessageKey) {
   return dialog
 }
 
-export const QRModal = dialogToCome<{ url_to_access: string; modal_title?: string }>('share_link_to_page')
 export const AdminSettings = dialogToCome<{ starting_tab?: string }>('admin_settings')
 export const ImportFolder = dialogToCome<{ modal_name: string; path: ContentPath }>('import_a_project')
 export const QRCodeScanner = dialogToCome('scan_qr_code')

@@ -60,8 +60,10 @@ export interface HubEvents {
   'make.open': string
   'publication.settings.toggle': void
   'publication.settings.close': void
-  'dragfile.start': { type?: MediaType }
+  /** `drag` tells one drag from the others until its media is stored. */
+  'dragfile.start': { media_type?: MediaType; drag: symbol }
   'dragfile.end': void
+  'dragfile.success': { drag: symbol }
 
   'module.setActive': ContentPath | false
   /** A point of the canvas, in its own pixels. */

@@ -1,5 +1,8 @@
 import CoverField from './covers/CoverField.vue'
+import DragFile from './dragging/DragFile.vue'
+import DropZone from './dragging/DropZone.vue'
 import UploadFiles from './import/UploadFiles.vue'
+import QRModal from './share/QRModal.vue'
 import AnimatedCounter from './tasks/AnimatedCounter.vue'
 import TaskTracker from './tasks/TaskTracker.vue'
 import FullscreenView from './viewer/FullscreenView.vue'
@@ -9,8 +12,11 @@ import MediaContent from './viewer/MediaContent.vue'
 export const mediaComponents = {
   AnimatedCounter,
   CoverField,
+  DragFile,
+  DropZone,
   FullscreenView,
   MediaContent,
+  QRModal,
   TaskTracker,
   UploadFiles,
 }
