@@ -27,6 +27,7 @@ import DateDisplay from './values/DateDisplay.vue'
 import DetailsPane from './panes/DetailsPane.vue'
 import DropDown from './panes/DropDown.vue'
 import DurationDisplay from './values/DurationDisplay.vue'
+import EmptyPlace from './layout/EmptyPlace.vue'
 import EditBtn from './layout/EditBtn.vue'
 import LoaderSpinner from './layout/LoaderSpinner.vue'
 import NavOverlay from './panes/NavOverlay.vue'
@@ -64,6 +65,7 @@ export const kitComponents = {
   DurationDisplay,
   EditAdminsAndContributorsField,
   EditBtn,
+  EmptyPlace,
   FavSwitch,
   FilesModule,
   LoaderSpinner,
