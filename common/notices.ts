@@ -13,7 +13,12 @@ export interface ChangeNotices {
 
 /** What the server tells those who follow a task, in the room `task_<id>`. */
 export interface TaskNotices {
-  taskStatus: { task_id: string; progress: number }
+  taskStatus: {
+    task_id: string
+    progress: number
+    /** Others are made first. */
+    is_waiting?: boolean
+  }
   taskEnded: TaskEnd
 }
 

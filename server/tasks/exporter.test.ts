@@ -1,5 +1,8 @@
 import { readdir } from 'node:fs/promises'
+import { availableParallelism } from 'node:os'
 import { afterAll, beforeAll, expect, test } from 'vitest'
+import type { TaskNotices } from '#common/notices.ts'
+import type { Fields } from '#common/records.ts'
 import { ffmpegTracker } from '../media/ffmpeg-tracker.ts'
 import { film, photo, picture } from '../media/test-media.ts'
 import { notices } from '../notices.ts'
@@ -66,6 +69,31 @@ test.each([
   expect(info).toContain(reason)
   expect(await getFilesCount({ path_to_folder: project })).toBe(before)
   expect((await readdir(runtime.pathToCache)).filter((name) => !name.includes('.'))).toEqual([])
+})
+
+test('films wait for their turn, and pictures pass them', async () => {
+  const told: string[] = []
+  const start = (name: string, instructions: Fields) => {
+    const task = new Exporter({ path_to_folder: make, folder_to_export_to: project, instructions })
+    const hear = (_room: string, { task_id, is_waiting }: TaskNotices['taskStatus']) =>
+      task_id === task.id && told.push(is_waiting ? `${name} waits` : name)
+    notices.on('taskStatus', hear)
+    return task.start().finally(() => {
+      notices.off('taskStatus', hear)
+      told.push(`${name} ends`)
+    })
+  }
+  const a_class = Array.from({ length: 3 + availableParallelism() / 4 }, (_, n) =>
+    start(`film ${n}`, { ...trim, base_media_path: clip }),
+  )
+  await start('picture', { recipe: 'optimize_media', base_media_path: mask })
+  expect(told.filter((word) => /^film .* ends$/.test(word)).length).toBeLessThan(a_class.length)
+  await Promise.all(a_class)
+
+  const last = `film ${a_class.length - 1}`
+  const [waits, works] = [told.indexOf(`${last} waits`), told.indexOf(last)]
+  expect(waits).toBeGreaterThan(-1)
+  expect(told.slice(waits, works).some((word) => /^film .* ends$/.test(word))).toBe(true)
 })
 
 test('what is under way when the server ends is neither stored nor told', async () => {

@@ -8,6 +8,7 @@ import { notices } from '../notices.ts'
 import { addFileToFolder, getFile } from '../store/file.ts'
 import { slug } from '../store/records/names.ts'
 import { createUniqueFolderInCache } from '../store/disk/work-folder.ts'
+import { placesFor } from './places.ts'
 import { recipes } from './recipes.ts'
 
 let ending = false
@@ -44,9 +45,13 @@ export class Exporter {
       const follow = Object.hasOwn(recipes, name) ? recipes[name] : undefined
       if (!follow) throw new Error('recipe_handling_missing')
 
-      const work_folder = await createUniqueFolderInCache(name)
-      left_over.push(work_folder)
-      const produced = await follow(this.#job(work_folder), this.instructions)
+      const make = async () => {
+        if (ending) throw new Error('The server is stopping')
+        const work_folder = await createUniqueFolderInCache(name)
+        left_over.push(work_folder)
+        return follow(this.#job(work_folder), this.instructions)
+      }
+      const produced = await placesFor(this.instructions)(make, () => this.#tellStatus({ is_waiting: true }))
       left_over.push(produced)
       if (ending) throw new Error('The server is stopping')
       return await this.#store(produced, name)
@@ -93,7 +98,12 @@ export class Exporter {
   #tellProgress(progress: number) {
     if (progress === this.last_progress) return
     this.last_progress = progress
-    notices.emit('taskStatus', `task_${this.id}`, { task_id: this.id, progress })
+    this.#tellStatus()
+  }
+
+  #tellStatus(more: { is_waiting?: boolean } = {}) {
+    const status = { task_id: this.id, progress: this.last_progress, ...more }
+    notices.emit('taskStatus', `task_${this.id}`, status)
   }
 
   #tellEnd(end: TaskEnd) {

@@ -39,14 +39,23 @@ function readKept(cache: string): FileInfos | undefined {
   }
 }
 
-async function readInfos({ media_type, media_filename, path_to_folder }: Media): Promise<FileInfos> {
+/** What the transcoder's probe tells of a film or a sound, which is there long before the digest of a large one. */
+export async function getStreams(media: Media): Promise<FileInfos> {
+  const folder = fullPathTo(media.path_to_folder)
+  const kept = readKept(join(folder, `${media.media_filename}.infos.txt`))
+  const path = getPathToUserContent(media.path_to_folder, media.media_filename)
+  return kept ?? makeOnce(join(folder, `${media.media_filename}.streams`), () => getVideoMetaData({ path }))
+}
+
+async function readInfos(media: Media): Promise<FileInfos> {
+  const { media_type, media_filename, path_to_folder } = media
   const path = getPathToUserContent(path_to_folder, media_filename)
   const known = async <Part>(part: Promise<Part>) =>
     part.catch((error) => dev.error(`Unreadable information in ${media_filename}:`, error) ?? {})
 
   const parts = await Promise.all([
     media_type === 'image' && known(imageInfos(path)),
-    (media_type === 'video' || media_type === 'audio') && known(getVideoMetaData({ path })),
+    (media_type === 'video' || media_type === 'audio') && known(getStreams(media)),
     known(fileInfos(path)),
     known(digest(path)),
   ])

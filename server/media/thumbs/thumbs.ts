@@ -9,7 +9,7 @@ import type { Media } from '../../store/media-maker.ts'
 import { getPathToUserContent } from '../../store/paths.ts'
 import { parseAndCheckSchema, schemaItemOf } from '../../store/schema.ts'
 import { makeImagesFromPath } from '../images.ts'
-import { getInfosForFile } from './infos.ts'
+import { getStreams } from './infos.ts'
 import { makeLinkScreenshot } from './links.ts'
 import { captureMediaScreenshot, makePdfScreenshot } from './documents.ts'
 import { fullPathTo, makeOnce, removeFileThumbs, timeOf } from './thumb-files.ts'
@@ -26,7 +26,7 @@ const frame = (suffix: string, part: number): Kind => ({
   suffix,
   ext: 'jpeg',
   make: async (film, screenshot, media) =>
-    makeVideoScreenshot(film, screenshot, await getInfosForFile(media), part),
+    makeVideoScreenshot(film, screenshot, await getStreams(media), part),
 })
 const model: Kind = { suffix: '0', ext: 'png', make: captureMediaScreenshot }
 

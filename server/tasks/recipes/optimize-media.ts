@@ -67,6 +67,9 @@ const sounds = [
   '.aac',
 ]
 
+export const isPicture = (path: unknown) =>
+  [...images, ...cameras].includes(extname(String(path)).toLowerCase())
+
 const converters: [string[], Converter][] = [
   [images, saveImage],
   [cameras, convertCameraRAW],

@@ -1,0 +1,18 @@
+import { availableParallelism } from 'node:os'
+import type { Fields } from '#common/records.ts'
+import { limited } from '../media/limited.ts'
+import { isPicture } from './recipes/optimize-media.ts'
+
+/** A film fills all cores for minutes: more of them at once would end no earlier, and leave nothing for the class. */
+const films = limited(Math.max(2, Math.round(availableParallelism() / 4)))
+
+/** Pages and pictures take seconds, so they don't wait for films. */
+const others = limited(3)
+
+const pages = ['pdf', 'png', 'webpage']
+
+/** The places that tasks of this kind share. */
+export const placesFor = ({ recipe, base_media_path }: Fields) =>
+  pages.includes(String(recipe)) || (recipe === 'optimize_media' && isPicture(base_media_path))
+    ? others
+    : films
