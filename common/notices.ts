@@ -4,7 +4,8 @@ import type { ContentPath, Fields, FileRecord, FolderRecord } from './records.ts
 export interface ChangeNotices {
   folderCreated: { path_to_folder: ContentPath; path_to_type: ContentPath; meta: FolderRecord }
   folderUpdated: { path_to_folder: ContentPath; changed_data: Fields }
-  folderRemoved: { path_to_folder: ContentPath }
+  /** A folder that was moved says where it went, so that open windows follow. */
+  folderRemoved: { path_to_folder: ContentPath; moved_to?: ContentPath }
   fileCreated: { path_to_folder: ContentPath; meta: FileRecord }
   fileUpdated: { path_to_folder: ContentPath; path_to_meta: ContentPath; changed_data: Fields }
   fileRemoved: { path_to_folder: ContentPath; path_to_meta: ContentPath }

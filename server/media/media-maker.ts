@@ -4,6 +4,7 @@ import { getInfosForFile } from './thumbs/infos.ts'
 import {
   copyThumbFiles,
   duplicateThumbFolder,
+  moveThumbFolder,
   removeFileThumbs,
   removeFolderThumbs,
 } from './thumbs/thumb-files.ts'
@@ -18,6 +19,7 @@ export const mediaMaker: MediaMaker = {
   removeFileThumbs,
   removeFolderThumbs,
   duplicateThumbFolder,
+  moveThumbFolder,
   copyThumbFiles,
   makeImageFromPath,
   getGPSFromFile,

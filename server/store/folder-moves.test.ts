@@ -11,6 +11,7 @@ import { getFile, getFiles, importFile, removeFile, updateFile } from './file.ts
 import {
   copyFolder,
   createFolder,
+  moveFolder,
   getFolder,
   getFolderBinContent,
   importFolder,
@@ -69,6 +70,24 @@ test('a copy holds everything and changes nothing of its source', async () => {
   await make('spaces', 'other')
   const moved = copy({ path_to_destination_type: 'spaces/other/projects', is_copy_or_move: 'move' })
   expect(await moved).toBe('spaces/other/projects/trip')
+})
+
+test('a moved folder brings everything along', async () => {
+  const path_to_folder = `${projects}/trip`
+  await make('spaces', 'other')
+  const path_to_destination_type = 'spaces/other/projects'
+  const move = (more: object = {}) => moveFolder({ path_to_folder, path_to_destination_type, ...more })
+  for (const elsewhere of ['spaces', `${projects}/_bin`, 'spaces/gone/projects', '../x'])
+    await expect(move({ path_to_destination_type: elsewhere }), elsewhere).rejects.toThrow()
+
+  await make(path_to_destination_type, 'Trip')
+  await expect(move({ new_meta: { title: 'Trip' } })).rejects.toMatchObject({ code: 'unique_field_taken' })
+  const moved = `${path_to_destination_type}/trip-1`
+  expect(await move({ new_meta: { title: 'Walk' } })).toBe(moved)
+  expect(await namesIn(projects)).toEqual([])
+  expect(await namesIn(`${moved}/publications`)).toEqual(['book'])
+  expect(await getFolder({ path_to_folder: moved })).toMatchObject({ title: 'Walk', keywords: ['k'] })
+  expect((await getFile({ path_to_meta: `${moved}/a.md.meta.txt` })).$content).toBe('text')
 })
 
 test('a removed folder waits in the bin and comes back', async () => {

@@ -1,6 +1,7 @@
 /** The store of typed folders: what the rooms after this one may ask of it. */
 export { copyFolder } from './folders/copy.ts'
 export { importFolder } from './folders/import.ts'
+export { moveFolder } from './folders/move.ts'
 export { login } from './folders/login.ts'
 export { getFolder, getFolders, getFoldersBySlugs, getFoldersCount, readFolderMeta } from './folders/read.ts'
 export {

@@ -18,6 +18,10 @@ export interface MediaMaker {
     /** When the folder began to be copied. */
     made_before: number
   }): Promise<void>
+  moveThumbFolder(where: {
+    path_to_source_folder: ContentPath
+    path_to_destination_folder: ContentPath
+  }): Promise<void>
   copyThumbFiles(files: {
     path_to_folder: ContentPath
     media_filename: string
@@ -53,6 +57,7 @@ const withoutPictures: MediaMaker = {
   removeFileThumbs: nothing,
   removeFolderThumbs: nothing,
   duplicateThumbFolder: nothing,
+  moveThumbFolder: nothing,
   copyThumbFiles: nothing,
   makeImageFromPath: async () => {
     throw new Error('No media tools')

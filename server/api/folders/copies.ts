@@ -7,7 +7,7 @@ import * as store from '../../store/folder.ts'
 import { action, named } from '../handling/action.ts'
 import { asRecord, type Call } from '../handling/router.ts'
 import { shownTo } from '../handling/shown.ts'
-import { tellFolderCreated, tellFolderUpdated } from '../handling/tell.ts'
+import { tellFolderCreated, tellFolderRemoved, tellFolderUpdated } from '../handling/tell.ts'
 
 /** Where a copy goes: the type that the body names, or the source's own. */
 function destinationOf({ place, body }: Call): ContentPath {
@@ -37,7 +37,45 @@ async function copy(
   })
 }
 
-/** Also the first half of a move: the client then removes the source. */
+async function move({ place, body }: Call, path_to_destination_type: ContentPath) {
+  const { path_to_folder } = place
+  const new_meta = asRecord(body.new_meta)
+  if (path_to_destination_type === place.path_to_type) {
+    const changed = await store.updateFolder({ path_to_folder, data: new_meta })
+    return {
+      answer: { copy_folder_path: path_to_folder },
+      afterwards: () => tellFolderUpdated(path_to_folder, changed),
+    }
+  }
+  const moved_to = await store.moveFolder({ path_to_folder, path_to_destination_type, new_meta })
+  return {
+    answer: { copy_folder_path: moved_to },
+    details: { path_to_source_folder: path_to_folder, path_to_destination_type, moved_to },
+    async afterwards() {
+      await tellFolderCreated(moved_to)
+      tellFolderRemoved(path_to_folder, moved_to)
+      await followInChats(path_to_folder, moved_to)
+    },
+  }
+}
+
+/** Topics stay linked to a project that went elsewhere. */
+async function followInChats(linked_project_path: ContentPath, moved_to: ContentPath) {
+  for (const topic of await store.getFolders({ path_to_type: 'chats' }))
+    if (topic.linked_project_path === linked_project_path)
+      tellFolderUpdated(
+        topic.$path,
+        await store.updateFolder({
+          path_to_folder: topic.$path,
+          admin_meta: { linked_project_path: moved_to },
+        }),
+      )
+}
+
+/**
+ * With `remove_source`, the folder itself goes there. A move without it is a copy that keeps its name, whose source
+ * the client then removes.
+ */
 export const copyFolder = action({
   event: 'copy_folder',
   about: named('path_to_folder'),
@@ -50,6 +88,7 @@ export const copyFolder = action({
       !(await mayCreateIn(path_to_destination_type, caller.person))
     )
       throw new CodedError('not_allowed_to_copy_folder')
+    if (body.remove_source === true) return move(call, path_to_destination_type)
     const is_copy_or_move = body.is_copy_or_move ?? 'copy'
     const how = is_copy_or_move === 'copy' ? 'copy' : 'move'
     const copy_folder_path = await copy(call, path_to_destination_type, how)

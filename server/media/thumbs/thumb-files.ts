@@ -3,6 +3,7 @@ import { copyFile, cp, mkdir, readdir, rm, stat } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import type { ContentPath } from '#common/records.ts'
 import { dev } from '../../log/dev-log.ts'
+import { moveTree } from '../../store/disk/tree.ts'
 import { getPathToUserContent } from '../../store/paths.ts'
 
 /**
@@ -87,6 +88,18 @@ export async function duplicateThumbFolder({
       return stats.isDirectory() || stats.mtimeMs < made_before
     },
   })
+}
+
+/** Those that are being made at this moment stay behind; they are made again where they are missing. */
+export async function moveThumbFolder({
+  path_to_source_folder,
+  path_to_destination_folder,
+}: {
+  path_to_source_folder: ContentPath
+  path_to_destination_folder: ContentPath
+}) {
+  await quiet(fullPathTo(path_to_source_folder))
+  await moveTree(fullPathTo(path_to_source_folder), fullPathTo(path_to_destination_folder))
 }
 
 export async function copyThumbFiles({

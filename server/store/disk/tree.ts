@@ -1,7 +1,7 @@
 import { constants } from 'node:fs'
 import { copyFile, mkdir, readdir, rename, rm } from 'node:fs/promises'
 import path from 'node:path'
-import { codeOf } from '#common/errors.ts'
+import { codeOf, unless } from '#common/errors.ts'
 import { asideIn, isAside } from './aside.ts'
 import { sideBySide } from './slices.ts'
 
@@ -20,6 +20,13 @@ export async function copyTree(source: string, destination: string): Promise<voi
       if (codeOf(error) !== 'ENOENT') throw error
     }
   })
+}
+
+/** Renames a directory into place, over what may lie there. Without a source there is nothing to do. */
+export async function moveTree(source: string, destination: string): Promise<void> {
+  await mkdir(path.dirname(destination), { recursive: true })
+  await rm(destination, { recursive: true, force: true })
+  await rename(source, destination).catch(unless('ENOENT'))
 }
 
 /** Deletes a directory. It leaves its place at once, however long the deletion takes. */

@@ -4,6 +4,7 @@ import path from 'node:path'
 import { codeOf } from '#common/errors.ts'
 import type { ContentPath, TextVersion } from '#common/records.ts'
 import { dev } from '../../log/dev-log.ts'
+import { moveTree } from '../disk/tree.ts'
 import { readSmallText, sideBySide } from '../disk/slices.ts'
 import { getPathToMedia, getPathToUserContent } from '../paths.ts'
 
@@ -56,6 +57,20 @@ export async function removeFileArchives(media: TextMedia): Promise<void> {
   const own = names.filter((name) => path.extname(name) === ext && /^\d+$/.test(path.parse(name).name))
   await Promise.all(own.map((name) => rm(path.join(folder, name), { force: true })))
   await rmdir(folder).catch(() => {})
+}
+
+/** Never fails: the folder itself has moved by then. */
+export async function moveFolderArchives({
+  path_to_folder,
+  path_to_destination_folder,
+}: {
+  path_to_folder: ContentPath
+  path_to_destination_folder: ContentPath
+}): Promise<void> {
+  await moveTree(
+    getPathToUserContent('archives', path_to_folder),
+    getPathToUserContent('archives', path_to_destination_folder),
+  ).catch((error) => dev.error('Old versions of texts were left behind:', error))
 }
 
 /** Never fails: the folder itself is gone by then. */

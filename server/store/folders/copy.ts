@@ -44,7 +44,8 @@ export async function copyFolder({
     return inTurnOfType(path_to_type, async () => {
       const now = new Date()
       const fields = await protectPassword(await clean())
-      const meta = { ...stored, ...fields, $date_created: now, $date_modified: now }
+      const { $list_of_remixes: _of_the_source, ...inherited } = stored
+      const meta = { ...inherited, ...fields, $date_created: now, $date_modified: now }
       await storeContent({ full_path: path.join(aside, FOLDER_META), meta })
       return placeFolder(aside, {
         path_to_type,

@@ -1,0 +1,74 @@
+import { CodedError } from '#common/errors.ts'
+import { lastSegment, parentPath } from '#common/paths.ts'
+import type { ContentPath, Fields } from '#common/records.ts'
+import { dev } from '../../log/dev-log.ts'
+import { moveFolderArchives } from '../files/archives.ts'
+import { mediaMaker } from '../media-maker.ts'
+import { saveMetaAtPath } from '../meta-file.ts'
+import { getPathToFolder } from '../paths.ts'
+import { protectPassword } from '../records/fields.ts'
+import { forgetTree } from '../records/forget.ts'
+import { inTurnOfFolder, inTurnOfType } from '../records/turns.ts'
+import { binName } from '../schema.ts'
+import { cleanFields } from './fields.ts'
+import { placeFolder } from './place.ts'
+import { readFolderMeta } from './read.ts'
+import { mkdirOfType } from './slugs.ts'
+
+/**
+ * Takes a folder, with everything in it and the earlier versions of its texts, to the same type of another
+ * folder, and answers with its new path. It keeps its slug if that is free there.
+ */
+export async function moveFolder({
+  path_to_folder,
+  path_to_destination_type,
+  new_meta = {},
+}: {
+  path_to_folder: ContentPath
+  path_to_destination_type: ContentPath
+  new_meta?: Fields
+}): Promise<ContentPath> {
+  dev.logfunction({ path_to_folder, path_to_destination_type })
+  const path_to_type = parentPath(path_to_folder)
+  const is_in_bin = path_to_destination_type.split('/').includes(binName())
+  if (is_in_bin || lastSegment(path_to_destination_type) !== lastSegment(path_to_type))
+    throw new CodedError('invalid_path', 'Folders move between folders of one kind')
+
+  await mkdirOfType(path_to_destination_type)
+  return inTurnOfBoth(path_to_type, path_to_destination_type, () =>
+    inTurnOfFolder(path_to_folder, async () => {
+      const stored = await readFolderMeta(path_to_folder)
+      const fields = await cleanFields({
+        meta: new_meta,
+        path_to_type: path_to_destination_type,
+        context: 'update',
+      })
+      await saveMetaAtPath({
+        relative_path: path_to_folder,
+        meta: { ...stored, ...(await protectPassword(fields)), $date_modified: new Date() },
+      })
+      const moved = await placeFolder(getPathToFolder(path_to_folder), {
+        path_to_type: path_to_destination_type,
+        mode: 'move',
+        wished: lastSegment(path_to_folder),
+      })
+      await moveFolderArchives({ path_to_folder, path_to_destination_folder: moved })
+      await moveThumbs({ path_to_source_folder: path_to_folder, path_to_destination_folder: moved })
+      forgetTree(path_to_folder)
+      forgetTree(moved)
+      return moved
+    }),
+  )
+}
+
+/** In one order for everybody, or two opposite moves would wait for each other. */
+function inTurnOfBoth<T>(one: ContentPath, other: ContentPath, job: () => Promise<T>) {
+  const [first, second] = [one, other].sort() as [ContentPath, ContentPath]
+  return inTurnOfType(first, () => inTurnOfType(second, job))
+}
+
+async function moveThumbs(folders: Parameters<typeof mediaMaker.moveThumbFolder>[0]) {
+  await mediaMaker
+    .moveThumbFolder(folders)
+    .catch((error) => dev.error('The thumbnails will be made again, since they could not be moved', error))
+}
