@@ -30,6 +30,5 @@ export const QRCodeScanner = dialogToCome('scan_qr_code')
 
 export const ChatsList = toCome()
 
-export const EventsSection = toCome()
 
 export const CaptionCreditsPage = toCome<{ media: FileRecord; can_edit: boolean }>()

@@ -93,23 +93,29 @@ export function folderRequests({ http, hub, login, store, ask, answered }: Conte
       return new_folder_meta
     },
 
-    /** Resolves with the copy's path. */
+    /**
+     * Resolves with the copy's path. With `remove_source` the folder itself moves; without it, whoever asks for a
+     * move removes the source.
+     */
     async copyFolder({
       path,
       new_meta = {},
       path_to_destination_type = '',
       is_copy_or_move = 'copy',
+      remove_source,
     }: {
       path: ContentPath
       new_meta?: Fields
       path_to_destination_type?: ContentPath
       is_copy_or_move?: 'copy' | 'move'
+      remove_source?: boolean
     }) {
       const { copy_folder_path } = await ask(
         http.post<{ copy_folder_path: ContentPath }>(`${address(path)}/_copy`, {
           new_meta,
           path_to_destination_type,
           is_copy_or_move,
+          remove_source,
         }),
       )
       store.outdate(copy_folder_path)

@@ -71,6 +71,7 @@ export const projects = {
     'In this space or to another where you can create projects. All properties and contents (media, productions, publications) will be copied.',
   restore_projects: 'Restore projects',
   folder_copied: 'The copy is ready',
+  couldnt_copy_project: 'The project could not be copied. Nothing has changed; please try again.',
   non_contributor: 'Not a contributor',
   space_title: 'Title of the space',
   no_spaces: 'No space to show',

@@ -73,6 +73,7 @@ export const projects: Record<keyof typeof en, string> = {
     'Dans cet espace ou dans un autre où vous pouvez créer des projets. Toutes les propriétés et tous les contenus (médias, fabrications, publications) seront copiés.',
   restore_projects: 'Restaurer des projets',
   folder_copied: 'La copie est prête',
+  couldnt_copy_project: 'Le projet n’a pas pu être copié. Rien n’a changé : essayez encore.',
   non_contributor: 'Non contributeur',
   space_title: 'Titre de l’espace',
   no_spaces: 'Aucun espace à afficher',

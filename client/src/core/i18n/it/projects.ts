@@ -83,4 +83,5 @@ export const projects: Partial<Record<keyof typeof en, string>> = {
     'Racconta il tuo progetto: riunisci media e testi in un racconto, un libro, delle pagine o una mappa.',
   'instructions.pane.notes_todo': 'Scrivi quello che resta da fare e spuntalo insieme agli altri.',
   'instructions.pane.chats': 'Parla del progetto con gli altri.',
+  couldnt_copy_project: 'Non è stato possibile copiare il progetto. Nulla è cambiato: riprova.',
 }
