@@ -30,5 +30,4 @@ export const QRCodeScanner = dialogToCome('scan_qr_code')
 
 export const ChatsList = toCome()
 
-
 export const CaptionCreditsPage = toCome<{ media: FileRecord; can_edit: boolean }>()
