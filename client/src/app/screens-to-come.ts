@@ -1,11 +1,10 @@
-import { h, type FunctionalComponent } from 'vue'
+import type { FunctionalComponent } from 'vue'
 import type { ContentPath, FileRecord } from '#common/records.ts'
-import { t, type MessageKey } from '@/core/i18n/index.ts'
-import BaseModal2 from '@/kit/dialogs/BaseModal2.vue'
+import { screens_to_come } from '@/core/page/screens.ts'
 
 /**
  * Screens that the frame shows and whose rooms aren't built yet. Whoever builds one imports it where this file's
- * line is imported now, and takes the line out; the file goes with the last of them.
+ * line is imported now, and takes out the line and its `isThere`; the file goes with the last of them.
  */
 type None = Record<never, never>
 
@@ -16,18 +15,16 @@ function toCome<Props = None, Emits extends Record<string, (...payload: never[])
   return screen
 }
 
-/** A dialog that says what will be there. */
-function dialogToCome<Props = None>(title: MessageKey) {
-  const dialog: FunctionalComponent<Props, { close: () => void }> = (_props, { emit }) =>
-    h(BaseModal2, { title: t(title), size: 'small', onClose: () => emit('close') })
-  dialog.emits = ['close']
-  return dialog
+/** A screen behind a button, which stays away as long as there is nothing to open. */
+function behindButton<Props = None>(name: Parameters<typeof screens_to_come.add>[0]) {
+  screens_to_come.add(name)
+  return toCome<Props, { close: () => void }>()
 }
 
-export const AdminSettings = dialogToCome<{ starting_tab?: string }>('admin_settings')
-export const ImportFolder = dialogToCome<{ modal_name: string; path: ContentPath }>('import_a_project')
-export const QRCodeScanner = dialogToCome('scan_qr_code')
+export const AdminSettings = behindButton<{ starting_tab?: string }>('AdminSettings')
+export const ImportFolder = behindButton<{ modal_name: string; path: ContentPath }>('ImportFolder')
+export const QRCodeScanner = behindButton('QRCodeScanner')
 
-export const ChatsList = toCome()
+export const ChatsList = behindButton('ChatsList')
 
 export const CaptionCreditsPage = toCome<{ media: FileRecord; can_edit: boolean }>()

@@ -1,5 +1,6 @@
-import { ref, shallowRef, toValue, watch, type MaybeRefOrGetter } from 'vue'
+import { computed, ref, shallowRef, toValue, watch, type MaybeRefOrGetter } from 'vue'
 import { codeOf, type ErrorCode } from '#common/errors.ts'
+import { folderAbove } from '#common/paths.ts'
 import type { ContentPath, FolderRecord } from '#common/records.ts'
 import { api } from './api.ts'
 import { onHub } from './hub.ts'
@@ -16,6 +17,18 @@ export function useLiveFolder(path: Path) {
 export function useLiveFolders(path: Path) {
   const { found: folders, ...state } = useLive<FolderRecord[]>(path, (path) => api.getFolders({ path }))
   return { folders, ...state }
+}
+
+/** A publication with its project, whose medias it shows: `getSourceMedia` finds them all for as long as both are held. */
+export function useLivePublication(path: Path) {
+  const { folder: publication, failure, is_loading } = useLiveFolder(path)
+  const project = useLiveFolder(() => folderAbove(toValue(path) ?? ''))
+  return {
+    publication,
+    project: project.folder,
+    failure,
+    is_loading: computed(() => is_loading.value || project.is_loading.value),
+  }
 }
 
 function useLive<Found extends object>(path: Path, read: (path: ContentPath) => Promise<Found>) {

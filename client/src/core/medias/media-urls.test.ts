@@ -49,6 +49,8 @@ it('resolves what modules point at', () => {
   expect(found({ meta_filename: 'm.meta.txt', _media: embedded })).toBe(embedded)
   expect(found({ meta_filename: 'gone.meta.txt' })).toBeUndefined()
   expect(found({})).toBeUndefined()
+  api.store[publication].$files!.push({ $path: `${publication}/gone.meta.txt` })
+  expect(found({ meta_filename: 'gone.meta.txt' })).toBeDefined()
 
   const area = { source_medias: [{ meta_filename_in_project: 'm', _media: embedded }] }
   expect(getGridEmbeddedSourceMedias({ grid_areas: [area, {}, area] })).toEqual([

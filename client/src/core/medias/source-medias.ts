@@ -1,3 +1,4 @@
+import { computed, type ComputedRef } from 'vue'
 import type { ContentPath, FileRecord, SourceMedia } from '#common/records.ts'
 import { getFromCache } from '../rights.ts'
 import { app_infos } from '../page/app-infos.ts'
@@ -26,6 +27,18 @@ export function getSourceMedia({
     })
 }
 
+type Files = FileRecord[]
+const by_path = new WeakMap<Files, ComputedRef<Map<ContentPath, FileRecord>>>()
+
+/** A publication asks for each of its medias; the map is made anew only when files come or go. */
+function filesByPath(files: Files) {
+  const known = by_path.get(files)
+  if (known) return known.value
+  const made = computed(() => new Map(files.map((file) => [file.$path, file])))
+  by_path.set(files, made)
+  return made.value
+}
+
 /** A file of a folder that the client holds. */
 export function getMediaInFolder({
   path_to_source_media_meta = '',
@@ -38,7 +51,7 @@ export function getMediaInFolder({
 }): FileRecord | undefined {
   const folder = app_infos.page_is_standalone_html ? window.folder_data : getFromCache(folder_path)
   const files = folder && '$files' in folder ? folder.$files : undefined
-  return files?.find(({ $path }) => $path === `${folder_path}/${meta_filename}`)
+  return files && filesByPath(files).get(`${folder_path}/${meta_filename}`)
 }
 
 /** Every media that the areas of a grid show, each once. */
