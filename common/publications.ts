@@ -14,6 +14,22 @@ export interface PublicationRecord extends FolderRecord {
   /** The modules of a story without sections. */
   modules_list?: MetaFilename[]
   pages?: PageEntry[]
+  /** Lengths on pages are millimetres on paper, pixels on a screen. */
+  layout_mode?: 'print' | 'screen'
+  page_width?: number
+  page_height?: number
+  /** Pages face each other, the first one stands alone. */
+  page_spreads?: boolean
+  page_margin_top?: number
+  page_margin_bottom?: number
+  /** With facing pages, the one beside the fold. */
+  page_margin_left?: number
+  page_margin_right?: number
+  enable_pagination?: boolean
+  /** Counted from 1. */
+  pagn_starts_on_page?: number
+  pagn_right?: number
+  pagn_bottom?: number
 }
 
 export interface SectionEntry {
@@ -22,7 +38,15 @@ export interface SectionEntry {
 
 export interface PageEntry {
   id: string
-  [option: string]: unknown
+  page_color?: string
+  hide_pagination?: boolean
+}
+
+/** What a click on something on a page does. */
+export interface ClickAction {
+  type?: 'url' | 'page'
+  url?: string
+  page_id?: string
 }
 
 /** A chapter or a view. Books and maps add fields of their own. */
@@ -56,4 +80,16 @@ export interface ModuleRecord extends FileRecord {
   rotation?: number
   z_index?: number
   locked?: boolean
+  on_click?: ClickAction
+  show_fs_button?: boolean
+  /** How it looks on a page. */
+  margins?: number
+  /** From 0 to 1, as is the shadow. */
+  opacity?: number
+  drop_shadow?: number
+  border_radius?: number
+  blur?: number
+  background_color?: string
+  outline_color?: string
+  outline_width?: number
 }

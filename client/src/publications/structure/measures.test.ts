@@ -21,7 +21,7 @@ test.each([
     { pagn_starts_on_page: 3, pagn_right: 0, pagn_bottom: 4 },
     { right: 10, bottom: 4, pagination_start_on_page: 2 },
   ],
-  [{ enable_pagination: 'true' }, false],
+  [{ enable_pagination: undefined }, false],
 ])('page numbers for %o', (fields, pagination) => {
   expect(setPaginationFromPublication({ ...publication, enable_pagination: true, ...fields })).toEqual(
     pagination,

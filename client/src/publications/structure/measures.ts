@@ -26,7 +26,7 @@ export function setPaginationFromPublication(publication: PublicationRecord): Pa
   return {
     right: pagn_right || 10,
     bottom: pagn_bottom || 10,
-    pagination_start_on_page: pagn_starts_on_page - 1 || 0,
+    pagination_start_on_page: (pagn_starts_on_page ?? 1) - 1 || 0,
   }
 }
 
