@@ -1,6 +1,6 @@
 import { createHash, X509Certificate } from 'node:crypto'
 import { setTimeout as wait } from 'node:timers/promises'
-import type { Browser, BrowserContextOptions, Page } from 'playwright-core'
+import type { Browser, BrowserContextOptions } from 'playwright-core'
 import { CodedError } from '#common/errors.ts'
 import { dev } from '../log/dev-log.ts'
 import { maskSecrets } from '../log/secrets.ts'
@@ -10,8 +10,17 @@ import { writeAside } from './aside.ts'
 import { findBrowser } from './browser.ts'
 import { limited } from './limited.ts'
 
-const READY_WITHIN_MS = 15_000
-const SETTLED_AFTER_MS = 400
+/** Milliseconds. */
+export const patience = {
+  /** For the first word of a page. Most pages of the web say nothing. */
+  silence: 15_000,
+  /** For what is drawn after a page said that it is ready. */
+  settling: 400,
+  screenshot: 20_000,
+  print: 120_000,
+}
+/** A page that has said "not ready" will say more. A book of hundreds of pages takes minutes. */
+const patience_with_unready = { screenshot: 60_000, print: 600_000 }
 
 /** Each capture is a browser of its own. */
 const capture = limited(3)
@@ -19,14 +28,14 @@ const browsers = new Set<Browser>()
 
 export async function captureScreenshot({ url, full_path_to_thumb }: PageCapture): Promise<void> {
   const late = new CodedError('timeout', 'Failed to capture screenshot')
-  await inBrowser({ url, limit_ms: 20_000, late }, async (browser) => {
+  await inBrowser({ url, limit_ms: patience.screenshot, late }, async (browser, allowMoreTime) => {
     // Many sites show themselves at once to those who make previews of links.
-    const page = await openPage(browser, {
+    const { page, untilReady } = await openPage(browser, {
       userAgent: 'facebookexternalhit/1.1',
       viewport: { width: 824, height: 808 },
     })
     await page.goto(url, { timeout: 60_000 })
-    await untilReady(page)
+    await untilReady(() => allowMoreTime(patience_with_unready.screenshot))
     const type = full_path_to_thumb.endsWith('.png') ? 'png' : 'jpeg'
     const clip = { x: 12, y: 8, width: 800, height: 800 }
     await writeAside(full_path_to_thumb, (aside) => page.screenshot({ path: aside, type, clip }))
@@ -46,23 +55,43 @@ export async function exportToPDFOrImage({
     'Failed to capture media screenshot',
   )
   reportProgress(5)
-  return inBrowser({ url, limit_ms: 120_000, late }, async (browser) => {
+  return inBrowser({ url, limit_ms: patience.print, late }, async (browser, allowMoreTime) => {
     reportProgress(10)
-    const page = await openPage(browser, { viewport: bw_pagesize })
+    const { page, untilReady } = await openPage(browser, { viewport: bw_pagesize })
     reportProgress(30)
-    await page.goto(url, { waitUntil: 'networkidle', timeout: 0 })
+    await page.goto(url, { waitUntil: 'domcontentloaded', timeout: 0 })
     reportProgress(45)
-    await untilReady(page)
+    await whileMoving({ from: 45, to: 70, reportProgress }, () =>
+      untilReady(() => allowMoreTime(patience_with_unready.print)),
+    )
     await page.emulateMedia({ media: 'print' })
     reportProgress(70)
     const path = await createUniqueFilenameInCache(recipe)
-    if (recipe === 'pdf') {
+    await whileMoving({ from: 70, to: 100, reportProgress }, async () => {
+      if (recipe === 'png') return page.screenshot({ path, clip: { x: 0, y: 0, ...bw_pagesize } })
       const pageRanges = number_of_pages_to_export ? `1-${number_of_pages_to_export}` : undefined
-      await page.pdf({ path, printBackground: true, width: `${width}mm`, height: `${height}mm`, pageRanges })
-    } else await page.screenshot({ path, clip: { x: 0, y: 0, ...bw_pagesize } })
+      return page.pdf({ path, printBackground: true, width: `${width}mm`, height: `${height}mm`, pageRanges })
+    })
     reportProgress(100)
     return path
   })
+}
+
+interface Part {
+  from: number
+  to: number
+  reportProgress: (percent: number) => void
+}
+
+/** Nobody knows how long a page takes, so the progress slows down towards the end of its part. */
+async function whileMoving<Result>({ from, to, reportProgress }: Part, work: () => Promise<Result>) {
+  let progress = from
+  const steps = setInterval(() => reportProgress((progress += (to - progress) / 30)), 2000)
+  try {
+    return await work()
+  } finally {
+    clearInterval(steps)
+  }
 }
 
 interface Limits {
@@ -75,19 +104,26 @@ interface Limits {
 /** Runs work in a browser of its own, which is gone afterwards, whatever happens. */
 async function inBrowser<Result>(
   { url, limit_ms, late }: Limits,
-  work: (browser: Browser) => Promise<Result>,
+  work: (browser: Browser, allowMoreTime: (limit_ms: number) => void) => Promise<Result>,
 ): Promise<Result> {
   return capture(async () => {
     const browser = await launch(url)
     browsers.add(browser)
+    const began = Date.now()
     let is_late = false
-    const watchdog = setTimeout(() => {
+    let watchdog: NodeJS.Timeout | undefined
+    function allow(limit_ms: number) {
+      clearTimeout(watchdog)
+      watchdog = setTimeout(endLate, began + limit_ms - Date.now())
+    }
+    function endLate() {
       is_late = true
       dev.error(`page timeout for ${url}`)
       void browser.close()
-    }, limit_ms)
+    }
+    allow(limit_ms)
     try {
-      return await work(browser)
+      return await work(browser, allow)
     } catch (error) {
       throw is_late ? late : firstLineOf(error as Error)
     } finally {
@@ -120,34 +156,61 @@ function trustInOwnCertificate(): string[] {
   return [`--ignore-certificate-errors-spki-list=${digest}`]
 }
 
-async function openPage(browser: Browser, options: BrowserContextOptions): Promise<Page> {
+/** What a page says of itself, by the event READY_FOR_EXPORT. */
+interface Word {
+  ready: boolean
+  /** It can't show what it should. */
+  error?: string
+}
+
+async function openPage(browser: Browser, options: BrowserContextOptions) {
   const context = await browser.newContext({ deviceScaleFactor: 2, ...options })
+  let last_word: Word | undefined
+  let onWord = () => {}
+  function hear(word: Word) {
+    last_word = word
+    onWord()
+  }
+  const nextWord = () => new Promise<void>((resolve) => (onWord = resolve))
+
   // In place before the page's own scripts: it may be ready before it has loaded.
+  await context.exposeBinding('tellCapture', ({ page, frame }, word: Word) => {
+    if (frame === page.mainFrame()) hear(word)
+  })
   await context.addInitScript(() => {
     const page = globalThis as unknown as PageWindow
-    page.ready_for_export = new Promise((resolve) =>
-      page.addEventListener('READY_FOR_EXPORT', ({ detail }) => detail?.ready === true && resolve()),
+    page.addEventListener('READY_FOR_EXPORT', ({ detail }) =>
+      page.tellCapture({ ready: detail?.ready === true, error: detail?.error }),
     )
   })
-  return context.newPage()
+  const page = await context.newPage()
+  page.on('crash', () => hear({ ready: false, error: 'The page crashed' }))
+  page.on('close', () => hear({ ready: false, error: 'The page was closed' }))
+
+  /** Waits until the page's last word is that it is laid out. One that says nothing is given a moment. */
+  async function untilReady(onUnready = () => {}) {
+    const began = Date.now()
+    if (!last_word) await Promise.race([nextWord(), wait(patience.silence, undefined, { ref: false })])
+    if (last_word && !last_word.ready) onUnready()
+    do {
+      while (last_word && !last_word.ready) {
+        if (last_word.error) throw new Error(last_word.error)
+        await nextWord()
+      }
+      await wait(patience.settling)
+    } while (last_word && !last_word.ready)
+    dev.log(`${last_word ? 'ready' : 'no word'} after ${Date.now() - began}ms`)
+  }
+
+  return { page, untilReady }
 }
 
 interface PageWindow {
-  ready_for_export?: Promise<void>
-  addEventListener(name: string, listener: (event: { detail?: { ready?: unknown } }) => void): void
-}
-
-/** Waits until the page says that it is laid out, but never long: most pages of the web say nothing. */
-async function untilReady(page: Page) {
-  const began = Date.now()
-  const told = page
-    .evaluate(() => (globalThis as unknown as PageWindow).ready_for_export ?? new Promise(() => {}))
-    .then(
-      () => dev.log(`ready signal received after ${Date.now() - began}ms`),
-      () => {},
-    )
-  await Promise.race([told, wait(READY_WITHIN_MS, undefined, { ref: false })])
-  await wait(SETTLED_AFTER_MS)
+  tellCapture(word: Word): void
+  addEventListener(
+    name: string,
+    listener: (event: { detail?: { ready?: unknown; error?: string } }) => void,
+  ): void
 }
 
 /** The library adds a log of what it did, and names the address, which may carry a token. */

@@ -3,20 +3,26 @@ import { createServer, type Server } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
 import sharp from 'sharp'
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
 import { runtime } from '../runtime.ts'
 import { makeTestContent } from '../store/testing/content.ts'
+import { patience } from './headless-capture.ts'
 import { colourAt } from './test-media.ts'
 import { captureScreenshot, exportToPDFOrImage } from './webpreview.ts'
 
-const signal = (ready: boolean) =>
-  `dispatchEvent(new CustomEvent('READY_FOR_EXPORT', { detail: { ready: ${ready} } }));`
+const signal = (ready: boolean, error?: string) =>
+  `dispatchEvent(new CustomEvent('READY_FOR_EXPORT', { detail: ${JSON.stringify({ ready, error })} }));`
 
 const sites: Record<string, string> = {
   '/slow': `<body style="background: red"><script>${signal(false)}
     setTimeout(() => { document.body.style.background = 'lime'; ${signal(true)} }, 1000)</script>`,
   '/book': `<style>section { height: 100vh; break-after: page } @media print { body { background: blue } }</style>
     <section></section><section></section><section></section><section></section><script>${signal(true)}</script>`,
+  '/wordless': '<body style="background: blue">',
+  // Ready for a moment, before a late picture sets it anew.
+  '/long': `<body><script>${signal(false)} ${signal(true)} ${signal(false)}
+    setTimeout(() => { document.body.style.background = 'blue'; ${signal(true)} }, 6000)</script>`,
+  '/refused': `<script>${signal(false, 'folder_not_public')}</script>`,
 }
 
 let clean: () => Promise<void>
@@ -31,6 +37,8 @@ beforeAll(async () => {
   await new Promise<void>((ready) => site.listen(0, '127.0.0.1', ready))
   address = `http://127.0.0.1:${(site.address() as AddressInfo).port}`
 })
+const usual = { ...patience }
+afterEach(() => Object.assign(patience, usual))
 afterAll(async () => {
   site.close()
   await clean()
@@ -72,6 +80,25 @@ test('a picture of a page has two pixels for each of its own, and looks as in pr
   const path = await exportToPDFOrImage({ ...book().print, recipe: 'png' })
   expect(await sharp(path).metadata()).toMatchObject({ format: 'png', width: 758, height: 1138 })
   expect(await colourAt(path, 300, 300)).toEqual([0, 0, 255])
+})
+
+test('a page that says "not ready" is waited for beyond the usual limit, and the progress moves meanwhile', async () => {
+  const { print, steps } = book()
+  Object.assign(patience, { silence: 1000, print: 5000 })
+  const path = await exportToPDFOrImage({ ...print, url: `${address}/long`, recipe: 'png' })
+  expect(await colourAt(path, 300, 300)).toEqual([0, 0, 255])
+  expect(steps.filter((step) => step > 45 && step < 70).length).toBeGreaterThan(1)
+})
+
+test('a page that says nothing is printed after a moment', async () => {
+  Object.assign(patience, { silence: 1000 })
+  const path = await exportToPDFOrImage({ ...book().print, url: `${address}/wordless`, recipe: 'png' })
+  expect(await colourAt(path, 300, 300)).toEqual([0, 0, 255])
+})
+
+test('a page that can not show its publication fails instead of being printed', async () => {
+  const printing = exportToPDFOrImage({ ...book().print, url: `${address}/refused`, recipe: 'pdf' })
+  await expect(printing).rejects.toThrow('folder_not_public')
 })
 
 test('the token of an address stays out of its failure', async () => {

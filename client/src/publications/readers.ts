@@ -5,5 +5,8 @@ import type { Template } from '#common/publications.ts'
  * What shows each kind of publication to its readers, in captures and in exported pages, loaded when it is needed.
  * Each gets the `publication`, that of pages also `is_serversidepreview`. Exported pages carry all of them in one
  * script: keep editors out.
+ *
+ * Captures wait for typefaces and pictures, and for every promise that a reader gives to `awaited`, such as that of
+ * its layout.
  */
 export const readers: Partial<Record<Template | 'captured_map', () => Promise<{ default: Component }>>> = {}

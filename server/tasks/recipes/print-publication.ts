@@ -24,6 +24,7 @@ const loadPageAndPrint = (format: 'pdf' | 'png') =>
       if (page) query.set('page', page.text)
       for (const [name, value] of Object.entries(shown)) if (value) query.set(name, value)
       if (make_preview) query.set('make_preview', 'true')
+      query.set('captured_as', format)
       query.set('superadmintoken', getSuperadminToken())
 
       return exportToPDFOrImage({
