@@ -29,6 +29,7 @@ const for_live_pages = new RegExp(
       'EmojiPicker.vue',
       'EditorControls.vue',
       'CropMedia.vue',
+      'CaptureView.vue',
       '(Home|Space|Project|UI)View.vue',
       'PickMediaFromProjects.vue',
       'Publication(sList|Open|Preview).vue',

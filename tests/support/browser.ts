@@ -3,8 +3,15 @@ import { findBrowser } from '../../server/media/browser.ts'
 import type { Visitor } from './api.ts'
 
 /** Opens the installed Chromium; pages come from `browser.newPage()` or `visit()`. */
-export const openBrowser = () =>
-  chromium.launch({ executablePath: findBrowser(), args: ['--no-sandbox', '--ignore-certificate-errors'] })
+export const openBrowser = (...args: string[]) =>
+  chromium.launch({
+    executablePath: findBrowser(),
+    args: ['--no-sandbox', '--ignore-certificate-errors', ...args],
+  })
+
+/** A browser whose camera shows a green field with a clock, and whose microphone beeps. */
+export const openBrowserWithCamera = () =>
+  openBrowser('--use-fake-device-for-media-stream', '--use-fake-ui-for-media-stream')
 
 /** A page with a storage of its own, and with somebody logged in when their login is given. */
 export async function visit(browser: Browser, address: string, who?: Visitor) {

@@ -17,6 +17,10 @@ const PublicationPreview: typeof import('@/publications/list/PublicationPreview.
   defineAsyncComponent(() => import('@/publications/list/PublicationPreview.vue'))
 const PublicationOpen: typeof import('@/publications/open/PublicationOpen.vue').default =
   defineAsyncComponent(() => import('@/publications/open/PublicationOpen.vue'))
+/** The camera's room, which most pages never need. */
+const CaptureView: typeof import('@/capture/CaptureView.vue').default = defineAsyncComponent(
+  () => import('@/capture/CaptureView.vue'),
+)
 
 /** What every template may use without importing it; each room adds its own. */
 const globalComponents = {
@@ -25,6 +29,7 @@ const globalComponents = {
   ...mediaComponents,
   ...textComponents,
   AdminSettings,
+  CaptureView,
   DebugBtn,
   NotFound,
   PickMediaFromProjects,

@@ -55,6 +55,11 @@ export interface HubEvents {
   'modal.is_opened': void
   'modal.is_closed': void
 
+  /** A film or sound is being recorded; it ends with the next event, and another screen may ask it to. */
+  'capture.isRecording': 'video' | 'audio'
+  'capture.isRecordingStopped': void
+  'capture.stopRecording': void
+
   'pane.animate': string
   'pane.replacePane': { type: string; [field: string]: unknown }
   'make.open': string

@@ -22,10 +22,14 @@ export function useProjectPanes({ display_as_public }: { display_as_public: Ref<
     projectpanes,
     (panes) => {
       const text = JSON.stringify(panes)
-      if (route.path === path && route.query.projectpanes !== text)
-        router.push({ path, query: { projectpanes: text } })
+      const before = route.query.projectpanes
+      if (route.path !== path || before === text) return
+      const address = { path, query: { projectpanes: text } }
+      if (before === withoutMode(panes)) router.replace(address)
+      else router.push(address)
     },
-    { deep: true },
+    // What the screens make of a change belongs to it.
+    { deep: true, flush: 'post' },
   )
 
   watch(display_as_public, (is_public) => {
@@ -36,6 +40,9 @@ export function useProjectPanes({ display_as_public }: { display_as_public: Ref<
 
   return { projectpanes }
 }
+
+/** The camera is never without a mode. It chooses the first by itself, and Back must not lead before that. */
+const withoutMode = (panes: Pane[]) => JSON.stringify(panes.map(({ mode: _mode, ...pane }) => pane))
 
 function read(text: string): Pane[] | undefined {
   try {

@@ -8,7 +8,13 @@ type ToShell =
 declare global {
   interface Window {
     /** The bridge to the desktop program; browsers have none. */
-    desktopAPI?: { send: (channel: 'toMain', message: ToShell) => void }
+    desktopAPI?: {
+      send: (channel: 'toMain', message: ToShell) => void
+      /** The windows and screens that can be filmed. */
+      desktopCapturer?: (options: {
+        types: ('window' | 'screen')[]
+      }) => Promise<{ id: string; name: string }[]>
+    }
   }
 }
 

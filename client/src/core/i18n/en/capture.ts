@@ -69,4 +69,9 @@ export const capture = {
   no_media_devices: 'No media devices found',
   device_in_use: 'Device is already in use',
   failed_to_initialize_capture: 'Failed to initialize capture settings',
+  capture_needs_https:
+    'Photos and recordings need a secure connection. Open tresk with its address that begins with https://',
+  capture_is_kept: 'It is still here: try again, or download it to this device.',
+  nothing_was_recorded:
+    'Nothing was recorded. Check the camera and the microphone in the settings, then try again.',
 } as const

@@ -64,4 +64,9 @@ export const capture: Partial<Record<keyof typeof en, string>> = {
   media_was_saved: 'Media salvato',
   duration_explanation:
     'Che è {seconds_equivalent} secondi a una velocità di {frame_rate} immagini  per secondo',
+  capture_needs_https:
+    'Le foto e le registrazioni richiedono una connessione sicura. Aprire tresk con il suo indirizzo che inizia con https://',
+  capture_is_kept: 'È ancora qui: riprovare, oppure scaricarlo su questo dispositivo.',
+  nothing_was_recorded:
+    'Non è stato registrato nulla. Controllare la fotocamera e il microfono nelle impostazioni, poi riprovare.',
 }

@@ -1,0 +1,33 @@
+import type { CaptureMode } from '../modes.ts'
+
+export type CaptureKind = 'image' | 'video' | 'audio' | 'svg'
+
+/** What was captured, until it is saved or dropped. */
+export interface CapturedItem {
+  mode: CaptureMode
+  type: CaptureKind
+  rawData: Blob
+  /** Milliseconds since 1970. */
+  taken_at: number
+  /** For a sound, the address of a picture of it. */
+  preview?: string
+}
+
+const extensions: Record<string, string> = {
+  'image/jpeg': 'jpeg',
+  'image/svg+xml': 'svg',
+  'video/webm': 'webm',
+  'video/mp4': 'mp4',
+  'audio/webm': 'weba',
+  'audio/mp4': 'm4a',
+}
+const extensionOf = ({ rawData }: CapturedItem) => extensions[rawData.type] ?? 'webm'
+
+/** The name under which somebody keeps it on their own device. */
+export const downloadName = (item: CapturedItem) => `${item.type}.${extensionOf(item)}`
+
+/** A name that no other capture has, also of another device. */
+export function uniqueName(item: CapturedItem) {
+  const characters = Math.random().toString(36).slice(2, 5).padEnd(3, '0')
+  return `${item.type}-${Date.now()}-${characters}.${extensionOf(item)}`
+}

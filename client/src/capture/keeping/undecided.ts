@@ -1,0 +1,28 @@
+import { shallowReactive } from 'vue'
+import type { ContentPath } from '#common/records.ts'
+import { holdPage } from '@/core/page/hold-page.ts'
+import type { CaptureMode } from '../modes.ts'
+import type { CapturedItem } from './captured-item.ts'
+
+/** Captures that are neither saved nor dropped. The browser asks before it leaves a page that has any. */
+const undecided = new Map<CapturedItem, () => void>()
+
+export const awaitDecision = (item: CapturedItem) => undecided.set(item, holdPage())
+
+export function settle(item: CapturedItem) {
+  undecided.get(item)?.()
+  undecided.delete(item)
+}
+
+/** Those whose capture view has closed. They stay with the page until the next view of their project takes them. */
+const left = shallowReactive<{ path: ContentPath; item: CapturedItem }[]>([])
+
+export const leave = (path: ContentPath, item: CapturedItem) => left.push({ path, item })
+
+const findPlace = (path: ContentPath, modes: CaptureMode[]) =>
+  left.findIndex((one) => one.path === path && modes.includes(one.item.mode))
+
+export const isLeft = (path: ContentPath, modes: CaptureMode[]) => findPlace(path, modes) !== -1
+
+export const takeLeft = (path: ContentPath, modes: CaptureMode[]): CapturedItem | undefined =>
+  left.splice(findPlace(path, modes), 1)[0]?.item

@@ -1,0 +1,112 @@
+import { computed, onBeforeUnmount, ref, shallowRef, watch } from 'vue'
+import type { ContentPath, Place } from '#common/records.ts'
+import { hub } from '@/core/hub.ts'
+import { t } from '@/core/i18n/index.ts'
+import { toast } from '@/core/toasts.ts'
+import { createUpload, type Upload } from '@/media/import/upload.ts'
+import type { CaptureMode } from '../modes.ts'
+import { uniqueName, type CapturedItem } from './captured-item.ts'
+import { awaitDecision, isLeft, leave, settle, takeLeft } from './undecided.ts'
+
+interface Options {
+  path: () => ContentPath | undefined
+  origin: () => string
+  modes: () => CaptureMode[]
+  must_validate_media: () => boolean
+  /** What is captured goes to whoever opened the view. */
+  handOver: () => ((item: CapturedItem) => void) | undefined
+  location: () => Place | undefined
+  /** Nothing is being captured at this moment. */
+  is_idle: () => boolean
+  insertMedia: (meta_filename: string) => void
+}
+
+/** Medias that captures of this page became, so that an upload never takes another's for its own. */
+const saved = new Set<string>()
+
+/**
+ * The one capture that awaits a decision. It stays until it is saved or dropped, also when its view closes: the next
+ * view of the project offers it again.
+ */
+export function useCapturedItem(options: Options) {
+  const media_to_validate = shallowRef<CapturedItem>()
+  const upload = shallowRef<Upload>()
+  const has_failed = ref(false)
+  const media_is_being_sent = computed(() => upload.value !== undefined)
+  const awaits_validation = computed(
+    () => media_to_validate.value !== undefined && (options.must_validate_media() || has_failed.value),
+  )
+  let is_closed = false
+
+  function keep(item: CapturedItem) {
+    const handOver = options.handOver()
+    if (handOver) return handOver(item)
+    awaitDecision(item)
+    if (is_closed) return leave(options.path()!, item)
+    has_failed.value = false
+    media_to_validate.value = item
+    if (!options.must_validate_media()) save()
+  }
+
+  function drop() {
+    if (!media_to_validate.value || media_is_being_sent.value) return
+    settle(media_to_validate.value)
+    media_to_validate.value = undefined
+  }
+
+  async function save({ fav = false } = {}) {
+    const item = media_to_validate.value
+    const path = options.path()
+    if (!item || !path || upload.value) return
+    const { rawData, type, taken_at } = item
+    upload.value = createUpload({
+      file: new File([rawData], uniqueName(item), { type: rawData.type, lastModified: taken_at }),
+      path,
+      additional_meta: {
+        fav,
+        $origin: options.origin(),
+        $type: type === 'svg' ? 'image' : type,
+        ...(options.location() && { $location: options.location() }),
+      },
+      isTaken: (meta_filename) => saved.has(meta_filename),
+    })
+    try {
+      const meta_filename = await upload.value.send()
+      saved.add(meta_filename)
+      settle(item)
+      upload.value = media_to_validate.value = undefined
+      toast.success(t('media_was_saved'))
+      hub.emit('pane.animate', 'collect')
+      options.insertMedia(meta_filename)
+    } catch {
+      // The upload has told why.
+      upload.value = undefined
+      has_failed.value = true
+      if (is_closed) leaveBehind()
+    }
+  }
+
+  function leaveBehind() {
+    const path = options.path()
+    if (path && media_to_validate.value) leave(path, media_to_validate.value)
+    media_to_validate.value = undefined
+  }
+
+  watch(
+    () =>
+      options.must_validate_media() &&
+      options.is_idle() &&
+      !media_to_validate.value &&
+      isLeft(options.path() ?? '', options.modes()),
+    (is_offered) => {
+      if (is_offered) media_to_validate.value = takeLeft(options.path()!, options.modes())
+    },
+    { immediate: true },
+  )
+  onBeforeUnmount(() => {
+    is_closed = true
+    if (!media_is_being_sent.value) leaveBehind()
+  })
+
+  return { media_to_validate, upload, media_is_being_sent, awaits_validation, has_failed, keep, drop, save }
+}

@@ -1,0 +1,68 @@
+import { writeDuration } from './webm-duration.ts'
+
+export type RecordedKind = 'video' | 'audio'
+
+/** The first that the browser can write: WebM plays everywhere; older iPads know only MP4. */
+const formats: Record<RecordedKind, string[]> = {
+  video: ['video/webm;codecs=vp8,opus', 'video/mp4'],
+  audio: ['audio/webm;codecs=opus', 'audio/mp4'],
+}
+
+/** Browsers put pieces aside as they come, so that the page's memory doesn't grow with the recording. */
+const PIECE_MS = 1000
+
+/** Records tracks until it is stopped, or until one of them ends: a camera may be unplugged. */
+export function startRecorder(kind: RecordedKind, tracks: MediaStreamTrack[]) {
+  const recorder = new MediaRecorder(new MediaStream(tracks), {
+    mimeType: formats[kind].find((type) => MediaRecorder.isTypeSupported(type)),
+    ...(kind === 'video' && { videoBitsPerSecond: 4_112_000 }),
+  })
+  const pieces: Blob[] = []
+  recorder.ondataavailable = ({ data }) => pieces.push(data)
+
+  // Counted from the call: its event may come long after the first picture.
+  const began_at = performance.now()
+  let paused_at: number | undefined
+  let ended_at: number | undefined
+  let pauses = 0
+  const elapsed = () => (ended_at ?? paused_at ?? performance.now()) - began_at - pauses
+
+  const has_begun = new Promise<void>((resolve) => (recorder.onstart = () => resolve()))
+  /** The film or sound with its length; nothing when no picture and no sound came. */
+  const recorded = new Promise<void>((resolve) => (recorder.onstop = () => resolve())).then(async () => {
+    end()
+    const file = new Blob(pieces, { type: recorder.mimeType.replace(/;.*/, '') })
+    return file.size ? writeDuration(file, Math.max(1, Math.round(elapsed()))) : undefined
+  })
+  recorder.start(PIECE_MS)
+  for (const track of tracks) track.addEventListener('ended', stop)
+
+  function end() {
+    ended_at ??= paused_at ?? performance.now()
+    for (const track of tracks) track.removeEventListener('ended', stop)
+  }
+
+  function stop() {
+    end()
+    if (recorder.state !== 'inactive') recorder.stop()
+  }
+
+  return {
+    has_begun,
+    recorded,
+    /** Milliseconds that have been recorded. */
+    elapsed,
+    stop,
+    pause() {
+      paused_at = performance.now()
+      recorder.pause()
+    },
+    resume() {
+      pauses += performance.now() - (paused_at ?? performance.now())
+      paused_at = undefined
+      recorder.resume()
+    },
+  }
+}
+
+export type Recorder = ReturnType<typeof startRecorder>

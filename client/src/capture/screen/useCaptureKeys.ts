@@ -1,0 +1,84 @@
+import { onBeforeUnmount, onMounted, type Ref } from 'vue'
+import { root } from '@/core/root.ts'
+
+export type CaptureKey = 'previous' | 'next' | 'press' | 'remove'
+
+const keys: Record<string, CaptureKey> = {
+  w: 'previous',
+  z: 'previous',
+  ArrowLeft: 'previous',
+  s: 'next',
+  ArrowRight: 'next',
+  a: 'press',
+  q: 'press',
+  ' ': 'press',
+  Backspace: 'remove',
+  Delete: 'remove',
+}
+
+const FIELDS = 'input, select, textarea, [contenteditable], .ql-editor, .plyr'
+const BUTTONS = 'button, a, summary'
+
+/**
+ * Hears the keys of a capture screen wherever the focus is, unless something else wants them: a field or a focused
+ * button, a dialog, or another work area that was used last.
+ */
+export function useCaptureKeys(
+  view: Ref<HTMLElement | null>,
+  act: (key: CaptureKey) => void,
+  {
+    is_active = () => true,
+    in_dialogs = false,
+  }: {
+    is_active?: () => boolean
+    /** Also acts within a dialog, as long as no other lies above it. */
+    in_dialogs?: boolean
+  } = {},
+) {
+  /** Where the last press or focus was. */
+  let last_used: Node | undefined
+  /** Somebody else has answered it already. */
+  let taken_key: string | undefined
+
+  const noteUse = ({ target }: Event) => (last_used = target as Node)
+
+  const closest = (selector: string) => view.value?.closest(selector)
+  const isBehind = () => (in_dialogs ? closest('[inert]') : root.modal_is_opened)
+  const isElsewhere = () =>
+    last_used &&
+    closest('.splitpanes')?.contains(last_used) &&
+    !closest('.splitpanes__pane')?.contains(last_used)
+
+  function find({ key, target, ctrlKey, altKey, metaKey }: KeyboardEvent): CaptureKey | undefined {
+    if (!is_active() || ctrlKey || altKey || metaKey || isBehind() || isElsewhere()) return
+    const focused = target instanceof Element ? target : undefined
+    if (focused?.closest(FIELDS)) return
+    if (key === ' ' && focused?.closest(BUTTONS)) return
+    return keys[key]
+  }
+
+  /** The page would scroll by the space bar. */
+  function keepPageStill(event: KeyboardEvent) {
+    taken_key = event.defaultPrevented ? event.key : undefined
+    if (!taken_key && find(event)) event.preventDefault()
+  }
+
+  function release(event: KeyboardEvent) {
+    const found = event.key === taken_key ? undefined : find(event)
+    if (found) act(found)
+  }
+
+  // All listen on the document: a key that brings other buttons to the screen doesn't press them as well.
+  const listeners = [
+    ['pointerdown', noteUse, true],
+    ['focusin', noteUse, true],
+    ['keydown', keepPageStill, false],
+    ['keyup', release, false],
+  ] as [string, EventListener, boolean][]
+  onMounted(() => {
+    for (const listener of listeners) document.addEventListener(...listener)
+  })
+  onBeforeUnmount(() => {
+    for (const listener of listeners) document.removeEventListener(...listener)
+  })
+}
