@@ -1,30 +1,14 @@
 import { readFileSync, rmSync } from 'node:fs'
+import { onStop, serve } from './serve.js'
 import { run, setUp, start } from './setup.js'
 
 /** `node scripts/run.js <command>` sets up what is missing, then does what the npm script of that name promises. */
 
 const [command, ...args] = process.argv.slice(2)
-const commands = { start: serve, dev: develop, test, bench }
+const commands = { start: () => serve(args), dev: develop, test, bench }
 
 await setUp()
 await commands[command]()
-
-function serve() {
-  const server = start('node', ['server/index.ts', ...args], {
-    stdio: ['inherit', 'inherit', 'inherit', 'ipc'],
-  })
-  // Ctrl+C also reaches the server itself, and a second signal would cut its stop short: so it gets a word instead
-  onStop(() => server.connected && server.send('stop'))
-  server.once('exit', (status) => process.exit(status ?? 1))
-}
-
-function onStop(stop) {
-  process.on('SIGINT', stop)
-  process.on('SIGTERM', stop)
-  // the shell between npm and us dies of a signal without passing it on
-  const shell = process.ppid
-  setInterval(() => process.ppid !== shell && stop(), 300).unref()
-}
 
 /** The server starts again and browsers take over what changed whenever a file is saved. */
 function develop() {

@@ -56,6 +56,8 @@ async function start() {
     throw error
   }
   await startServer({ slow_down_after: settings.slow_down_after ?? 60 })
+  // from now on the start script starts it again after a crash
+  process.send?.({ listens: true })
   await announceServer()
   if (window) {
     dev.log('Opening', appInfos.homeURL)

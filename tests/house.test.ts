@@ -1,4 +1,4 @@
-import { spawnSync } from 'node:child_process'
+import { spawn, spawnSync } from 'node:child_process'
 import { once } from 'node:events'
 import { readdirSync, readFileSync } from 'node:fs'
 import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises'
@@ -212,6 +212,37 @@ test('a taken port gives way to the next one; when something cannot start, the j
     })
   } finally {
     taken.close()
+  }
+})
+
+test('a server that crashes starts again; one that never listened does not', async () => {
+  const folder = await mkdtemp(path.join(tmpdir(), 'tresk-test-'))
+  const settings = path.join(folder, 'settings.json')
+  const own = { protocol: 'http', desired_port: 0, contentPath: path.join(folder, 'content') }
+  await writeFile(settings, JSON.stringify(own))
+  const begin = (file: string) => {
+    const script = `import { serve } from './scripts/serve.js'; serve(['--settings=${file}'])`
+    const child = spawn(process.execPath, ['--input-type=module', '-e', script], {
+      env: { ...process.env, XDG_CACHE_HOME: path.join(folder, 'cache') },
+    })
+    let log = ''
+    for (const stream of [child.stdout, child.stderr]) stream.on('data', (piece) => (log += piece))
+    return { child, log: () => log, ended: once(child, 'exit') }
+  }
+  try {
+    expect(await begin(`${settings}.missing`).ended).toEqual([1, null])
+
+    const { child, log, ended } = begin(settings)
+    const starts = () => log().match(/tresk is ready/g)?.length
+    await expect.poll(starts, { timeout: 60_000 }).toBe(1)
+    const { stdout } = spawnSync('pgrep', ['-P', `${child.pid}`], { encoding: 'utf8' })
+    process.kill(Number(stdout), 'SIGKILL')
+    await expect.poll(starts, { timeout: 60_000 }).toBe(2)
+    expect(log()).toContain('The server crashed (SIGKILL) and starts again in 1 s.')
+    child.kill()
+    expect(await ended).toEqual([0, null])
+  } finally {
+    await rm(folder, { recursive: true })
   }
 })
 

@@ -1,7 +1,7 @@
 import { once } from 'node:events'
 import { mkdir, writeFile } from 'node:fs/promises'
 import { createServer, type Server } from 'node:http'
-import type { AddressInfo } from 'node:net'
+import { createConnection, type AddressInfo } from 'node:net'
 import path from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import quillDelta from 'quill-delta'
@@ -10,7 +10,7 @@ import type { Doc } from 'sharedb/lib/sharedb.js'
 import { afterEach, beforeEach, describe, expect, it } from 'vitest'
 import { WebSocket } from 'ws'
 import type { ContentPath } from '#common/records.ts'
-import { shared_texts, sharedTextId } from '#common/shared-texts.ts'
+import { longest_body, shared_texts, sharedTextId } from '#common/shared-texts.ts'
 import { notices } from '../notices.ts'
 import * as tokens from '../rights/tokens.ts'
 import { runtime } from '../runtime.ts'
@@ -138,6 +138,109 @@ describe('a shared text', () => {
     await wait(50)
     expect(textOf((await edit()).doc)).toBe('Short\n')
   })
+})
+
+describe('nothing that somebody sends ends the relay:', () => {
+  const greet = async () => {
+    const { port } = server.address() as AddressInfo
+    const stream = createConnection(port)
+    await once(stream, 'connect')
+    return stream.on('error', () => {})
+  }
+  const upgrade = (address: string) =>
+    `GET ${address} HTTP/1.1\r\nHost: x\r\nConnection: Upgrade\r\nUpgrade: websocket\r\n` +
+    'Sec-WebSocket-Key: dGhlIHNhbXBsZSBub25jZQ==\r\nSec-WebSocket-Version: 13\r\n\r\n'
+
+  it('an address that cannot be read', async () => {
+    const stream = await greet()
+    stream.write(upgrade('//[/isSharedb'))
+    expect(String((await once(stream, 'data'))[0])).toMatch(/^HTTP\/1.1 400 /)
+  })
+
+  it.each(['/elsewhere', '/isSharedb'])('a connection to %s that breaks off', async (address) => {
+    const stream = await greet()
+    stream.write(`${upgrade(address)}\xff\xff\xff\xff`)
+    await wait(50)
+    stream.resetAndDestroy()
+    await wait(50)
+    expect((await edit()).doc.subscribed).toBe(true)
+  })
+
+  it.each(['null', '1', '[]', 'x', '"x"'])('%s for a message', async (message) => {
+    const { socket, closed } = connect(by_ana)
+    await once(socket, 'open')
+    for (let n = 0; n < 3; n++) socket.send(message)
+    expect(await closed).toBe(1007)
+  })
+
+  it('records that make no sense', async () => {
+    const { socket } = connect(by_ana)
+    await once(socket, 'open')
+    const c = shared_texts
+    const d = sharedTextId({ path: poem })
+    const values = [
+      undefined,
+      null,
+      -1,
+      1e99,
+      'x',
+      '__proto__',
+      [],
+      [null],
+      {},
+      { ops: [null] },
+      { ops: [{ insert: {} }] },
+    ]
+    const changes = [
+      ...values,
+      [{ retain: -1 }],
+      [{ retain: 1, attributes: 1 }],
+      [{ insert: 'x', attributes: [] }],
+    ]
+    for (const a of ['hs', 'f', 's', 'u', 'op', 'pp', 'p', 'bs', 'nf', 'x'])
+      for (const value of values) {
+        socket.send(JSON.stringify({ a, c, d, v: value, id: value, protocol: value, seq: value, x: value }))
+        socket.send(JSON.stringify({ a, c, d, create: { type: 'rich-text', data: value }, seq: 1, v: null }))
+      }
+    for (const [seq, op] of changes.entries())
+      socket.send(JSON.stringify({ a: 'op', c, d, seq, op, x: {}, v: null }))
+    await wait(200)
+    expect((await edit()).doc.subscribed).toBe(true)
+  })
+
+  it('a text that grows beyond what can be saved', async () => {
+    const { doc, socket } = await edit()
+    await create(doc, 'a'.repeat(longest_body - 1000))
+    expect(await type(doc, 0, 'b'.repeat(500))).toBeUndefined()
+    void type(doc, 0, 'c'.repeat(1000))
+    expect(await once(socket, 'close').then(([code]) => code)).toBe(4413)
+    expect(textOf((await edit()).doc)).toHaveLength(longest_body - 500)
+  })
+
+  it('an attribute that is long and stands everywhere', async () => {
+    const { doc, socket } = await edit()
+    const colours = Array.from({ length: 2000 }, (_, n) => ({ insert: 'a', attributes: { color: n } }))
+    await outcome((answer) => doc.create(new Delta(colours) as never, 'rich-text', answer))
+    void outcome((answer) =>
+      doc.submitOp(new Delta().retain(2000, { link: 'x'.repeat(1_000_000) }) as never, {}, answer),
+    )
+    expect(await once(socket, 'close').then(([code]) => code)).toBe(4413)
+  })
+})
+
+it('changes are kept up to a limit, and whoever is further behind reads the text anew', async () => {
+  const { doc } = await edit()
+  await create(doc, 'Once\n')
+  const behind = doc.version!
+  const much = 'x'.repeat(2_500_000)
+  for (let n = 0; n < 8; n++) {
+    await type(doc, 0, much)
+    await outcome((answer) => doc.submitOp(new Delta().delete(much.length) as never, {}, answer))
+  }
+  const late = connect(by_ana).connection.get(shared_texts, doc.id)
+  late.version = behind
+  expect(await outcome((answer) => late.subscribe(answer))).toBe('not_found')
+  expect(textOf((await edit()).doc)).toBe('Once\n')
 })
 
 describe('writers', () => {

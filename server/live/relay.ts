@@ -1,13 +1,15 @@
 import { randomUUID } from 'node:crypto'
-import type { IncomingMessage, Server } from 'node:http'
+import type { Server } from 'node:http'
 import { Duplex } from 'node:stream'
 import quillDelta from 'quill-delta'
 import ShareDB from 'sharedb'
 import { WebSocketServer, type WebSocket } from 'ws'
+import { CodedError } from '#common/errors.ts'
 import { ROOT } from '#common/paths.ts'
 import type { ContentPath } from '#common/records.ts'
 import {
   closings,
+  longest_body,
   placeOfSharedText,
   relay_path,
   relay_query,
@@ -21,7 +23,7 @@ import { notices } from '../notices.ts'
 import { credentialsOf, type Credentials } from '../rights/credentials.ts'
 import { rights_fields } from './hub.ts'
 import { refusalFor } from './text-admission.ts'
-import { TextStore } from './text-store.ts'
+import { isLonger, TextStore } from './text-store.ts'
 
 interface Writer {
   /** For the log. */
@@ -37,8 +39,10 @@ const type = richText(quillDelta.default)
 ShareDB.types.register(type)
 ShareDB.logger.setMethods({ info: dev.logverbose, warn: dev.logverbose, error: dev.error })
 
-/** Longer than any text that the API takes. */
-const longest_message = 8_000_000
+const longest_message = 2 * longest_body
+
+/** What a connection may have to read yet; whoever is slower reads the text anew. */
+const longest_backlog = 16_000_000
 
 /**
  * Passes what somebody types on to everybody who edits the same text. It keeps no text: each editor saves its own
@@ -49,26 +53,35 @@ export function serverRTC(server: Server, { sweep_every = 5000 } = {}) {
   const texts = new TextStore()
   const relay = new ShareDB({ db: texts })
   relay.use('receive', admitOwnDocument)
+  relay.use('commit', ({ agent, snapshot, op }, next) => {
+    // a change that fits each of many pieces is repeated for each
+    const [text, change] = [snapshot?.data, 'op' in op && op.op]
+    if (!isLonger(text, longest_body) && !isLonger(change, longest_message)) return next()
+    agent.custom.end(closings.too_long)
+    next(new CodedError('text_too_long', 'The text would be too long to be saved'))
+  })
 
   const sockets = new WebSocketServer({ noServer: true, maxPayload: longest_message })
   const writers = new Set<Writer>()
   dev.log('ws init')
 
   server.on('upgrade', (request, stream, head) => {
+    // nobody else listens until a socket was made of it, and one reset connection would end the process
+    stream.on('error', (error) => dev.logverbose('sharewss: a connection broke off:', error))
     if (!request.url?.split('?')[0]!.includes(relay_path)) return
-    sockets.handleUpgrade(request, stream, head, (socket) =>
-      inBackground('shared text', open(socket, request)),
-    )
+    const id = documentOf(request.url)
+    if (id === undefined) return void stream.end('HTTP/1.1 400 Bad Request\r\nConnection: close\r\n\r\n')
+    sockets.handleUpgrade(request, stream, head, (socket) => inBackground('shared text', open(socket, id)))
   })
 
   /** The upgrade is answered before the check: the hub ends those that wait. Until then nothing is read. */
-  async function open(socket: WebSocket, request: IncomingMessage) {
+  async function open(socket: WebSocket, id: string) {
     socket.pause()
     const writer: Writer = {
       id: randomUUID(),
       socket,
       isAlive: true,
-      _path_to_edited_doc: documentOf(request),
+      _path_to_edited_doc: id,
       credentials: credentialsFrom(socket.protocol),
     }
     writers.add(writer)
@@ -80,7 +93,7 @@ export function serverRTC(server: Server, { sweep_every = 5000 } = {}) {
     )
     if (await refuse(writer)) return
     const agent = relay.listen(streamOf(writer))
-    agent.custom = { document: writer._path_to_edited_doc }
+    agent.custom = { document: id, end: (code: number) => end(writer, code) }
     socket.resume()
   }
 
@@ -133,10 +146,11 @@ export function serverRTC(server: Server, { sweep_every = 5000 } = {}) {
   })
 }
 
-/** As the editor writes it, however a proxy has escaped it since. */
-function documentOf(request: IncomingMessage): string {
-  const { searchParams } = new URL(request.url ?? '', 'http://relay')
-  const place = placeOfSharedText(encodeURIComponent(searchParams.get(relay_query) ?? ''))
+/** As the editor writes it, however a proxy has escaped it since; nothing when the address can't be read. */
+function documentOf(address: string): string | undefined {
+  const url = URL.parse(address, 'http://relay')
+  if (!url) return undefined
+  const place = placeOfSharedText(encodeURIComponent(url.searchParams.get(relay_query) ?? ''))
   return place ? sharedTextId(place) : ''
 }
 
@@ -170,6 +184,7 @@ function streamOf({ id, socket }: Writer): Duplex {
     objectMode: true,
     read() {},
     write(message, _encoding, done) {
+      if (socket.bufferedAmount > longest_backlog) socket.terminate()
       if (socket.readyState === socket.OPEN) socket.send(JSON.stringify(message))
       done()
     },
@@ -180,15 +195,23 @@ function streamOf({ id, socket }: Writer): Duplex {
   })
   socket.on('message', (text) => {
     dev.logverbose(`sharewss: message from ${id}`)
-    try {
-      stream.push(JSON.parse(String(text)))
-    } catch {
-      socket.close(1007)
-    }
+    const message = recordIn(String(text))
+    if (message) stream.push(message)
+    else socket.close(1007)
   })
+  stream.on('error', (error) => dev.error(`sharewss: the messages of ${id} ended:`, error))
   socket.on('close', () => {
     stream.push(null)
     stream.destroy()
   })
   return stream
+}
+
+function recordIn(text: string): object | undefined {
+  try {
+    const message: unknown = JSON.parse(text)
+    return typeof message === 'object' && message !== null && !Array.isArray(message) ? message : undefined
+  } catch {
+    return undefined
+  }
 }

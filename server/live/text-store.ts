@@ -11,6 +11,24 @@ interface SharedDocument {
   /** The version of the first of its operations. */
   first: number
   operations: Operation[]
+  /** The length of each of them, and of all. */
+  lengths: number[]
+  length: number
+}
+
+/** What is kept of the changes of one text, and of all texts together. Whoever is further behind reads it anew. */
+const longest_history = 16_000_000
+const all_histories = 4 * longest_history
+
+/**
+ * Tells whether a text or a change, written out, is longer than that. Written out as a whole it might not fit into the
+ * memory: the same long attribute may stand at each of its letters.
+ */
+export function isLonger(text: unknown, most: number): boolean {
+  const pieces = Array.isArray(text) ? text : (text as { ops?: unknown } | undefined)?.ops
+  if (!Array.isArray(pieces)) return false
+  let length = 0
+  return pieces.some((piece) => (length += JSON.stringify(piece).length) > most)
 }
 
 type Answer<Value> = (error: Error | null, value?: Value) => void
@@ -73,10 +91,23 @@ export class TextStore extends ShareDB.DB {
   ) {
     const held = this.documents.get(id)
     if (operation.v !== (held?.snapshot.v ?? this.next_version)) return answer(null, false)
-    const document = held ?? { first: operation.v, operations: [], snapshot }
+    const document = held ?? { first: operation.v, operations: [], lengths: [], length: 0, snapshot }
     document.snapshot = snapshot
-    document.operations.push({ ...operation })
     this.documents.set(id, document)
+    this.keep(document, operation)
     answer(null, true)
+  }
+
+  private keep(document: SharedDocument, operation: Operation) {
+    const { length } = JSON.stringify(operation)
+    document.operations.push({ ...operation })
+    document.lengths.push(length)
+    document.length += length
+    const most = Math.min(longest_history, all_histories / this.documents.size)
+    while (document.length > most) {
+      document.operations.shift()
+      document.length -= document.lengths.shift()!
+      document.first++
+    }
   }
 }

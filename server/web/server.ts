@@ -6,6 +6,7 @@ import compression from 'compression'
 import express, { type NextFunction, type Request, type Response } from 'express'
 import helmet from 'helmet'
 import { codeOf } from '#common/errors.ts'
+import { longest_body } from '#common/shared-texts.ts'
 import { init as initRoutes } from '../api/routes.ts'
 import { init as initSockets } from '../live/hub.ts'
 import { serverRTC } from '../live/relay.ts'
@@ -48,7 +49,7 @@ export async function startServer({ slow_down_after }: { slow_down_after: number
   app.use(guard)
   app.use(contentFiles())
   app.use('/_client', clientFiles())
-  app.use(express.json({ limit: '4mb' }))
+  app.use(express.json({ limit: longest_body }))
   journal.log({ message: 'Server up and running', from: 'server' })
   serverRTC(server)
   journal.log({ message: 'Server RTC initialized', from: 'server' })

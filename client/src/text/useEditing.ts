@@ -101,6 +101,7 @@ export function useEditing({ can_edit, path, content, host, ...options }: Option
   function explain(reason: unknown) {
     if (reason === closings.not_allowed) toast.error(t('action_not_allowed'))
     else if (reason === closings.removed) removal.note()
+    else if (reason === closings.too_long) toast.error(t('text_too_long'))
     else toast.error(t('connection_lost_in'))
     if (reason instanceof Error) console.error(reason)
   }

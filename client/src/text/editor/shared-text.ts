@@ -26,6 +26,8 @@ const PATIENCE = 10_000
 const WAIT_FOR_OTHERS = 2000
 const longest_pause = 5000
 const MOST_SILENCES = 2
+/** Whoever is sent away with one of these would be sent away again. */
+const final: number[] = Object.values(closings)
 
 /** A document that this browser can bind to another socket, which its types don't tell. */
 type Link = Connection & { bindToSocket(socket: WebSocket): void }
@@ -129,7 +131,7 @@ export class SharedText {
   }
 
   private lose(code: number) {
-    if (code === closings.not_allowed || code === closings.removed) {
+    if (final.includes(code)) {
       this.close()
       if (this.started) this.started.reject(code)
       else this.options.onRefused(code)
