@@ -74,6 +74,15 @@ export interface HubEvents {
   /** A point of the canvas, in its own pixels. */
   'panzoom.panTo': { x: number; y: number }
 
+  'publication.map.openPin': ContentPath
+  'publication.map.click': { longitude: number; latitude: number }
+  'publication.map.disableTools': void
+
+  [enable_edit: `module.enable_edit.${string}`]: void
+  [duplicate: `module.duplicate.${string}`]: void
+  [remove: `module.remove.${string}`]: void
+  [scroll_to: `publication.story.scrollTo.${ContentPath}`]: ScrollBehavior | ScrollIntoViewOptions | undefined
+
   [enable_editor: `media.enableEditor.${ContentPath}`]: void
   [disable_editor: `media.disableEditor.${ContentPath}`]: void
 }

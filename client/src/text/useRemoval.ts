@@ -24,6 +24,10 @@ export function useRemoval(path: () => string | undefined) {
     if (isIn(path)) is_removed = is_own_doing = true
   })
 
+  onHub('hooks.deleteItems', ({ path, success }) => {
+    if (success.some((name) => isIn(`${path}/${name}`))) is_removed = is_own_doing = true
+  })
+
   return {
     watch: () => (was_listed = isListed()),
     isGone: () => is_removed || (was_listed && hasFolder() && !isListed()),

@@ -62,14 +62,15 @@ export function getGridEmbeddedSourceMedias({
 }): SourceMedia[] {
   const found = new Map<string, SourceMedia>()
   for (const source_media of grid_areas.flatMap((area) => area.source_medias ?? [])) {
-    const key = keyOf(source_media)
+    const key = sourceKey(source_media)
     const { _media, ...reference } = source_media
     if (key && !found.has(key)) found.set(key, reference)
   }
   return [...found.values()]
 }
 
-function keyOf({ meta_filename_in_project, meta_filename, path }: SourceMedia) {
+/** Tells which media an entry names; the same for every entry that names it. */
+export function sourceKey({ meta_filename_in_project, meta_filename, path }: SourceMedia) {
   if (meta_filename_in_project) return `project:${meta_filename_in_project}`
   if (meta_filename) return `publication:${meta_filename}`
   return path && `path:${path}`

@@ -1,8 +1,7 @@
 import { inTurn } from '#common/in-turn.ts'
 import type { ContentPath, Fields } from '#common/records.ts'
-import { t } from '@/core/i18n/index.ts'
-import { toast } from '@/core/toasts.ts'
 import { changeMeta } from '@/kit/saving/change-meta.ts'
+import { telling } from '@/kit/saving/tell-failure.ts'
 
 /** Changes a list that several people change at once; a step that gives nothing leaves it alone. */
 export async function changeList<Entry>({
@@ -14,21 +13,16 @@ export async function changeList<Entry>({
   field: string
   step: (stored: readonly Entry[]) => readonly Entry[] | undefined
 }): Promise<void> {
-  await inTurn(record.$path, async () => {
-    try {
-      await changeMeta({
-        path: record.$path,
-        known: { [field]: (record as Fields)[field] },
-        change(stored) {
-          const next = step((stored[field] ?? []) as readonly Entry[])
-          return next && { [field]: next }
-        },
-      })
-    } catch (error) {
-      toast.error(t('couldntbesaved'))
-      throw error
-    }
-  })
+  const save = () =>
+    changeMeta({
+      path: record.$path,
+      known: { [field]: (record as Fields)[field] },
+      change(stored) {
+        const next = step((stored[field] ?? []) as readonly Entry[])
+        return next && { [field]: next }
+      },
+    })
+  await telling(() => inTurn(record.$path, save))
 }
 
 /**

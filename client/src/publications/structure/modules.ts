@@ -1,12 +1,11 @@
-import { codeOf } from '#common/errors.ts'
 import { lastSegment } from '#common/paths.ts'
 import type { MetaFilename, ModuleRecord, PublicationRecord } from '#common/publications.ts'
 import type { ContentPath, Fields, SourceMedia } from '#common/records.ts'
 import { api } from '@/core/api.ts'
-import { tValue } from '@/core/i18n/index.ts'
 import { getSourceMedia } from '@/core/medias/source-medias.ts'
 import { getParent } from '@/core/paths.ts'
-import { toast } from '@/core/toasts.ts'
+import { getFromCache } from '@/core/rights.ts'
+import { telling } from '@/kit/saving/tell-failure.ts'
 import { changeList, placeBefore } from './change-list.ts'
 import { getModulesForSection, type ModulesHolder } from './lookups.ts'
 
@@ -64,6 +63,13 @@ export function duplicatePublicationMedia2({
   )
 }
 
+/** Lists a module last. */
+export const appendModule = ({
+  section,
+  meta_filename,
+}: Pick<Place, 'section'> & { meta_filename: MetaFilename }) =>
+  changeModules(section, (names) => (names.includes(meta_filename) ? undefined : [...names, meta_filename]))
+
 /** Takes a module off its list; its file stays. */
 export function unlistModule({
   section,
@@ -85,6 +91,49 @@ export async function removeModule2({
 }) {
   if (section) await unlistModule({ section, meta_filename: lastSegment(path) })
   await telling(() => api.deleteItem({ path }))
+}
+
+/**
+ * Removes a module's file; with its content, also the medias that are its publication's own, unless something else
+ * there shows them.
+ */
+export async function deleteModule({
+  module,
+  with_content,
+}: {
+  module: ModuleRecord
+  with_content: boolean
+}) {
+  const publication_path = getParent(module.$path)
+  const medias = with_content ? (module.source_medias ?? []).map(withoutPath) : []
+  const own = medias.flatMap(({ meta_filename }) => meta_filename ?? [])
+  await telling(() => deleteOwnMedias({ publication_path, meta_filenames: own, except: module }))
+    // The module goes all the same: its medias can wait, an empty frame would puzzle.
+    .catch(() => {})
+  await telling(() => api.deleteItem({ path: module.$path }))
+}
+
+/** Removes medias of a publication that none of its files shows, the one excepted. */
+export async function deleteOwnMedias({
+  publication_path,
+  meta_filenames,
+  except,
+}: {
+  publication_path: ContentPath
+  meta_filenames: MetaFilename[]
+  except?: ModuleRecord
+}) {
+  const files = getFromCache(publication_path)?.$files ?? []
+  // Modules name medias in their list, grids and tables deep inside.
+  const others = files
+    .filter(({ $path }) => $path !== except?.$path)
+    .map((file) => [file.$path, JSON.stringify(file)])
+  const unused = meta_filenames.filter(
+    (name) =>
+      files.some(({ $path }) => $path === `${publication_path}/${name}`) &&
+      !others.some(([path, text]) => path !== `${publication_path}/${name}` && text!.includes(name)),
+  )
+  if (unused.length) await api.deleteItems({ path: publication_path, meta_filenames: unused })
 }
 
 /** Copies a module with the medias that are its publication's own; resolves with the copy's name. */
@@ -142,13 +191,4 @@ export async function discard({
   await api
     .deleteItems({ path: publication_path, meta_filenames })
     .catch((error) => console.warn('Left in the publication:', meta_filenames, error))
-}
-
-export async function telling<T>(work: () => Promise<T>): Promise<T> {
-  try {
-    return await work()
-  } catch (error) {
-    toast.error(tValue(codeOf(error)))
-    throw error
-  }
 }

@@ -9,9 +9,10 @@ import type {
 import type { Fields } from '#common/records.ts'
 import { api } from '@/core/api.ts'
 import { t } from '@/core/i18n/index.ts'
+import { telling } from '@/kit/saving/tell-failure.ts'
 import { changeList, placeBefore } from './change-list.ts'
 import { getSectionsList, getSectionsWithProps, type SectionsGroup } from './lookups.ts'
-import { discard, duplicateModuleWithSourceMedias, telling } from './modules.ts'
+import { discard, duplicateModuleWithSourceMedias } from './modules.ts'
 
 type Step = (entries: readonly SectionEntry[]) => readonly SectionEntry[] | undefined
 

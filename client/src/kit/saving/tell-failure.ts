@@ -1,0 +1,19 @@
+import { codeOf, type ErrorCode } from '#common/errors.ts'
+import { t, tValue } from '@/core/i18n/index.ts'
+import { toast } from '@/core/toasts.ts'
+
+/** Says that a change wasn't saved, and why. */
+export function tellFailure(code: ErrorCode) {
+  toast.error(t('couldntbesaved'))
+  toast.error(code === 'ERR_NETWORK' ? t('connection_lost_in') : tValue(code))
+}
+
+/** A failure of this work is told. It rejects all the same, so that nothing is built upon it. */
+export async function telling<T>(work: () => Promise<T>): Promise<T> {
+  try {
+    return await work()
+  } catch (error) {
+    tellFailure(codeOf(error))
+    throw error
+  }
+}
