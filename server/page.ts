@@ -21,6 +21,7 @@ export interface PageValues {
   favicon_url?: string
   custom_fonts?: CustomFont[]
   stadia_maps_api_key?: string
+  resources_base_url?: string
   /** The page is a file of its own that shows one publication, `folder_data`. */
   page_is_standalone_html?: boolean
   folder_data?: FolderRecord
@@ -36,6 +37,7 @@ export async function renderPage(values: PageValues): Promise<string> {
     debug_mode: values.debug_mode ?? false,
     page_is_standalone_html: standalone,
     stadia_maps_api_key: values.stadia_maps_api_key ?? '',
+    resources_base_url: values.resources_base_url ?? '',
     instance_meta,
     custom_fonts: values.custom_fonts ?? [],
   }

@@ -19,6 +19,8 @@ export interface Settings {
   ffmpeg_options: { priority?: number; timeout?: number }
   mediaThumbQuality: number
   stadia_maps_api_key: string
+  /** Another instance, whose free medias people may take. */
+  resources_base_url: string
   mailer: {
     host?: string
     port?: number | ''

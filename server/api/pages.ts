@@ -27,6 +27,7 @@ export async function loadIndex(request: Request, response: Response) {
     enable_indexing: settings.enable_indexing === true,
     custom_fonts: await loadCustomFonts(),
     stadia_maps_api_key: runtime.settings.stadia_maps_api_key,
+    resources_base_url: runtime.settings.resources_base_url,
   })
   response.send(page)
 }

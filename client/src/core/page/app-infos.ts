@@ -8,6 +8,7 @@ const blank: AppInfos = {
   is_desktop: false,
   page_is_standalone_html: false,
   stadia_maps_api_key: '',
+  resources_base_url: '',
   instance_meta: { ...empty_instance },
   custom_fonts: [],
 }
