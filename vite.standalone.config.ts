@@ -33,6 +33,8 @@ const for_live_pages = new RegExp(
       '(Home|Space|Project|UI)View.vue',
       'PickMediaFromProjects.vue',
       'Publication(sList|Open|Preview).vue',
+      'tools/\\w+.vue',
+      '(ModuleCreator|MediaPicker|ResourcesPicker|SectionMenu|StorySettings|ChangeSectionForModule).vue',
     ].join('|') +
     ')$',
 )

@@ -11,6 +11,9 @@ import * as standIns from './stand-ins.ts'
 const PickMediaFromProjects: typeof import('@/projects/library/PickMediaFromProjects.vue').default =
   defineAsyncComponent(() => import('@/projects/library/PickMediaFromProjects.vue'))
 
+const MediaPicker: typeof import('@/publications/modules/MediaPicker.vue').default = defineAsyncComponent(
+  () => import('@/publications/modules/MediaPicker.vue'),
+)
 const PublicationsList: typeof import('@/publications/list/PublicationsList.vue').default =
   defineAsyncComponent(() => import('@/publications/list/PublicationsList.vue'))
 const PublicationPreview: typeof import('@/publications/list/PublicationPreview.vue').default =
@@ -31,6 +34,7 @@ const globalComponents = {
   AdminSettings,
   CaptureView,
   DebugBtn,
+  MediaPicker,
   NotFound,
   PickMediaFromProjects,
   PublicationOpen,

@@ -1,5 +1,5 @@
 import type { FunctionalComponent } from 'vue'
-import type { ContentPath, FileRecord } from '#common/records.ts'
+import type { ContentPath } from '#common/records.ts'
 import { screens_to_come } from '@/core/page/screens.ts'
 
 /**
@@ -26,5 +26,3 @@ export const ImportFolder = behindButton<{ modal_name: string; path: ContentPath
 export const QRCodeScanner = behindButton('QRCodeScanner')
 
 export const ChatsList = behindButton('ChatsList')
-
-export const CaptionCreditsPage = toCome<{ media: FileRecord; can_edit: boolean }>()

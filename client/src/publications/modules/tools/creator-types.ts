@@ -1,0 +1,1 @@
+export type CreatorType = 'capture' | 'import' | 'resources' | 'write' | 'embed' | 'table' | 'shapes'

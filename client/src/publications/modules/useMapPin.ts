@@ -1,0 +1,89 @@
+import { computed, inject, nextTick, onBeforeUnmount, onMounted, ref, type Ref } from 'vue'
+import type { ModuleRecord } from '#common/publications.ts'
+import type { ContentPath, Fields } from '#common/records.ts'
+import { api } from '@/core/api.ts'
+import { hub, onHub } from '@/core/hub.ts'
+import { telling } from '@/kit/saving/tell-failure.ts'
+
+/** What the map of a publication says about its modules; only maps provide it. */
+export interface MapOptions {
+  opened_pin_path?: ContentPath
+  pins_infos: {
+    path: ContentPath
+    index: number
+    color?: string
+    pin_preview?: string
+    pin_preview_src?: string
+  }[]
+  default_view_color?: string
+}
+
+/** A module's place on the map around it; nothing where there is no map. */
+export function useMapPin({
+  module,
+  marker,
+}: {
+  module: () => ModuleRecord
+  /** An element at the top of the module. */
+  marker: Ref<HTMLElement | null>
+}) {
+  const getMapOptions = inject<(() => MapOptions) | undefined>('$getMapOptions', undefined)
+  if (!getMapOptions) return undefined
+
+  const path = () => module().$path
+  const openPin = () => hub.emit('publication.map.openPin', path())
+
+  const has_place = computed(() => {
+    const { latitude, longitude } = module().location ?? {}
+    return Boolean(latitude && longitude)
+  })
+  const is_open = computed(() => getMapOptions().opened_pin_path === path())
+  const picture = computed(
+    () => getMapOptions().pins_infos.find((pin) => pin.path === path())?.pin_preview_src,
+  )
+
+  const is_picking = ref(false)
+  function pick() {
+    is_picking.value = true
+    hub.emit('publication.map.disableTools')
+  }
+  onHub('publication.map.click', async ({ longitude, latitude }) => {
+    if (!is_picking.value) return
+    try {
+      await save({ location: { longitude, latitude } })
+    } catch {
+      return // It was told; another click may do.
+    }
+    is_picking.value = false
+    await nextTick() // the map learns of the new place
+    openPin()
+  })
+
+  const save = (new_meta: Fields) => telling(() => api.updateMeta({ path: path(), new_meta }))
+
+  /** Reading on opens one pin after the other: each as its module comes to the top of the window. */
+  let observer: IntersectionObserver | undefined
+  onMounted(() => {
+    const margin = marker.value && getComputedStyle(marker.value.closest('section')!).scrollMarginTop
+    observer = new IntersectionObserver(
+      (changes) => {
+        if (changes.at(-1)!.isIntersecting && has_place.value && !is_open.value) openPin()
+      },
+      { rootMargin: `${margin || '-10%'} 0% -80% 0%` },
+    )
+    observer.observe(marker.value!)
+  })
+  onBeforeUnmount(() => observer?.disconnect())
+
+  return {
+    has_place,
+    is_open,
+    picture,
+    is_picking,
+    pick,
+    stopPicking: () => (is_picking.value = false),
+    save,
+  }
+}
+
+export type MapPin = NonNullable<ReturnType<typeof useMapPin>>
