@@ -5,7 +5,13 @@ import { run, setUp, start } from './setup.js'
 /** `node scripts/run.js <command>` sets up what is missing, then does what the npm script of that name promises. */
 
 const [command, ...args] = process.argv.slice(2)
-const commands = { start: () => serve(args), dev: develop, test, bench }
+const commands = {
+  start: () => serve('server', args),
+  desktop: () => serve('desktop', args),
+  dev: develop,
+  test,
+  bench,
+}
 
 await setUp()
 await commands[command]()

@@ -3,8 +3,11 @@ import { start } from './setup.js'
 const shortest_pause = 1
 const longest_pause = 60
 
-/** Runs the server. Once it has listened, it is started again after a crash: nobody may come by before Monday. */
-export function serve(args) {
+/**
+ * Runs the program, as a plain `server` or as a `desktop` window. Once it has listened, it is started again after a
+ * crash: nobody may come by before Monday. It may also ask for that itself.
+ */
+export function serve(half, args) {
   let server
   let has_listened = false
   let stops = false
@@ -12,11 +15,16 @@ export function serve(args) {
 
   function begin() {
     const began = Date.now()
-    server = start('node', ['server/index.ts', ...args], {
+    let asked_for_another = false
+    server = start('node', [`${half}/index.ts`, ...args], {
       stdio: ['inherit', 'inherit', 'inherit', 'ipc'],
     })
-    server.once('message', () => (has_listened = true))
+    server.on('message', ({ listens, again }) => {
+      has_listened ||= listens === true
+      asked_for_another ||= again === true
+    })
     server.once('exit', (status, signal) => {
+      if (asked_for_another && !stops) return begin()
       if (stops || status === 0 || !has_listened) process.exit(status ?? 1)
       if (Date.now() - began > 600_000) pause = shortest_pause
       console.error(

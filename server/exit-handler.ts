@@ -42,24 +42,31 @@ export function runExitCleanup(): Promise<void> {
 
 /** Makes signals stop the server properly; a second one ends it at once. */
 export function init() {
-  let stopping: Promise<void> | undefined
   let signalled = false
   const onSignal = () => {
     // Ctrl+C reaches the start script too, whose request may come first: that makes no second signal
     if (signalled) process.exit(0)
     signalled = true
-    stopping ??= stop()
+    stopProcess()
   }
   process.on('SIGINT', onSignal)
   process.on('SIGTERM', onSignal)
   // the start script asks for a stop, or is gone itself
-  const onRequest = () => (stopping ??= stop())
+  const onRequest = () => stopProcess()
   process.on('message', onRequest)
   process.on('disconnect', onRequest)
 }
 
-async function stop() {
+let stopping: Promise<void> | undefined
+
+/** Ends the process properly. With `again`, the start script starts the program anew. */
+export function stopProcess({ again = false } = {}) {
+  stopping ??= stop(again)
+}
+
+async function stop(again: boolean) {
   await runExitCleanup()
   journal.close()
+  if (again) process.send?.({ again: true })
   process.exit(0)
 }

@@ -1,6 +1,6 @@
 import path from 'node:path'
 import { canSendMail } from './api/accounts/mail.ts'
-import { init as initExitHandler, onExit } from './exit-handler.ts'
+import { init as initExitHandler, onExit, stopProcess } from './exit-handler.ts'
 import { getDependenciesWithVersions } from './log/dependencies.ts'
 import { dev } from './log/dev-log.ts'
 import { journal } from './log/journal.ts'
@@ -9,6 +9,7 @@ import { ffmpegTracker } from './media/ffmpeg-tracker.ts'
 import { onExit as endCaptures } from './media/headless-capture.ts'
 import { mediaMaker } from './media/media-maker.ts'
 import * as tokens from './rights/tokens.ts'
+import { findNeighbour, noteAddress, removeNote } from './neighbour.ts'
 import { runtime } from './runtime.ts'
 import { binCleanup } from './store/disk/bin-cleanup.ts'
 import { cache } from './store/records/cache.ts'
@@ -16,6 +17,7 @@ import { cacheManager } from './store/disk/cache-manager.ts'
 import { copyAndRenameUserFolder } from './store/disk/content-folder.ts'
 import { useMediaMaker } from './store/media-maker.ts'
 import { findPort } from './web/find-port.ts'
+import { prepareCertificate } from './web/load-ssl.ts'
 import { startServer } from './web/server.ts'
 import { onExit as endTasks } from './tasks/exporter.ts'
 import { welcome } from './welcome.ts'
@@ -48,28 +50,47 @@ async function start() {
   tell(`Debug mode: ${debug}, verbose: ${verbose}, livereload: ${livereload}`)
   process.traceDeprecation = debug
 
+  await prepareCertificate()
   const window = await shell?.init()
   try {
+    await findContent()
+    const neighbour = await findNeighbour(runtime.pathToUserContent)
+    if (neighbour) return await join(neighbour, window)
     await setupApp()
   } catch (error) {
-    shell?.showErrorBox('Failed to start the application', `Error: ${error}`)
+    await shell?.showBox({ title: 'Failed to start the application', text: `Error: ${error}`, button: 'OK' })
     throw error
   }
   await startServer({ slow_down_after: settings.slow_down_after ?? 60 })
   // from now on the start script starts it again after a crash
   process.send?.({ listens: true })
+  onExit('note of our address', removeNote)
+  await noteAddress()
   await announceServer()
+  await welcome()
   if (window) {
     dev.log('Opening', appInfos.homeURL)
-    window.loadURL(appInfos.homeURL)
+    await window.loadURL(appInfos.homeURL)
   }
-  await welcome()
 }
 
-/** Prepares the modules, the content folder and the port. */
+/** Somebody serves this content already: whoever starts a second server there is led to the first. */
+async function join(address: string, window?: { loadURL(address: string): Promise<unknown> }) {
+  initExitHandler()
+  console.log(`\n  tresk already runs with this content. Open   ${address}\n`)
+  if (window) await window.loadURL(address)
+  else stopProcess()
+}
+
+async function findContent() {
+  dev.log(`——— Starting app version ${runtime.appInfos.version}`)
+  runtime.pathToUserContent = await copyAndRenameUserFolder(path.join(runtime.appRoot, 'content'))
+  dev.log(tell(`Will store contents in: ${runtime.pathToUserContent}`))
+}
+
+/** Prepares the modules and the port. */
 async function setupApp() {
-  const { settings, appInfos, shell } = runtime
-  dev.log(`——— Starting app version ${appInfos.version}`)
+  const { settings, appInfos } = runtime
   await cacheManager.init()
   ffmpegTracker.init()
   useMediaMaker(mediaMaker)
@@ -80,11 +101,6 @@ async function setupApp() {
   onExit('cache cleanup', cacheManager.onExit)
   if (settings.cache_content === true) cache.init()
 
-  const default_content = path.join(runtime.appRoot, 'content')
-  runtime.pathToUserContent = await copyAndRenameUserFolder(
-    shell?.unpacked(default_content) ?? default_content,
-  )
-  dev.log(tell(`Will store contents in: ${runtime.pathToUserContent}`))
   if (journal.init()) dev.log('Journal logging started')
   runtime.can_send_email = canSendMail()
   tell(`Can send email: ${runtime.can_send_email}`)
@@ -112,7 +128,11 @@ async function announceServer() {
   if (bonjour_domain === false) return
   if (typeof bonjour_domain !== 'string') {
     const message = 'Le domaine Bonjour doit être une chaîne de caractères.'
-    runtime.shell?.showErrorBox("Impossible de démarrer l'application", message)
+    await runtime.shell?.showBox({
+      title: "Impossible de démarrer l'application",
+      text: message,
+      button: 'OK',
+    })
     throw new Error(message)
   }
   const { init } = await import('./web/bonjour.ts')

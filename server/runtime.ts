@@ -47,15 +47,10 @@ export interface AppInfosOfProcess {
 /** What the desktop program, when the server runs inside it, does for the server. */
 export interface DesktopShell {
   /** Shows the main window and applies the content folder that the user chose to the settings. */
-  init(): Promise<{ loadURL(address: string): unknown }>
-  showErrorBox(title: string, text: string): void
-  getPath(name: 'documents' | 'temp'): string
-  /** Where a file of the program lies that other programs, or a copy, must be able to open. */
-  unpacked(path: string): string
+  init(): Promise<{ loadURL(address: string): Promise<unknown> }>
+  /** Shows a message in the window and answers whether somebody confirmed it, rather than close the window. */
+  showBox(message: { title: string; text: string; button: string }): Promise<boolean>
   saveNewPathToUserContent(choice: { path: string }): void
-  /** Pages are captured in windows of its own that nobody sees. */
-  captureScreenshot(capture: PageCapture): Promise<void>
-  exportToPDFOrImage(printing: PagePrinting): Promise<string>
 }
 
 export interface PageCapture {

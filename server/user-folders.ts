@@ -1,10 +1,8 @@
 import { readFileSync } from 'node:fs'
 import { homedir } from 'node:os'
 import path from 'node:path'
-import { runtime } from './runtime.ts'
 
 export function getCacheFolder(): string {
-  if (runtime.shell) return runtime.shell.getPath('temp')
   if (process.platform === 'darwin') return path.join(homedir(), 'Library', 'Caches')
   if (process.platform === 'win32') {
     return process.env.LOCALAPPDATA ?? path.join(homedir(), 'AppData', 'Local')
@@ -13,7 +11,7 @@ export function getCacheFolder(): string {
 }
 
 export function getDocumentsFolder(): string {
-  return runtime.shell?.getPath('documents') ?? namedByDesktop() ?? path.join(homedir(), 'Documents')
+  return namedByDesktop() ?? path.join(homedir(), 'Documents')
 }
 
 /** Linux desktops translate the folder's name and note it down. */

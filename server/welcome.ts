@@ -37,9 +37,17 @@ async function giveAdminPassword(): Promise<string | undefined> {
   const chosen = runtime.settings.default_admin_password
   // whoever writes the settings may leave out the quotes around `1234`
   const $password = chosen ? String(chosen) : readablePassword()
+  // nobody who has a window looks at a console; whoever closes it unread gets another password at the next start
+  if (!chosen && runtime.shell && !(await runtime.shell.showBox(firstLogin($password)))) return
   await updateFolder({ path_to_folder: admin, data: { $password } })
   return chosen ? undefined : $password
 }
+
+const firstLogin = ($password: string) => ({
+  title: 'Welcome to tresk!',
+  text: `Log in as "admin" with the password\n\n${$password}\n\nWrite it down: it is shown only now. You can change it on the page of the account.`,
+  button: 'I wrote it down',
+})
 
 /** Four words that nobody knows, easy to read out and to type: about 49 bits. */
 function readablePassword(): string {

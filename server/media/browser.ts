@@ -1,5 +1,7 @@
+import { createHash, X509Certificate } from 'node:crypto'
 import { accessSync, constants } from 'node:fs'
 import path from 'node:path'
+import { runtime } from '../runtime.ts'
 
 const names = ['chromium', 'chromium-browser', 'google-chrome', 'google-chrome-stable', 'microsoft-edge']
 const elsewhere = [
@@ -21,4 +23,12 @@ export function findBrowser(): string | undefined {
       return false
     }
   })
+}
+
+/** Nobody has vouched for the certificate that an installation makes for itself; every other must be in order. */
+export function trustInOwnCertificate(): string[] {
+  if (!runtime.certificate) return []
+  const key = new X509Certificate(runtime.certificate).publicKey.export({ type: 'spki', format: 'der' })
+  const digest = createHash('sha256').update(key).digest('base64')
+  return [`--ignore-certificate-errors-spki-list=${digest}`]
 }

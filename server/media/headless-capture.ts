@@ -1,4 +1,3 @@
-import { createHash, X509Certificate } from 'node:crypto'
 import { setTimeout as wait } from 'node:timers/promises'
 import type { Browser, BrowserContextOptions } from 'playwright-core'
 import { CodedError } from '#common/errors.ts'
@@ -7,7 +6,7 @@ import { maskSecrets } from '../log/secrets.ts'
 import { runtime, type PageCapture, type PagePrinting } from '../runtime.ts'
 import { createUniqueFilenameInCache } from '../store/disk/work-folder.ts'
 import { writeAside } from './aside.ts'
-import { findBrowser } from './browser.ts'
+import { findBrowser, trustInOwnCertificate } from './browser.ts'
 import { limited } from './limited.ts'
 
 /** Milliseconds. */
@@ -146,14 +145,6 @@ async function launch(url: string): Promise<Browser> {
     // The server ends its captures itself.
     ...{ handleSIGINT: false, handleSIGTERM: false, handleSIGHUP: false },
   })
-}
-
-/** Nobody has vouched for the certificate that an installation makes for itself; every other must be in order. */
-function trustInOwnCertificate(): string[] {
-  if (!runtime.certificate) return []
-  const key = new X509Certificate(runtime.certificate).publicKey.export({ type: 'spki', format: 'der' })
-  const digest = createHash('sha256').update(key).digest('base64')
-  return [`--ignore-certificate-errors-spki-list=${digest}`]
 }
 
 /** What a page says of itself, by the event READY_FOR_EXPORT. */

@@ -1,5 +1,5 @@
 import { dev } from '../log/dev-log.ts'
-import { runtime, type PageCapture, type PagePrinting } from '../runtime.ts'
+import type { PageCapture, PagePrinting } from '../runtime.ts'
 import * as headless from './headless-capture.ts'
 
 const PIXELS_PER_MM = 3.7952
@@ -7,7 +7,7 @@ const PIXELS_PER_MM = 3.7952
 /** Takes a picture of a page as a browser shows it. */
 export async function captureScreenshot(capture: PageCapture): Promise<void> {
   try {
-    await (runtime.shell ?? headless).captureScreenshot(capture)
+    await headless.captureScreenshot(capture)
   } catch (error) {
     dev.error(`No picture of ${capture.url}: ${(error as Error).message}`)
     throw error
@@ -29,7 +29,7 @@ export async function exportToPDFOrImage({
   ...printing
 }: Document): Promise<string> {
   const [pixels, mm] = layout_mode === 'print' ? [PIXELS_PER_MM, 1] : [1, 1 / PIXELS_PER_MM]
-  return (runtime.shell ?? headless).exportToPDFOrImage({
+  return headless.exportToPDFOrImage({
     ...printing,
     bw_pagesize: { width: Math.floor(document_width * pixels), height: Math.floor(document_height * pixels) },
     printToPDF_pagesize: { width: document_width * mm, height: document_height * mm },

@@ -4,7 +4,7 @@ import { hostname } from 'node:os'
 import path from 'node:path'
 import { dev } from '../log/dev-log.ts'
 import { stamp } from '../log/journal.ts'
-import type { Settings } from '../runtime.ts'
+import { runtime, type Settings } from '../runtime.ts'
 import { getLocalIPs } from '../local-ips.ts'
 
 const day = 86_400_000
@@ -34,6 +34,15 @@ export function loadHttpsOptions(settings: TLSSettings, folder: string) {
     )
     process.exit(1)
   }
+}
+
+/** To be called before a window opens that is to trust the certificate. */
+export async function prepareCertificate() {
+  const { settings, appRoot } = runtime
+  if (settings.protocol !== 'https') return
+  const folder = path.join(appRoot, 'server')
+  await makeOwnCertificate(settings, folder)
+  runtime.certificate = loadHttpsOptions(settings, folder).cert
 }
 
 /** Makes this installation's own key and certificate when it needs them and has none that is still valid. */

@@ -12,9 +12,10 @@ import { init as initSockets } from '../live/hub.ts'
 import { serverRTC } from '../live/relay.ts'
 import { dev } from '../log/dev-log.ts'
 import { journal } from '../log/journal.ts'
+import { mark_address, own_mark } from '../neighbour.ts'
 import { runtime } from '../runtime.ts'
 import { guard } from './guard.ts'
-import { loadHttpsOptions, makeOwnCertificate } from './load-ssl.ts'
+import { loadHttpsOptions } from './load-ssl.ts'
 import { slowEachAddress } from './slow-down.ts'
 import { clientFiles, contentFiles } from './static-files.ts'
 
@@ -41,8 +42,9 @@ export async function startServer({ slow_down_after }: { slow_down_after: number
     }),
   )
   app.use('/_api2', slowEachAddress(slow_down_after))
+  app.get(mark_address, (_req, res) => void res.type('text').send(own_mark))
 
-  const server = await createServer(app)
+  const server = createServer(app)
   dev.logverbose('Starting server 2')
   initSockets(server)
 
@@ -64,13 +66,10 @@ export async function startServer({ slow_down_after }: { slow_down_after: number
   journal.log({ message: running, from: 'server' })
 }
 
-async function createServer(app: express.Express): Promise<http.Server> {
+function createServer(app: express.Express): http.Server {
   const { settings, appRoot } = runtime
   if (settings.protocol !== 'https') return http.createServer(timeouts, app)
-  const folder = path.join(appRoot, 'server')
-  await makeOwnCertificate(settings, folder)
-  const options = loadHttpsOptions(settings, folder)
-  runtime.certificate = options.cert
+  const options = loadHttpsOptions(settings, path.join(appRoot, 'server'))
   if (settings.redirect_port !== '') {
     http.createServer(redirect).listen(settings.redirect_port)
   }

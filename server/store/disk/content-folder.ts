@@ -32,10 +32,11 @@ async function writableFolder(contentPath: string): Promise<string> {
     return folder
   } catch (error) {
     dev.error('-> failed to write to content path', error)
-    runtime.shell?.showErrorBox(
-      `Failed to write to content path: ${folder}`,
-      `Error: ${error}\n\nPlease check if the path is correct and if you have the necessary permissions to write to it. tresk will start with the default Documents/tresk folder`,
-    )
+    await runtime.shell?.showBox({
+      title: `Failed to write to content path: ${folder}`,
+      text: `Error: ${error}\n\nPlease check if the path is correct and if you have the necessary permissions to write to it. tresk will start with the default Documents/tresk folder`,
+      button: 'OK',
+    })
   }
   const fallback = path.join(documents, 'tresk')
   dev.log('fallback to default path for content', fallback)

@@ -1,0 +1,66 @@
+import type { BrowserContext, Frame, Page } from 'playwright-core'
+import { openExternal, openFolder, pickFolder } from './system.ts'
+
+interface Message {
+  type?: unknown
+  [field: string]: unknown
+}
+
+const binding = '__treskDesktop'
+
+/**
+ * Gives the pages of the program, and no others, the object `desktopAPI` by which they talk to the desktop program.
+ * `quit` is asked for by a key.
+ */
+export async function buildBridge(context: BrowserContext, home: string, quit: () => void) {
+  const origin = new URL(home).origin
+  await context.exposeBinding(binding, ({ page, frame }, message: Message | null) => {
+    if (frame !== page.mainFrame() || !isAt(frame, origin)) return
+    if (message?.type === 'open_path') openFolder(message)
+    if (message?.type === 'open_external') openExternal(message.url)
+    if (message?.type === 'get_path') return answerWithFolder(page)
+    if (message?.type === 'quit') quit()
+  })
+  await context.addInitScript(addToPage, { origin, binding })
+}
+
+const isAt = (frame: Frame, origin: string) => URL.parse(frame.url())?.origin === origin
+
+async function answerWithFolder(page: Page) {
+  const picked = await pickFolder()
+  const path_to_content =
+    picked === 'no_picker'
+      ? await page.evaluate(() => (globalThis as unknown as { prompt(): string | null }).prompt())
+      : picked
+  if (!path_to_content) return
+  await page.evaluate(
+    (detail) => (globalThis as unknown as EventTarget).dispatchEvent(new CustomEvent('fromMain', { detail })),
+    { type: 'new_path', path_to_content },
+  )
+}
+
+/** Runs in each new page, before its own scripts. */
+function addToPage({ origin, binding }: { origin: string; binding: string }) {
+  // eslint-disable-next-line @typescript-eslint/no-explicit-any -- the server's types know no pages
+  const page = globalThis as any
+  if (page.top !== page || page.location.origin !== origin) return
+  const toMain = page[binding]
+  page.desktopAPI = {
+    send: (channel: string, message: unknown) => void (channel === 'toMain' && toMain(message)),
+    receive(channel: string, listener: (message: unknown) => void) {
+      if (channel === 'fromMain')
+        page.addEventListener('fromMain', (event: CustomEvent) => listener(event.detail))
+    },
+  }
+  page.addEventListener(
+    'keydown',
+    (event: { key: string; preventDefault(): void } & Record<string, boolean>) => {
+      const is_command = (event.ctrlKey || event.metaKey) && !event.shiftKey && !event.altKey
+      const key = is_command && event.key.toLowerCase()
+      if (key !== 'n' && key !== 'q') return
+      event.preventDefault()
+      if (key === 'q') toMain({ type: 'quit' })
+      else page.open(origin, '_blank', 'noopener,popup,width=1000,height=800')
+    },
+  )
+}
