@@ -15,10 +15,16 @@ export const admin_password = 'let me in'
  * earlier server (which was stopped with `keep`) to start again on its content.
  */
 export async function startTestServer({
+  half = 'server',
   settings = {},
   flags = [],
   folder,
-}: { settings?: Partial<Settings>; flags?: string[]; folder?: string } = {}) {
+}: {
+  half?: 'server' | 'desktop'
+  settings?: Partial<Settings>
+  flags?: string[]
+  folder?: string
+} = {}) {
   folder ??= await mkdtemp(path.join(tmpdir(), 'tresk-test-'))
   const content = path.join(folder, 'content')
   const settings_file = path.join(folder, 'settings.json')
@@ -31,9 +37,14 @@ export async function startTestServer({
   }
   await writeFile(settings_file, JSON.stringify({ ...own, ...settings }))
 
-  const child = spawn(process.execPath, ['server/index.ts', `--settings=${settings_file}`, ...flags], {
+  const child = spawn(process.execPath, [`${half}/index.ts`, `--settings=${settings_file}`, ...flags], {
     cwd: program,
-    env: { ...process.env, XDG_CACHE_HOME: path.join(folder, 'cache') },
+    env: {
+      ...process.env,
+      XDG_CACHE_HOME: path.join(folder, 'cache'),
+      XDG_CONFIG_HOME: path.join(folder, 'config'),
+    },
+    stdio: ['ignore', 'pipe', 'pipe', 'ipc'],
   })
   const ended = once(child, 'exit')
   let log = ''
@@ -44,8 +55,8 @@ export async function startTestServer({
       address ??= /^ {2}Open +(\S+)$/m.exec(log)?.[1]
       if (address) resolve(address)
     }
-    child.stdout.on('data', listen)
-    child.stderr.on('data', listen)
+    child.stdout!.on('data', listen)
+    child.stderr!.on('data', listen)
     child.once('exit', () => reject(new Error(`The server did not start:\n${log}`)))
   })
 
