@@ -81,6 +81,20 @@ export default defineConfig(
       ],
     },
   },
+  {
+    files: ['client/src/**/*.{ts,vue}'],
+    ignores: ['**/*.test.ts', 'client/src/kit/layout/later.ts', 'client/src/core/i18n/*'],
+    rules: {
+      'no-restricted-syntax': [
+        'error',
+        {
+          selector: 'CallExpression[callee.name="defineAsyncComponent"], AwaitExpression > ImportExpression',
+          message:
+            'Load late components through `later` (kit/layout/later.ts) and other parts through `loadLate` (core/page/late.ts), which say so when a part is missing.',
+        },
+      ],
+    },
+  },
   ...doors,
   prettier,
 )

@@ -50,7 +50,7 @@ export async function startServer({ slow_down_after }: { slow_down_after: number
 
   app.use(guard)
   app.use(contentFiles())
-  app.use('/_client', clientFiles())
+  app.use('/_client', clientFiles(), (_req, res) => void res.sendStatus(404))
   app.use(express.json({ limit: longest_body }))
   journal.log({ message: 'Server up and running', from: 'server' })
   serverRTC(server)

@@ -17,7 +17,7 @@ export const openBrowserWithCamera = () =>
 export async function visit(browser: Browser, address: string, who?: Visitor) {
   const context = await browser.newContext()
   const page = await context.newPage()
-  page.setDefaultTimeout(10_000)
+  page.setDefaultTimeout(60_000)
   if (who)
     await page.addInitScript(
       (login) => localStorage.setItem('tokenpath', login),

@@ -1,5 +1,6 @@
-import { defineAsyncComponent, type App } from 'vue'
+import type { App } from 'vue'
 import { kitComponents } from '@/kit/global-components.ts'
+import { later } from '@/kit/layout/later.ts'
 import { mediaComponents } from '@/media/global-components.ts'
 import { textComponents } from '@/text/global-components.ts'
 import DebugBtn from './DebugBtn.vue'
@@ -8,20 +9,24 @@ import { AdminSettings } from './screens-to-come.ts'
 import * as standIns from './stand-ins.ts'
 
 /** The library comes with it, which few pages need. Its type is named, since templates know it by this very list. */
-const PickMediaFromProjects: typeof import('@/projects/library/PickMediaFromProjects.vue').default =
-  defineAsyncComponent(() => import('@/projects/library/PickMediaFromProjects.vue'))
+const PickMediaFromProjects: typeof import('@/projects/library/PickMediaFromProjects.vue').default = later(
+  () => import('@/projects/library/PickMediaFromProjects.vue'),
+)
 
-const MediaPicker: typeof import('@/publications/modules/MediaPicker.vue').default = defineAsyncComponent(
+const MediaPicker: typeof import('@/publications/modules/MediaPicker.vue').default = later(
   () => import('@/publications/modules/MediaPicker.vue'),
 )
-const PublicationsList: typeof import('@/publications/list/PublicationsList.vue').default =
-  defineAsyncComponent(() => import('@/publications/list/PublicationsList.vue'))
-const PublicationPreview: typeof import('@/publications/list/PublicationPreview.vue').default =
-  defineAsyncComponent(() => import('@/publications/list/PublicationPreview.vue'))
-const PublicationOpen: typeof import('@/publications/open/PublicationOpen.vue').default =
-  defineAsyncComponent(() => import('@/publications/open/PublicationOpen.vue'))
+const PublicationsList: typeof import('@/publications/list/PublicationsList.vue').default = later(
+  () => import('@/publications/list/PublicationsList.vue'),
+)
+const PublicationPreview: typeof import('@/publications/list/PublicationPreview.vue').default = later(
+  () => import('@/publications/list/PublicationPreview.vue'),
+)
+const PublicationOpen: typeof import('@/publications/open/PublicationOpen.vue').default = later(
+  () => import('@/publications/open/PublicationOpen.vue'),
+)
 /** The camera's room, which most pages never need. */
-const CaptureView: typeof import('@/capture/CaptureView.vue').default = defineAsyncComponent(
+const CaptureView: typeof import('@/capture/CaptureView.vue').default = later(
   () => import('@/capture/CaptureView.vue'),
 )
 

@@ -8,6 +8,7 @@ import {
 } from 'vue-router'
 import { api } from '@/core/api.ts'
 import { t } from '@/core/i18n/index.ts'
+import { loadPageAnew } from '@/core/page/late.ts'
 import { root } from '@/core/root.ts'
 import { toast } from '@/core/toasts.ts'
 
@@ -89,10 +90,6 @@ router.beforeEach((to, from) => {
 })
 
 async function loadAnew({ fullPath }: RouteLocation) {
-  try {
-    await api.getAndTrackUsers() // any answer will do: a lost connection is noticed late
-    location.assign(fullPath)
-  } catch {
-    toast.error(t('connection_lost_in'))
-  }
+  if (await api.isReachable()) loadPageAnew(fullPath)
+  else toast.error(t('connection_lost_in'))
 }

@@ -18,6 +18,8 @@ export interface HubEvents {
   'app.prompt_general_password': void
   'app.notify_error': ErrorCode
 
+  'part.missing': void
+
   'socketio.connect': { socketid?: string }
   'socketio.disconnect': string
   'socketio.connect_error': Error

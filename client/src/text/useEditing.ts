@@ -1,7 +1,9 @@
 import { nextTick, onBeforeUnmount, ref, shallowRef, watch, type Ref } from 'vue'
+import { codeOf } from '#common/errors.ts'
 import { closings } from '#common/shared-texts.ts'
 import { onHub } from '@/core/hub.ts'
 import { t } from '@/core/i18n/index.ts'
+import { loadLate, part_is_missing } from '@/core/page/late.ts'
 import { toast } from '@/core/toasts.ts'
 import type { Session, SessionOptions } from './editor/session.ts'
 import { useRemoval } from './useRemoval.ts'
@@ -45,7 +47,7 @@ export function useEditing({ can_edit, path, content, host, ...options }: Option
   }
 
   async function open() {
-    const { createSession } = await import('./editor/session.ts')
+    const { createSession } = await loadLate(() => import('./editor/session.ts'))
     if (!is_wanted || !host.value) return
     former?.abandon()
     removal.watch()
@@ -102,7 +104,7 @@ export function useEditing({ can_edit, path, content, host, ...options }: Option
     if (reason === closings.not_allowed) toast.error(t('action_not_allowed'))
     else if (reason === closings.removed) removal.note()
     else if (reason === closings.too_long) toast.error(t('text_too_long'))
-    else toast.error(t('connection_lost_in'))
+    else if (codeOf(reason) !== part_is_missing) toast.error(t('connection_lost_in'))
     if (reason instanceof Error) console.error(reason)
   }
 

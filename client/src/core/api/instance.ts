@@ -15,6 +15,17 @@ export interface JournalFile {
 /** The server itself. What only administrators may ask fails as the HTTP client does. */
 export function instanceRequests({ http, answered }: Context) {
   return {
+    /** Whether the server can be reached, whatever it answers. */
+    isReachable: () =>
+      fetch('/_client/build.js', {
+        method: 'HEAD',
+        cache: 'no-store',
+        signal: AbortSignal.timeout(10_000),
+      }).then(
+        () => true,
+        () => false,
+      ),
+
     getStoragePath: async () =>
       (await http.get<{ pathToUserContent: string }>('_storagePath')).data.pathToUserContent,
 

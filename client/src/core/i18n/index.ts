@@ -1,4 +1,5 @@
 import { readonly, ref, shallowReactive } from 'vue'
+import { loadLate } from '../page/late.ts'
 import { compose, escapeMarkup, type Values } from './compose.ts'
 import type { en } from './en/index.ts'
 
@@ -57,7 +58,7 @@ export function i18n(): Promise<void> {
 
 /** Changes everything on screen at once; when the texts can't be loaded, nothing changes. */
 export async function changeLocale(new_lang: LanguageCode): Promise<void> {
-  const catalogue = await load[new_lang]()
+  const catalogue = await loadLate(load[new_lang])
   current.value = new_lang
   catalogues[new_lang] = catalogue
   document.documentElement.lang = new_lang

@@ -4,6 +4,7 @@ import { inTurn } from '#common/in-turn.ts'
 import type { ContentPath } from '#common/records.ts'
 import { api } from '@/core/api.ts'
 import { t } from '@/core/i18n/index.ts'
+import { saveBeforeReload } from '@/core/page/late.ts'
 import { toast } from '@/core/toasts.ts'
 import { changeMeta } from '@/kit/saving/change-meta.ts'
 
@@ -39,6 +40,7 @@ export class TextSaver {
   private timer?: ReturnType<typeof setTimeout>
   private has_failed = false
   private is_closed = false
+  private readonly stopSaving = saveBeforeReload(() => this.save({ delay: 0 }))
   private readonly options: Options
 
   constructor(options: Options) {
@@ -88,6 +90,7 @@ export class TextSaver {
     this.is_closed = true
     if (this.has_failed) return
     clearTimeout(this.timer)
+    this.stopSaving()
     window.removeEventListener('pagehide', this.sendLastWords)
     window.removeEventListener('beforeunload', this.holdBack)
     document.removeEventListener('visibilitychange', this.saveWhenHidden)

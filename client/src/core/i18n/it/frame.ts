@@ -31,6 +31,7 @@ export const frame: Partial<Record<keyof typeof en, string>> = {
   space_was_removed: 'Questo spazio è stato eliminato',
   action_not_allowed: 'Questa azione non è autorizzata',
   confidentiality: 'Privacy',
+  part_is_missing: 'Qui manca una parte del programma. Ricarica la pagina per continuare.',
   task_has_failed: 'Non è stato possibile terminare il lavoro. Puoi riprovare.',
   task_was_lost:
     'Nel frattempo il server è stato riavviato e questo lavoro è andato perso. Puoi avviarlo di nuovo.',
