@@ -11,3 +11,8 @@ it.each([
 ])('%j, found as %j: unchanged is %j', (known, stored, unchanged) => {
   expect(areUnchanged(markFields(known), stored)).toBe(unchanged)
 })
+
+it('a field that is marked over and over is not hashed as often', () => {
+  const marks = markFields({ title: 'x' })
+  expect(areUnchanged(Array(1000).fill(marks).join('&'), { title: 'x' })).toBe(false)
+})

@@ -10,7 +10,10 @@ export function markFields(fields: Fields): string {
 }
 
 export function areUnchanged(marks: string, stored: Fields): boolean {
-  return [...new URLSearchParams(marks)].every(([name, mark]) => markOf(stored[name]) === mark)
+  const given = [...new URLSearchParams(marks)]
+  // each field is looked at once, however often a request may name a long one
+  if (new Set(given.map(([name]) => name)).size < given.length) return false
+  return given.every(([name, mark]) => markOf(stored[name]) === mark)
 }
 
 /** A field that is missing and one that is empty are alike: so they are on the screen. */

@@ -171,6 +171,9 @@ test('a text keeps its earlier versions, apart from those of its namesakes', asy
     (await getArchives({ path_to_meta: inFolder('a.txt.meta.txt') })).map((v) => v.content)
   expect(await contents()).toEqual(['one', 'two', 'other'])
   await expect(write(3)).rejects.toThrow('not a string')
+  await add('a.mp4', 'film')
+  const film = updateFile({ path_to_meta: inFolder('a.mp4.meta.txt'), data: { $content: 'x' } })
+  await expect(film).rejects.toThrow('no text')
 
   await removeFile({ path_to_meta })
   expect(await contents()).toEqual(['other'])

@@ -164,6 +164,25 @@ async function zipOf(entries: Record<string, string>): Promise<string> {
   return bytes.toString('latin1').replaceAll('UP', '..').replaceAll('@', '/')
 }
 
+test('a remix holds what the person sees of its source', async () => {
+  const source = `${projects}/trip`
+  await importFile({ path_to_folder: source, req: upload('unwanted.jpg', 'photo') })
+  await removeFile({ path_to_meta: `${source}/unwanted.jpg.meta.txt` })
+  await make(`${source}/publications`, 'Private')
+  await appendCreated({ path_to_folder: source, meta: { title: 'Old' } })
+  const copyThumbs = vi.spyOn(mediaMaker, 'duplicateThumbFolder')
+  const remix = await copyFolder({
+    path_to_source_folder: source,
+    path_to_destination_type: projects,
+    opens: async (path_to_folder) => !path_to_folder.endsWith('/private'),
+  })
+  expect(await namesIn(remix)).toEqual(['a.md', 'a.md.meta.txt', 'meta.txt', 'publications'])
+  expect(await namesIn(`${remix}/publications`)).toEqual(['book'])
+  const { takes } = copyThumbs.mock.calls[0]![0]
+  const thumbs = ['_bin', 'publications/book', 'publications/private'].map((place) => takes!(place, true))
+  expect(await Promise.all(thumbs)).toEqual([false, true, false])
+})
+
 test('an archive becomes a folder, whole and inside its place', async () => {
   const bring = async (entries: Record<string, string>) => {
     const zip = Buffer.from(await zipOf(entries), 'latin1')
@@ -197,11 +216,34 @@ test('an archive becomes a folder, whole and inside its place', async () => {
   expect(await namesIn(flat)).toEqual(['b.txt', 'c', 'meta.txt'])
 
   await expect(bring({ 'a/b/meta.txt': meta })).rejects.toMatchObject({ code: 'imported_folder_not_valid' })
+  const large = { 'meta.txt': meta, 'a.jpg.meta.txt': `caption = "${'x'.repeat(16_000_000)}"` }
+  await expect(bring(large)).rejects.toMatchObject({ code: 'imported_folder_not_valid' })
   const space = { 's/meta.txt': meta, 's/projects/p/meta.txt': meta }
   await expect(bring(space)).rejects.toMatchObject({ code: 'imported_folder_is_a_space' })
   await expect(importFolder({ path_to_type: projects, req: upload('a.zip', 'no archive') })).rejects.toThrow()
   expect(await namesIn(projects)).toEqual(['my-trip', 'trip', 'trip-1'])
   expect(await readdir(runtime.pathToCache)).toEqual([])
+})
+
+test('a clock that jumped empties no bin', async () => {
+  const binned = getPathToUserContent('spaces/_bin/kept')
+  const day = 86_400_000
+  let now = Date.UTC(2026, 1, 1)
+  vi.spyOn(Date, 'now').mockImplementation(() => now)
+  const startAfter = async (days: number) => {
+    now += days * day
+    await binCleanup.init()
+    binCleanup.stopCleanupInterval()
+    return namesIn('spaces/_bin')
+  }
+  await mkdir(binned, { recursive: true })
+  await startAfter(0)
+  await utimes(binned, new Date(now), new Date(now))
+  expect(await startAfter(3650)).toEqual(['kept'])
+  expect(await startAfter(1)).toEqual(['kept'])
+  expect(await startAfter(-3650)).toEqual(['kept'])
+  for (const days of [10, 10]) expect(await startAfter(days)).toEqual(['kept'])
+  expect(await startAfter(11)).toEqual([])
 })
 
 test('the purge empties bins of what is older than 30 days', async () => {

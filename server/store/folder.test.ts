@@ -166,3 +166,12 @@ test('numbered types never give a number twice', async () => {
     '{\n  "last_id": 103\n}',
   )
 })
+
+test('the record of an account stays short, since every look at the login page carries it', async () => {
+  const data = { name: 'Ana', $location: { latitude: 1, longitude: 2 } }
+  const ana = await createFolder({ path_to_type: 'authors', data })
+  const change = ($location: object) =>
+    updateFolder({ path_to_folder: `authors/${ana}`, data: { $location } })
+  await expect(change({ places: 'x'.repeat(200_000) })).rejects.toMatchObject({ code: 'record_too_long' })
+  expect(await change({ places: 'x'.repeat(100_000) })).toHaveProperty('$location')
+})

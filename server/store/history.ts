@@ -1,4 +1,6 @@
-import { appendFile, readFile } from 'node:fs/promises'
+import { createReadStream } from 'node:fs'
+import { appendFile, stat } from 'node:fs/promises'
+import { text } from 'node:stream/consumers'
 import type { ContentPath, Fields } from '#common/records.ts'
 import { getPathToUserContent } from './paths.ts'
 
@@ -54,6 +56,9 @@ async function append(
   await appendFile(getPathToUserContent(path_to_folder, META_ARCHIVE_FILENAME), lines.join(''))
 }
 
+/** Of longer histories, the end is read. */
+const longest_read = 16_000_000
+
 /** The history of a folder, oldest first; a line that can't be read is left out. */
 export async function getEntries({
   path_to_folder,
@@ -61,12 +66,17 @@ export async function getEntries({
   path_to_folder: ContentPath
 }): Promise<HistoryEntry[]> {
   const full_path = getPathToUserContent(path_to_folder, META_ARCHIVE_FILENAME)
-  const text = await readFile(full_path, 'utf8').catch(() => '')
-  return text.split('\n').flatMap((line) => {
+  const lines = await readEnd(full_path).catch(() => '')
+  return lines.split('\n').flatMap((line) => {
     try {
       return line ? [JSON.parse(line)] : []
     } catch {
       return []
     }
   })
+}
+
+async function readEnd(full_path: string): Promise<string> {
+  const start = Math.max(0, (await stat(full_path)).size - longest_read)
+  return text(createReadStream(full_path, { start }))
 }

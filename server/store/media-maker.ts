@@ -1,3 +1,4 @@
+import type { Takes } from './disk/tree.ts'
 import type { ContentPath, Cover, FileInfos, MediaType, Place, Thumbs } from '#common/records.ts'
 
 /**
@@ -17,6 +18,7 @@ export interface MediaMaker {
     path_to_destination_folder: ContentPath
     /** When the folder began to be copied. */
     made_before: number
+    takes?: Takes
   }): Promise<void>
   moveThumbFolder(where: {
     path_to_source_folder: ContentPath

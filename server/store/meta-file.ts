@@ -1,11 +1,16 @@
-import { readFile } from 'node:fs/promises'
+import { statSync } from 'node:fs'
 import { parse, stringify } from 'smol-toml'
+import { CodedError } from '#common/errors.ts'
 import type { ContentPath, Fields } from '#common/records.ts'
 import { writeWhole } from './disk/aside.ts'
+import { readSmallText } from './disk/slices.ts'
 import { getPathToUserContent } from './paths.ts'
 import { copy, storable } from './records/copy.ts'
 
 export const FOLDER_META = 'meta.txt'
+
+/** No meta file comes near it; a small archive could unfold into more than the memory holds. */
+export const LARGEST_META = 16_000_000
 
 export const parseMeta = (text: string): Fields => copy(parse(text) as Fields)
 
@@ -14,8 +19,15 @@ export async function readMetaFile(...pieces: ContentPath[]): Promise<Fields> {
 }
 
 export function readFileContent(...pieces: ContentPath[]): Promise<string> {
-  return readFile(getPathToUserContent(...pieces), 'utf8')
+  return readMetaText(getPathToUserContent(...pieces))
 }
+
+export async function readMetaText(full_path: string): Promise<string> {
+  if (statSync(full_path).size > LARGEST_META) throw tooLarge()
+  return readSmallText(full_path)
+}
+
+const tooLarge = () => new CodedError('meta_too_large', 'A meta file of more than 16 MB is not read')
 
 export async function saveMetaAtPath(place: {
   relative_path: ContentPath
@@ -33,6 +45,7 @@ export async function storeContent({ full_path, meta }: { full_path: string; met
 
 export function toToml(meta: Fields): string {
   const text = stringify(storable(meta))
+  if (Buffer.byteLength(text) > LARGEST_META) throw tooLarge()
   // A meta file that can't be read back would lose its folder: fail while the old one still stands.
   parse(text)
   return text

@@ -16,6 +16,7 @@ import { mark_address, own_mark } from '../neighbour.ts'
 import { runtime } from '../runtime.ts'
 import { guard } from './guard.ts'
 import { loadHttpsOptions } from './load-ssl.ts'
+import { endSilentUploads } from './silence.ts'
 import { slowEachAddress } from './slow-down.ts'
 import { clientFiles, contentFiles } from './static-files.ts'
 
@@ -48,6 +49,7 @@ export async function startServer({ slow_down_after }: { slow_down_after: number
   dev.logverbose('Starting server 2')
   initSockets(server)
 
+  app.use(endSilentUploads(120_000))
   app.use(guard)
   app.use(contentFiles())
   app.use('/_client', clientFiles(), (_req, res) => void res.sendStatus(404))

@@ -63,6 +63,7 @@ describe('a lost password', () => {
   it('is set anew once with the link of a mail', async () => {
     const cleo = await signUp(server.url, 'cleo', { email: 'cleo@school.example' })
     const [first, second] = [await askForLink(), await askForLink()]
+    expect(mailbox.mails()).toHaveLength(1)
     expect(await reset(first, 'new', 'authors/admin')).toEqual({ code: 'token_path_mismatch' })
     expect(await reset(cleo.credentials.token!, 'new')).toEqual({ code: 'token_purpose_mismatch' })
 

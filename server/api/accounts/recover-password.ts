@@ -8,8 +8,21 @@ import { canSendMail, sendMail } from './mail.ts'
 
 const minutes = 60
 
-/** Sends a link with which the account gets a new password. */
-export async function recoverPassword({ path_to_folder }: { path_to_folder: ContentPath }) {
+const pause = 5 * 60_000
+const sent = new Map<ContentPath, ReturnType<typeof sendLink>>()
+
+/** Sends a link with which the account gets a new password. Whoever asks again at once has it in the mail already. */
+export function recoverPassword({ path_to_folder }: { path_to_folder: ContentPath }) {
+  const underway = sent.get(path_to_folder)
+  if (underway) return underway
+  const answer = sendLink(path_to_folder)
+  sent.set(path_to_folder, answer)
+  setTimeout(() => sent.delete(path_to_folder), pause).unref()
+  answer.catch(() => sent.delete(path_to_folder))
+  return answer
+}
+
+async function sendLink(path_to_folder: ContentPath) {
   const { email } = await readFolderMeta(path_to_folder)
   if (typeof email !== 'string' || !email)
     throw new CodedError('no_email_for_folder', "Folder doesn't have email")
@@ -44,9 +57,11 @@ export async function resetPassword({
 }): Promise<Fields> {
   if (typeof token !== 'string' || typeof new_password !== 'string' || !token || !new_password)
     throw new CodedError('missing_required_fields', 'Token and new password are required')
-  return spendToken({ token, token_path: path_to_folder, purpose: 'password_reset' }, () =>
+  const changed = await spendToken({ token, token_path: path_to_folder, purpose: 'password_reset' }, () =>
     updateFolder({ path_to_folder, data: { $password: new_password } }),
   )
+  sent.delete(path_to_folder)
+  return changed
 }
 
 const asText = (url: string, link: string) => `Hello,

@@ -1,7 +1,7 @@
 import { CodedError } from '#common/errors.ts'
 import { parentPath } from '#common/paths.ts'
 import type { ContentPath, Fields } from '#common/records.ts'
-import { makesAccounts, may } from '../../rights/allow.ts'
+import { makesAccounts, may, mayOpen } from '../../rights/allow.ts'
 import { demandSignupPassword } from '../../rights/instance-passwords.ts'
 import * as store from '../../store/folder.ts'
 import { action, named } from '../handling/action.ts'
@@ -24,7 +24,7 @@ async function copy(
   call: Call,
   path_to_destination_type: ContentPath,
   how: 'copy' | 'move',
-  added: Fields = {},
+  { added = {}, opens }: { added?: Fields; opens?: (path_to_folder: ContentPath) => Promise<boolean> } = {},
 ) {
   const { signup_password, ...new_meta } = asRecord(call.body.new_meta)
   if (makesAccounts(path_to_destination_type))
@@ -34,6 +34,7 @@ async function copy(
     path_to_destination_type,
     new_meta: { ...new_meta, ...added },
     is_copy_or_move: how,
+    opens,
   })
 }
 
@@ -117,7 +118,12 @@ export const remixFolder = action({
     if (!(await mayCreateIn(path_to_destination_type, call.caller.person)))
       throw new CodedError('destination_folder_not_open_to_user_contribution')
 
-    const remix_folder_path = await copy(call, path_to_destination_type, 'copy', { $is_remix_of })
+    // the source's people decide what others see of it, and what was removed stays removed
+    const opens = (path_to_folder: ContentPath) => mayOpen({ path_to_folder, person: call.caller.person })
+    const remix_folder_path = await copy(call, path_to_destination_type, 'copy', {
+      added: { $is_remix_of },
+      opens,
+    })
     return {
       answer: { remix_folder_path },
       details: { path_to_source_folder: $is_remix_of, path_to_destination_type, remix_folder_path },

@@ -2,6 +2,7 @@ import { readFile } from 'node:fs/promises'
 import { Parser } from 'htmlparser2'
 import { dev } from '../../log/dev-log.ts'
 import { addhttp, downloadFileFromUrl } from '../../store/transfer/download.ts'
+import { askOutside } from '../../store/transfer/outside.ts'
 import { writeAside } from '../aside.ts'
 import { captureScreenshot } from '../webpreview.ts'
 import { checkImage } from '../images.ts'
@@ -42,10 +43,7 @@ export async function getPageMetadata({
 }: {
   url: string
 }): Promise<{ image?: string; base_url: string }> {
-  const answer = await fetch(url, {
-    headers: { 'User-Agent': 'Mozilla/5.0 (compatible; TreskBot/1.0)' },
-    signal: AbortSignal.timeout(PAGE_TIMEOUT_MS),
-  })
+  const answer = await askOutside(url, AbortSignal.timeout(PAGE_TIMEOUT_MS))
   const found = new Map<string, string>()
   const parser = new Parser({
     onopentag(name, { content, ...attributes }) {
@@ -58,10 +56,10 @@ export async function getPageMetadata({
   })
   let size = 0
   const text = new TextDecoder()
-  for await (const chunk of answer.body ?? []) {
+  for await (const chunk of answer.body) {
     parser.write(text.decode(chunk, { stream: true }))
     size += chunk.length
     if (size >= PAGE_SIZE || found.has(places[0]!)) break
   }
-  return { image: places.map((place) => found.get(place)).find(Boolean), base_url: answer.url }
+  return { image: places.map((place) => found.get(place)).find(Boolean), base_url: answer.url.href }
 }

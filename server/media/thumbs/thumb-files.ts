@@ -1,9 +1,10 @@
 import { mkdirSync, statSync } from 'node:fs'
 import { copyFile, cp, mkdir, readdir, rm, stat } from 'node:fs/promises'
-import { dirname, join } from 'node:path'
+import { dirname, join, relative, sep } from 'node:path'
 import type { ContentPath } from '#common/records.ts'
 import { dev } from '../../log/dev-log.ts'
 import { moveTree } from '../../store/disk/tree.ts'
+import type { MediaMaker } from '../../store/media-maker.ts'
 import { getPathToUserContent } from '../../store/paths.ts'
 
 /**
@@ -76,16 +77,15 @@ export async function duplicateThumbFolder({
   path_to_source_folder,
   path_to_destination_folder,
   made_before,
-}: {
-  path_to_source_folder: ContentPath
-  path_to_destination_folder: ContentPath
-  made_before: number
-}) {
-  await cp(getThumbFolderPath(path_to_source_folder), getThumbFolderPath(path_to_destination_folder), {
+  takes = async () => true,
+}: Parameters<MediaMaker['duplicateThumbFolder']>[0]) {
+  const folder = getThumbFolderPath(path_to_source_folder)
+  await cp(folder, getThumbFolderPath(path_to_destination_folder), {
     recursive: true,
     async filter(source) {
       const stats = await stat(source)
-      return stats.isDirectory() || stats.mtimeMs < made_before
+      if (!stats.isDirectory()) return stats.mtimeMs < made_before
+      return source === folder || takes(relative(folder, source).replaceAll(sep, '/'), true)
     },
   })
 }

@@ -3,11 +3,12 @@ import { createServer, type RequestListener } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { setTimeout as pause } from 'node:timers/promises'
 import sharp from 'sharp'
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import type { MediaType } from '#common/records.ts'
 import { runExitCleanup } from '../../exit-handler.ts'
 import { getPathToUserContent } from '../../store/paths.ts'
 import { makeTestContent } from '../../store/testing/content.ts'
+import { inner } from '../../store/transfer/outside.ts'
 import { mediaMaker } from '../media-maker.ts'
 import { colourAt, film, pdf, photo, picture, tone } from '../test-media.ts'
 
@@ -172,11 +173,13 @@ test('links show the picture that their page names, or else the page', async () 
     expect(Object.keys(link)).toEqual(['ogimage'])
     return colourAt(thumb(`${name}.ogimage.jpeg.50.jpeg`), 25, 10)
   }
+  vi.spyOn(inner, 'check').mockReturnValue(false)
   try {
     expect(await seen('url-1.txt', '/page')).toEqual([254, 0, 0])
     expect(await seen('url-2.txt', '/other')).toEqual([0, 0, 254])
     expect(await seen('url-3.txt', '/unfinished')).toEqual([0, 0, 254])
   } finally {
+    vi.restoreAllMocks()
     site.close()
   }
 })

@@ -9,6 +9,7 @@ import { retireSlug } from '../folders/slugs.ts'
 import { mediaMaker } from '../media-maker.ts'
 import { binName } from '../schema.ts'
 import { isAside } from './aside.ts'
+import { isClockTrusted } from './purge-clock.ts'
 import { removeTree } from './tree.ts'
 
 const DAY = 86_400_000
@@ -16,9 +17,11 @@ const LONGEST_IN_BIN = 30 * DAY
 let timer: NodeJS.Timeout | undefined
 
 async function init() {
-  timer = setInterval(cleanupBins, DAY).unref()
-  await cleanupBins()
+  timer = setInterval(cleanup, DAY).unref()
+  await cleanup()
 }
+
+const cleanup = async () => cleanupBins({ keeps_bins: !(await isClockTrusted()) })
 
 function stopCleanupInterval() {
   clearInterval(timer)
@@ -31,7 +34,7 @@ function onExit() {
 }
 
 /** Deletes what has been in a bin for more than 30 days, and what a crash left half-made. */
-async function cleanupBins() {
+async function cleanupBins({ keeps_bins = false } = {}) {
   if (!runtime.pathToUserContent) return dev.logverbose('Content path not available, skipping bin cleanup')
   const now = Date.now()
   try {
@@ -44,7 +47,7 @@ async function cleanupBins() {
     dev.logverbose(`Found ${bins.length} bin folder(s) to check`)
 
     let removed = 0
-    for (const bin of bins) removed += await emptyOf(bin, now)
+    for (const bin of keeps_bins ? [] : bins) removed += await emptyOf(bin, now)
     if (removed === 0) dev.logverbose('Bin cleanup completed: no items to remove')
     else dev.log(`Bin cleanup completed: removed ${removed} item(s) from ${bins.length} bin folder(s)`)
   } catch (error) {

@@ -5,16 +5,25 @@ import { codeOf, unless } from '#common/errors.ts'
 import { asideIn, isAside } from './aside.ts'
 import { sideBySide } from './slices.ts'
 
-/** Copies a directory with everything in it. The class works on: what is removed meanwhile is left out. */
-export async function copyTree(source: string, destination: string): Promise<void> {
+/** Decides about an entry of a tree by its path in it, with slashes. */
+export type Takes = (relative_path: string, is_directory: boolean) => Promise<boolean>
+
+/** Copies a directory with everything that `takes` accepts. What is removed meanwhile is left out. */
+export async function copyTree(
+  source: string,
+  destination: string,
+  takes: Takes = async () => true,
+  place = '',
+): Promise<void> {
   await mkdir(destination, { recursive: true })
   const entries = await readdir(source, { withFileTypes: true })
   await sideBySide(entries, async (entry) => {
-    if (isAside(entry.name)) return
+    const relative_path = place + entry.name
+    if (isAside(entry.name) || !(await takes(relative_path, entry.isDirectory()))) return
     const from = path.join(source, entry.name)
     const to = path.join(destination, entry.name)
     try {
-      if (entry.isDirectory()) await copyTree(from, to)
+      if (entry.isDirectory()) await copyTree(from, to, takes, `${relative_path}/`)
       else await copyFile(from, to, constants.COPYFILE_FICLONE)
     } catch (error) {
       if (codeOf(error) !== 'ENOENT') throw error

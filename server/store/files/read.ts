@@ -5,7 +5,7 @@ import type { ContentPath, FileInfos, FileRecord } from '#common/records.ts'
 import { dev } from '../../log/dev-log.ts'
 import { readSmallText, sideBySide } from '../disk/slices.ts'
 import { mediaMaker, type Media } from '../media-maker.ts'
-import { parseMeta } from '../meta-file.ts'
+import { parseMeta, readMetaText } from '../meta-file.ts'
 import { getPathToFolder, getPathToMedia, getPathToMeta, isMetaFilename } from '../paths.ts'
 import { cache } from '../records/cache.ts'
 import { maskPassword } from '../records/fields.ts'
@@ -13,7 +13,7 @@ import { hasReadableContent } from '../records/media-types.ts'
 import { embedSourceMedias } from './embed.ts'
 
 /** Larger texts are there to be downloaded: they would weigh on every list that names them. */
-const LONGEST_CONTENT = 16_000_000
+export const LONGEST_CONTENT = 16_000_000
 
 export async function getFile({ path_to_meta }: { path_to_meta: ContentPath }): Promise<FileRecord> {
   return cache.read({ key: path_to_meta, fromDisk: () => readFileRecord(path_to_meta) })
@@ -59,7 +59,7 @@ export async function getMetasInFolder(path_to_folder: ContentPath): Promise<str
 
 /** The stored fields alone, as they lie on the disk at this moment. */
 export async function readFileMeta(path_to_meta: ContentPath): Promise<FileRecord> {
-  return parseMeta(await readSmallText(getPathToMeta(path_to_meta))) as FileRecord
+  return parseMeta(await readMetaText(getPathToMeta(path_to_meta))) as FileRecord
 }
 
 async function readFileRecord(path_to_meta: ContentPath): Promise<FileRecord> {

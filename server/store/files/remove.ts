@@ -6,10 +6,9 @@ import { joinPath, lastSegment, parentPath, ROOT } from '#common/paths.ts'
 import type { ContentPath, FileRecord } from '#common/records.ts'
 import { dev } from '../../log/dev-log.ts'
 import { linkOrCopy } from '../disk/aside.ts'
-import { readSmallText } from '../disk/slices.ts'
 import { readFolderMeta } from '../folders/read.ts'
 import { mediaMaker } from '../media-maker.ts'
-import { parseMeta } from '../meta-file.ts'
+import { parseMeta, readMetaText } from '../meta-file.ts'
 import { binOf, getPathToFolder, getPathToMedia, getPathToMeta, isMediaFilename } from '../paths.ts'
 import { forgetFile } from '../records/forget.ts'
 import { numberedFile } from '../records/names.ts'
@@ -92,7 +91,7 @@ async function isShown(
   for (const name of await getMetasInFolder(path_to_folder)) {
     const path_to_meta = joinPath(path_to_folder, name)
     if (path_to_meta === path_to_own_meta) continue
-    const text = await readSmallText(getPathToMeta(path_to_meta)).catch(() => '')
+    const text = await readMetaText(getPathToMeta(path_to_meta)).catch(() => '')
     if (text.includes(media_filename) && parseMeta(text).$media_filename === media_filename) return true
   }
   return false

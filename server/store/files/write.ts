@@ -1,4 +1,4 @@
-import { access, readFile } from 'node:fs/promises'
+import { access, readFile, stat } from 'node:fs/promises'
 import { parentPath } from '#common/paths.ts'
 import type { ContentPath, Fields, FileRecord } from '#common/records.ts'
 import { dev } from '../../log/dev-log.ts'
@@ -12,7 +12,7 @@ import { typeByExtension } from '../records/media-types.ts'
 import { inTurnOfFile } from '../records/turns.ts'
 import { schemaItemOf } from '../schema.ts'
 import { archiveVersion } from './archives.ts'
-import { getFile, readFileMeta } from './read.ts'
+import { getFile, LONGEST_CONTENT, readFileMeta } from './read.ts'
 
 /**
  * Saves the given fields and answers with those that changed. `$content` replaces the text of the file's media;
@@ -80,6 +80,9 @@ async function updateTextContent({
   const { $media_filename: media_filename } = meta
   if (!media_filename) throw new Error('This file has no text')
   const full_path = getPathToMedia(path_to_folder, media_filename)
+  // a film read as a text would take all the memory
+  if (typeByExtension(media_filename) !== 'text') throw new Error('This media is no text')
+  if ((await stat(full_path)).size > LONGEST_CONTENT) throw new Error('This text is too long to be edited')
   if ((await readFile(full_path, 'utf8')) === $content) return
   if (runtime.settings.versioning === true) await archiveVersion({ path_to_folder, media_filename })
   await storeContent({ full_path, meta: $content })

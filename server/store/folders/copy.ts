@@ -1,9 +1,10 @@
 import path from 'node:path'
 import { CodedError } from '#common/errors.ts'
-import { lastSegment } from '#common/paths.ts'
+import { joinPath, lastSegment } from '#common/paths.ts'
 import type { ContentPath, Fields } from '#common/records.ts'
 import { dev } from '../../log/dev-log.ts'
 import { copyTree } from '../disk/tree.ts'
+import { META_ARCHIVE_FILENAME } from '../history.ts'
 import { mediaMaker } from '../media-maker.ts'
 import { FOLDER_META, storeContent } from '../meta-file.ts'
 import { getPathToFolder } from '../paths.ts'
@@ -24,11 +25,17 @@ export async function copyFolder({
   path_to_destination_type,
   new_meta = {},
   is_copy_or_move = 'copy',
+  opens,
 }: {
   path_to_source_folder: ContentPath
   path_to_destination_type: ContentPath
   new_meta?: Fields
   is_copy_or_move?: 'copy' | 'move'
+  /**
+   * Whether whoever asked may open a folder. When it is given, the copy holds what they see of the source: neither
+   * bins nor histories nor folders that stay closed to them.
+   */
+  opens?: (path_to_folder: ContentPath) => Promise<boolean>
 }): Promise<ContentPath> {
   dev.logfunction({ path_to_source_folder, path_to_destination_type, is_copy_or_move })
   if (path_to_destination_type.split('/').includes(binName()))
@@ -36,11 +43,19 @@ export async function copyFolder({
   const path_to_type = path_to_destination_type
   const clean = () => cleanFields({ meta: new_meta, path_to_type, context: 'update' })
 
+  const takes = async (relative_path: string, is_directory: boolean) => {
+    const path = joinPath(path_to_source_folder, relative_path)
+    const name = lastSegment(path)
+    if (!opens) return true
+    if (name === binName() || name === META_ARCHIVE_FILENAME) return false
+    const is_folder = is_directory && path.split('/').length % 2 === 0
+    return !is_folder || opens(path)
+  }
   const made_before = Date.now()
   const stored = await readFolderMeta(path_to_source_folder)
   await clean() // A taken title is known before the long copy, and looked for again after it.
   const path_to_copy = await withFolderAside(path_to_type, async (aside) => {
-    await copyTree(getPathToFolder(path_to_source_folder), aside)
+    await copyTree(getPathToFolder(path_to_source_folder), aside, takes)
     return inTurnOfType(path_to_type, async () => {
       const now = new Date()
       const fields = await protectPassword(await clean())
@@ -54,7 +69,7 @@ export async function copyFolder({
       })
     })
   })
-  await copyThumbs({ path_to_source_folder, path_to_destination_folder: path_to_copy, made_before })
+  await copyThumbs({ path_to_source_folder, path_to_destination_folder: path_to_copy, made_before, takes })
   return path_to_copy
 }
 

@@ -1,3 +1,4 @@
+import { CodedError } from '#common/errors.ts'
 import { joinPath, ROOT } from '#common/paths.ts'
 import type { ContentPath, Fields } from '#common/records.ts'
 import { sideBySide } from '../disk/slices.ts'
@@ -5,6 +6,7 @@ import { cache } from '../records/cache.ts'
 import { checkFieldUniqueness, uniqueFieldsIn, validateMeta } from '../records/fields.ts'
 import { schemaItemOf } from '../schema.ts'
 import { getFolderSlugs, readFolderMeta } from './read.ts'
+import { ACCOUNTS } from './slugs.ts'
 
 /** Tells whether a write has to wait for its type's turn. */
 export const setsUniqueField = (path_to_type: ContentPath, meta: Fields) =>
@@ -32,6 +34,17 @@ export async function cleanFields({
     new_meta = checkFieldUniqueness({ fields, meta, siblings_folders, handle_duplicates })
   }
   return validateMeta({ fields, new_meta, context })
+}
+
+/** Every look at the login page carries the records of all accounts. */
+const longest_account = 200_000
+
+/** Refuses a change that makes the record of an account longer than that. */
+export function demandShortAccount(path_to_type: ContentPath, meta: Fields, stored: Fields = {}) {
+  if (path_to_type !== ACCOUNTS) return
+  const { length } = JSON.stringify(meta)
+  if (length > longest_account && length > JSON.stringify(stored).length)
+    throw new CodedError('record_too_long', 'The record of an account may hold 200 kB')
 }
 
 /** Reads stored fields only: a change of a title must not make the covers of a whole space. */

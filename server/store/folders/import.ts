@@ -5,19 +5,18 @@ import { CodedError } from '#common/errors.ts'
 import type { ContentPath, Fields } from '#common/records.ts'
 import { dev } from '../../log/dev-log.ts'
 import { createUniqueFolderInCache } from '../disk/work-folder.ts'
-import { FOLDER_META, parseMeta, storeContent } from '../meta-file.ts'
+import { FOLDER_META, LARGEST_META, parseMeta, storeContent } from '../meta-file.ts'
 import { protectPassword } from '../records/fields.ts'
 import { inTurnOfType } from '../records/turns.ts'
 import { schemaItemOf, systemFields } from '../schema.ts'
 import { readEntryText, unpackEntry, withArchive, type ArchiveEntry } from '../transfer/unzip.ts'
 import { handleForm } from '../transfer/upload-form.ts'
-import { cleanFields } from './fields.ts'
+import { cleanFields, demandShortAccount } from './fields.ts'
 import { placeFolder, withFolderAside } from './place.ts'
 import { requestedSlug } from './slugs.ts'
 import { newFolderMeta } from './write.ts'
 
-/** No meta file comes near it; a small archive could unfold into more than the memory holds. */
-const LARGEST_META = 16_000_000
+const isMeta = ({ segments }: ArchiveEntry) => /(^|\.)meta\.txt$/i.test(segments?.at(-1) ?? '')
 
 /** Makes a folder of the type from an uploaded ZIP archive of one, and answers with its path. */
 export async function importFolder({
@@ -63,8 +62,9 @@ function findFolder(entries: ArchiveEntry[]): { meta: ArchiveEntry; top?: string
   const at = (depth: number) =>
     entries.find(({ segments }) => segments?.length === depth && segments.at(-1) === FOLDER_META)
   const meta = at(1) ?? at(2)
-  if (!meta || meta.size > LARGEST_META)
-    throw new CodedError('imported_folder_not_valid', 'Imported folder is missing meta.txt')
+  if (!meta) throw new CodedError('imported_folder_not_valid', 'Imported folder is missing meta.txt')
+  if (entries.some((entry) => isMeta(entry) && entry.size > LARGEST_META))
+    throw new CodedError('imported_folder_not_valid', 'Imported folder holds a meta file that is too large')
 
   const top = meta.segments!.length === 2 ? meta.segments![0] : undefined
   const holds_projects = entries.some(({ name, segments = [] }) => {
@@ -102,5 +102,6 @@ async function cleaned(fields: Fields, path_to_type: ContentPath, name: string):
   const has_title = 'title' in (schemaItemOf(path_to_type).fields ?? {})
   const meta = has_title ? { ...fields, title: `Import – ${fields.title || name}` } : fields
   const kept = await cleanFields({ meta, path_to_type, handle_duplicates: 'correct' })
+  demandShortAccount(path_to_type, kept)
   return newFolderMeta(await protectPassword(kept))
 }

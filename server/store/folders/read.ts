@@ -6,10 +6,10 @@ import type { ContentPath, Cover, FileRecord, FolderRecord } from '#common/recor
 import type { SchemaItem } from '#common/schema.ts'
 import { dev } from '../../log/dev-log.ts'
 import { getFolderSize } from '../disk/folder-size.ts'
-import { readSmallText, sideBySide } from '../disk/slices.ts'
+import { sideBySide } from '../disk/slices.ts'
 import { getFile, getFiles } from '../files/read.ts'
 import { mediaMaker } from '../media-maker.ts'
-import { FOLDER_META, parseMeta } from '../meta-file.ts'
+import { FOLDER_META, parseMeta, readMetaText } from '../meta-file.ts'
 import {
   fileOfFolder,
   folderOfType,
@@ -112,7 +112,7 @@ export async function getFolderSlugs(path_to_type: ContentPath): Promise<string[
 
 /** The stored fields alone, as they lie on the disk at this moment, with the password's stored form. */
 export async function readFolderMeta(path_to_folder: ContentPath): Promise<FolderRecord> {
-  return parseMeta(await readSmallText(`${getPathToFolder(path_to_folder)}/${FOLDER_META}`)) as FolderRecord
+  return parseMeta(await readMetaText(`${getPathToFolder(path_to_folder)}/${FOLDER_META}`)) as FolderRecord
 }
 
 async function readFolderRecord(path_to_folder: ContentPath): Promise<FolderRecord> {

@@ -9,7 +9,7 @@ import { schemaItemOf } from '../schema.ts'
 import { getFolderSlugs } from './read.ts'
 
 /** Rights name people by their account's path, so nobody may get the path of somebody who left. */
-const ACCOUNTS: ContentPath = 'authors'
+export const ACCOUNTS: ContentPath = 'authors'
 const RETIRED_FILENAME = '.retired-slugs.txt'
 const SEQUENCE_FILENAME = '.slug-sequence.json'
 

@@ -1,12 +1,14 @@
 import slugify from '@sindresorhus/slugify'
 
 const MAX_LENGTH = 100
+/** Enough for a name of that length, whatever its signs become. */
+const MOST_READ = 1000
 /** Windows takes these names for devices, whatever their extension: such a folder can't be opened there. */
 const devices = /^(con|prn|aux|nul|(com|lpt)[0-9])$/
 
 /** One lower-case segment of an address, of letters, digits and hyphens. */
 export function slug(term: unknown): string {
-  const made = slugify(String(term ?? ''), { decamelize: false })
+  const made = slugify(String(term ?? '').slice(0, MOST_READ), { decamelize: false })
   const name = made.slice(0, MAX_LENGTH).replace(/-+$/, '') || 'untitled'
   return devices.test(name) ? `${name}-1` : name
 }

@@ -1,12 +1,11 @@
 import { createWriteStream } from 'node:fs'
 import { mkdir, rename, rm } from 'node:fs/promises'
+import { STATUS_CODES } from 'node:http'
 import path from 'node:path'
-import { Readable } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
 import { asideIn } from '../disk/aside.ts'
+import { askOutside } from './outside.ts'
 import { MO } from './upload-form.ts'
-
-const USER_AGENT = 'Mozilla/5.0 (compatible; TreskBot/1.0)'
 
 export const addhttp = (url: string) => (/^(https?|ftps?):\/\//i.test(url) ? url : `http://${url}`)
 
@@ -32,10 +31,9 @@ export async function downloadFileFromUrl({
   const aside = asideIn(path.dirname(destination_path))
   let size = 0
   try {
-    const headers = { 'User-Agent': USER_AGENT }
-    const answer = await fetch(address, { headers, signal: failed.signal })
-    if (!answer.ok) throw new Error(`HTTP ${answer.status}: ${answer.statusText}`)
-    if (Number(answer.headers.get('content-length')) > max_size) throw new Error('File size limit exceeded')
+    const { status, headers, body } = await askOutside(address, failed.signal)
+    if (status < 200 || status > 299) throw new Error(`HTTP ${status}: ${STATUS_CODES[status]}`)
+    if (Number(headers['content-length']) > max_size) throw new Error('File size limit exceeded')
     timer.refresh()
 
     await mkdir(path.dirname(destination_path), { recursive: true })
@@ -47,7 +45,7 @@ export async function downloadFileFromUrl({
       }
     }
     const file = createWriteStream(aside, { flags: 'wx', flush: true })
-    await pipeline(Readable.from(answer.body ?? []), counted, file, { signal: failed.signal })
+    await pipeline(body, counted, file, { signal: failed.signal })
     await rename(aside, destination_path)
   } catch (error) {
     const cause = failed.signal.reason ?? error

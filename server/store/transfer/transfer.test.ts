@@ -3,11 +3,12 @@ import { createServer, request, type RequestListener, type Server } from 'node:h
 import type { AddressInfo } from 'node:net'
 import path from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
-import { afterEach, beforeEach, expect, test } from 'vitest'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { codeOf } from '#common/errors.ts'
 import { runtime } from '../../runtime.ts'
 import { makeTestContent } from '../testing/content.ts'
 import { downloadFileFromUrl } from './download.ts'
+import { inner } from './outside.ts'
 import { handleForm } from './upload-form.ts'
 import { createZIPFromFolder, getZipFolderFilename, getZipFolderTypeFilename } from './zip.ts'
 
@@ -20,6 +21,7 @@ beforeEach(async () => {
   await mkdir(folder)
 })
 afterEach(async () => {
+  vi.restoreAllMocks()
   server?.closeAllConnections()
   server?.close()
   await clear()
@@ -100,6 +102,7 @@ test('a download is named by its address and stops at its limits', async () => {
       }
     res.end(req.headers['user-agent'])
   })
+  vi.spyOn(inner, 'check').mockReturnValue(false)
   const destination_path = path.join(folder, 'made', 'file')
   const get = (address: string, options = {}) =>
     downloadFileFromUrl({ url: address, destination_path, max_file_size_in_mo: 1, ...options })
@@ -121,6 +124,30 @@ test('a download is named by its address and stops at its limits', async () => {
   await expect(get(`${url}/endless`)).rejects.toThrow('File size limit exceeded')
   await expect(get(`${url}/silent`, { timeout_ms: 50 })).rejects.toThrow('No answer')
   expect(await readdir(path.dirname(destination_path))).toEqual(['file'])
+})
+
+test('a download from the server itself is refused, by whatever name and after a redirection too', async () => {
+  const url = await serve((req, res) => {
+    if (req.url === '/moved') res.writeHead(302, { location: '/secret' })
+    res.end('secret')
+  })
+  const get = (address: string) =>
+    downloadFileFromUrl({ url: address, destination_path: path.join(folder, 'file') })
+  const { port } = new URL(url)
+  for (const host of [
+    '127.0.0.1',
+    '127.1',
+    '2130706433',
+    'localhost',
+    '[::1]',
+    '[::ffff:127.0.0.1]',
+    '0.0.0.0',
+  ])
+    await expect(get(`http://${host}:${port}/`), host).rejects.toThrow('address of the server itself')
+
+  vi.spyOn(inner, 'check').mockReturnValueOnce(false)
+  await expect(get(`${url}/moved`)).rejects.toThrow('address of the server itself')
+  expect(await readdir(folder)).toEqual([])
 })
 
 test('a folder is packed beside itself', async () => {
