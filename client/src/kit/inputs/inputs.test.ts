@@ -19,14 +19,15 @@ test('a text input tells its validity, counts, and hears Enter once', async () =
 })
 
 test('a number is saved by Enter, its button or the erase button, once each', async () => {
-  const input = await show(NumberInput, { value: 5, default_value: 10 })
+  const onSave = vi.fn()
+  const input = await show(NumberInput, { value: 5, default_value: 10, onSave })
   await input.get('input').setValue('7')
   expect(input.emitted()).toMatchObject({ 'update:value': [[7]] })
-  expect(input.emitted('save')).toBe(undefined)
+  expect(onSave).not.toHaveBeenCalled()
   await input.get('input').trigger('keyup', { key: 'Enter' })
   button('save')!.click()
   button('erase')!.click()
-  expect(input.emitted('save')).toEqual([[7], [7], [10]])
+  expect(onSave.mock.calls).toEqual([[7], [7], [10]])
 })
 
 test.each([
@@ -35,8 +36,10 @@ test.each([
   ['-', ''],
   ['', ''],
 ])('a number typed as %j is %j, and stays on screen as typed', async (text, number) => {
+  const onSave = vi.fn()
   const input = await show(NumberInput, {
     value: 5,
+    onSave,
     'onUpdate:value': (value: unknown) => input.setProps({ value }),
   })
   const box = input.get('input')
@@ -44,7 +47,7 @@ test.each([
   await settle()
   expect(box.element.value).toBe(text)
   await box.trigger('keyup', { key: 'Enter' })
-  expect(input.emitted('save')).toEqual([[number]])
+  expect(onSave.mock.calls).toEqual([[number]])
 })
 
 test('the arrow keys step through numbers, up to their bounds', async () => {
@@ -54,10 +57,11 @@ test('the arrow keys step through numbers, up to their bounds', async () => {
 })
 
 test('a colour that is switched off stays off when its default comes back as the value', async () => {
-  const input = await show(ColorInput, { value: '#52c5b9', default_value: '#ffffff' })
+  const onSave = vi.fn()
+  const input = await show(ColorInput, { value: '#52c5b9', default_value: '#ffffff', onSave })
   const toggle = input.get<HTMLInputElement>('input[type=checkbox]')
   await toggle.setValue(false)
-  expect(input.emitted('save')).toEqual([['#ffffff']])
+  expect(onSave.mock.calls).toEqual([['#ffffff']])
   await input.setProps({ value: '#ffffff' })
   expect(toggle.element.checked).toBe(false)
   await input.setProps({ value: '#000000' })
@@ -65,23 +69,25 @@ test('a colour that is switched off stays off when its default comes back as the
 })
 
 test('a range that is switched off and on again finds its value, and values that arrive are not saved', async () => {
-  const range = await show(RangeValueInput, { value: 0, default_value: 0, max: 10, label: 'Angle' })
+  const onSave = vi.fn()
+  const range = await show(RangeValueInput, { value: 0, default_value: 0, max: 10, label: 'Angle', onSave })
   expect(range.find('input[type=range]').exists()).toBe(false)
   await range.setProps({ value: 5 })
   expect(range.get<HTMLInputElement>('input[type=range]').element.value).toBe('5')
-  expect(range.emitted('save')).toBe(undefined)
+  expect(onSave).not.toHaveBeenCalled()
 
   const toggle = range.get('input[type=checkbox]')
   await toggle.setValue(false)
   await range.setProps({ value: 0 })
   await toggle.setValue(true)
-  expect(range.emitted('save')).toEqual([[0], [5]])
+  expect(onSave.mock.calls).toEqual([[0], [5]])
 })
 
 test('a range without a toggle is open and saves nothing by itself', async () => {
-  const range = await show(RangeValueInput, { can_toggle: false, default_value: 100 })
+  const onSave = vi.fn()
+  const range = await show(RangeValueInput, { can_toggle: false, default_value: 100, onSave })
   expect(range.find('input[type=range]').exists()).toBe(true)
-  expect(range.emitted('save')).toBe(undefined)
+  expect(onSave).not.toHaveBeenCalled()
 })
 
 test('a colour is saved where the picker rests, and only when somebody chose it', async () => {
@@ -106,10 +112,11 @@ test('a colour is saved where the picker rests, and only when somebody chose it'
 })
 
 test('a colour switched off has none, and comes back', async () => {
-  const input = await show(ColorInput, { value: '#52c5b9' })
+  const onSave = vi.fn()
+  const input = await show(ColorInput, { value: '#52c5b9', onSave })
   await input.get('input[type=checkbox]').setValue(false)
   await input.setProps({ value: '' })
   await input.get('input[type=checkbox]').setValue(true)
   await settle()
-  expect(input.emitted('save')).toEqual([[undefined], ['#52c5b9']])
+  expect(onSave.mock.calls).toEqual([[undefined], ['#52c5b9']])
 })
