@@ -21,7 +21,7 @@ async function samples(width: number) {
   const complaints: string[] = []
   page.on('pageerror', (error) => complaints.push(String(error)))
   await page.goto(`${server.url}/_ui`)
-  await page.getByRole('heading', { name: 'Dialogs' }).waitFor()
+  await page.getByRole('heading', { name: 'Dialogs', exact: true }).waitFor()
   return { page, complaints }
 }
 
@@ -63,4 +63,34 @@ test('a row goes up several places by the same key', async () => {
     expect.stringContaining('Bean'),
     expect.any(String),
   ])
+})
+
+test('a menu on a crowded page shows all its entries, and closes when the focus leaves it', async () => {
+  const { page } = await samples(1000)
+  const menu = page.locator('._module ._dropDown').first()
+  const trigger = menu.locator('button').first()
+  await trigger.click()
+  const entries = menu.getByRole('button', { name: /Entry/ })
+  expect(await entries.count()).toBe(8)
+  for (const entry of await entries.all()) await entry.click({ trial: true })
+  await trigger.focus()
+  for (let stop = 0; stop < 9; stop++) await page.keyboard.press('Tab')
+  expect(await trigger.getAttribute('aria-expanded')).toBe('false')
+})
+
+test('a dialog opens above what fills the screen, and keeps its words when that ends', async () => {
+  const { page } = await samples(1000)
+  await page.getByRole('button', { name: 'Fill the screen' }).click()
+  await page.waitForFunction('document.fullscreenElement')
+  await page.getByRole('button', { name: 'Show a notice' }).click()
+  await page.getByText('A notice', { exact: true }).click({ trial: true })
+  await page.getByRole('button', { name: 'Open a dialog' }).click()
+  const words = page.getByRole('dialog').getByRole('textbox')
+  await words.click()
+  await page.keyboard.type('still ')
+  await page.evaluate('document.exitFullscreen()')
+  await page.waitForFunction('!document.fullscreenElement')
+  await expect.poll(() => words.evaluate((box) => box.matches(':focus'))).toBe(true)
+  await page.keyboard.type('here')
+  expect(await words.inputValue()).toBe('still here')
 })

@@ -63,6 +63,8 @@ function show(target: Element) {
   })
   element.role = 'tooltip'
   document.body.append(element)
+  element.popover = 'manual' // above open menus and what fills the screen
+  element.showPopover?.()
   // Otherwise the browser would show its own tooltip as well; ours names or describes the element in its place.
   target.removeAttribute('title')
   const is_named = target.hasAttribute('aria-label') || target.textContent.trim() !== ''

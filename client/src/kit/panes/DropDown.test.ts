@@ -12,17 +12,26 @@ async function menu(props: object = {}) {
   return {
     trigger,
     root: wrapper.get('._dropDown'),
-    entry: wrapper.get('#entry'),
+    /** Drawn once the menu was open. */
+    entry: () => wrapper.get('#entry'),
     isOpen: () => trigger.attributes('aria-expanded') === 'true',
   }
 }
 
 test('opens and closes by clicks, and Escape gives the focus back', async () => {
   const { trigger, entry, isOpen } = await menu()
+  const label = document.body.appendChild(document.createElement('label'))
+  label.addEventListener('click', (event) => event.stopPropagation())
   const seen = []
-  const outside = { element: document.body }
-  for (const { element } of [trigger, trigger, trigger, entry, trigger, outside]) {
-    element.dispatchEvent(new MouseEvent('click', { bubbles: true }))
+  for (const press of [
+    () => trigger,
+    () => trigger,
+    () => trigger,
+    entry,
+    () => trigger,
+    () => ({ element: label }),
+  ]) {
+    press().element.dispatchEvent(new MouseEvent('click', { bubbles: true }))
     await Promise.resolve()
     seen.push(isOpen())
   }
@@ -38,10 +47,10 @@ test('has its focus back before an entry opens a dialog, which will return it th
   const { trigger, entry } = await menu()
   await trigger.trigger('click')
   const focused = new Promise((tell) =>
-    entry.element.addEventListener('click', () => tell(document.activeElement)),
+    entry().element.addEventListener('click', () => tell(document.activeElement)),
   )
-  ;(entry.element as HTMLElement).focus()
-  await entry.trigger('click')
+  ;(entry().element as HTMLElement).focus()
+  await entry().trigger('click')
   expect(await focused).toBe(trigger.element)
 })
 
