@@ -1,6 +1,5 @@
 import { computed, nextTick, shallowRef, watch } from 'vue'
-import { t } from '@/core/i18n/index.ts'
-import { toast } from '@/core/toasts.ts'
+import { tellOnce } from '../saving/tell-failure.ts'
 
 export interface HeldValueOptions<T> {
   /** The value as its owner stores it. */
@@ -56,7 +55,7 @@ export function useHeldValue<T>({ stored, save: handOver }: HeldValueOptions<T>)
 
   async function follow(answer: Promise<unknown>, sent: T) {
     is_saving.value = true
-    await answer.catch(() => toast.error(t('couldntbesaved')))
+    await answer.catch(tellOnce)
     await nextTick() // the stored value comes back through the property
     is_saving.value = false
     if (waiting) return

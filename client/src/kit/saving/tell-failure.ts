@@ -8,12 +8,23 @@ export function tellFailure(code: ErrorCode) {
   toast.error(code === 'ERR_NETWORK' ? t('connection_lost_in') : tValue(code))
 }
 
+const told = new WeakSet<object>()
+
+/** The same for an error that passes several who may tell it. */
+export function tellOnce(error: unknown) {
+  if (error instanceof Object) {
+    if (told.has(error)) return
+    told.add(error)
+  }
+  tellFailure(codeOf(error))
+}
+
 /** A failure of this work is told. It rejects all the same, so that nothing is built upon it. */
 export async function telling<T>(work: () => Promise<T>): Promise<T> {
   try {
     return await work()
   } catch (error) {
-    tellFailure(codeOf(error))
+    tellOnce(error)
     throw error
   }
 }
