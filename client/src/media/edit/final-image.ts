@@ -8,5 +8,5 @@ export const staysPng = ({ $media_filename = '' }: FileRecord) => $media_filenam
 export const encode = (canvas: HTMLCanvasElement, media: FileRecord) =>
   staysPng(media) ? canvas.toDataURL('image/png') : canvas.toDataURL('image/jpeg', 0.92)
 
-export const editedName = (media: FileRecord) =>
-  `${getFilenameWithoutExt(media.$media_filename ?? '')}_edit${staysPng(media) ? '.png' : '.jpg'}`
+export const editedName = (media: FileRecord, what: 'edit' | 'blur' = 'edit') =>
+  `${getFilenameWithoutExt(media.$media_filename ?? '')}_${what}${staysPng(media) ? '.png' : '.jpg'}`

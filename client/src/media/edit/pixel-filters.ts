@@ -46,6 +46,33 @@ export function drawAdjusted(
   }
 }
 
+/** A small copy of an image in which no detail is left, also at its borders. The radius is in pixels of the copy. */
+export function blurredCopy(
+  image: HTMLImageElement,
+  { width, height }: { width: number; height: number },
+  radius: number,
+  { has_filters = 'filter' in CanvasRenderingContext2D.prototype } = {},
+) {
+  // Beyond the border a filter sees nothing, and would fade: there the picture goes on, enlarged a little.
+  const border = has_filters ? radius * 3 : 0
+  const [source, copy] = [makeCanvas(width + 2 * border, height + 2 * border), makeCanvas(width, height)]
+  const context = source.getContext('2d', { willReadFrequently: !has_filters })!
+  if (border) context.drawImage(image, 0, 0, source.width, source.height)
+  context.drawImage(image, border, border, width, height)
+  if (!has_filters) {
+    const picture = context.getImageData(0, 0, width, height)
+    for (const box of boxesFor(radius)) blurOnce(picture, box)
+    context.putImageData(picture, 0, 0)
+  }
+  const copied = copy.getContext('2d')!
+  if (has_filters) copied.filter = `blur(${radius}px)`
+  copied.drawImage(source, -border, -border)
+  return copy
+}
+
+export const makeCanvas = (width: number, height: number) =>
+  Object.assign(document.createElement('canvas'), { width, height })
+
 function changeColours(data: Uint8ClampedArray, { saturation, brightness, contrast }: Adjustments) {
   const [saturate, light, steep] = [saturation / 100, brightness / 100, contrast / 100]
   for (let i = 0; i < data.length; i += 4) {
