@@ -56,4 +56,5 @@ export const library = {
   show_only_media_of_types: 'Displayed media types: {types}',
   from_website: 'From a website',
   restore_medias: 'Restore medias',
+  medias_left_as_they_are: '{count} other media stays as it is. | {count} other medias stay as they are.',
 } as const

@@ -103,4 +103,5 @@ export const media = {
   preview_of_file: 'Preview of the file',
   video_preview_not_supported: "This browser can't preview this video",
   exports: 'Export | Exports',
+  range_ends_before_start: 'The end must come after the start.',
 } as const

@@ -59,4 +59,5 @@ export const library: Record<keyof typeof en, string> = {
   show_only_media_of_types: 'Type de médias affiché : {types}',
   from_website: 'Depuis un site web',
   restore_medias: 'Restaurer des médias',
+  medias_left_as_they_are: '{count} autre média reste tel quel. | {count} autres médias restent tels quels.',
 }

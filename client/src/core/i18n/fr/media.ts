@@ -106,4 +106,5 @@ export const media: Record<keyof typeof en, string> = {
   preview_of_file: 'Aperçu du fichier',
   video_preview_not_supported: 'Aperçu vidéo non supporté',
   exports: 'Export | Exports',
+  range_ends_before_start: 'La fin doit venir après le début.',
 }

@@ -79,4 +79,5 @@ export const media: Partial<Record<keyof typeof en, string>> = {
   parent_space_is_private:
     "Lo spazio superiore è privato, quindi gli altri progetti presenti in quest'area non possono essere consultati.",
   exports: 'Esportazione | Esportazioni',
+  range_ends_before_start: 'La fine deve venire dopo l’inizio.',
 }

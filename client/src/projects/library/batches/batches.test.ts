@@ -1,0 +1,76 @@
+import { expect, test, vi } from 'vitest'
+import type { Fields, FileRecord } from '#common/records.ts'
+import { api } from '@/core/api.ts'
+import { button, settle, show } from '@/kit/test-page.ts'
+import BatchEditInformationsModal from './BatchEditInformationsModal.vue'
+import DuplicateMediaModal from './DuplicateMediaModal.vue'
+
+const project = 'spaces/a/projects/b'
+const media = (name: string, fields: Fields = {}): FileRecord => ({
+  $path: `${project}/${name}.meta.txt`,
+  ...fields,
+})
+
+test('a move that fails goes on where it stopped, and copies nothing twice', async () => {
+  vi.spyOn(api, 'join').mockResolvedValue(undefined as never)
+  vi.spyOn(api, 'getFolders').mockImplementation(async ({ path }) =>
+    path === 'spaces'
+      ? [{ $path: 'spaces/a', title: 'A' }]
+      : [
+          { $path: project, title: 'B' },
+          { $path: 'spaces/a/projects/c', title: 'C' },
+        ],
+  )
+  const copyFile = vi.spyOn(api, 'copyFile').mockResolvedValue('')
+  const deleteItem = vi
+    .spyOn(api, 'deleteItem')
+    .mockResolvedValueOnce({ status: 'ok' } as never)
+    .mockRejectedValueOnce({ code: 'ERR_NETWORK' })
+    .mockResolvedValue({ status: 'ok' } as never)
+  const paths = ['1', '2', '3'].map((name) => media(name).$path)
+  const view = await show(DuplicateMediaModal, { paths })
+  await view.findComponent({ name: 'ToggleInput' }).find('input').setValue(true)
+  expect(button('move')!.disabled).toBe(true) // into the project where they are
+  await view
+    .findComponent({ name: 'SpaceProjectPicker' })
+    .findAll('select')[1]!
+    .setValue('spaces/a/projects/c')
+  button('move')!.click()
+  await settle()
+  expect(document.body.textContent).toContain('connection_lost_in')
+  button('move')!.click()
+  await settle()
+  const pathsOf = (calls: [{ path: string }][]) =>
+    calls.map(([{ path }]) => path.at(project.length + 1)).join('')
+  expect([pathsOf(copyFile.mock.calls), pathsOf(deleteItem.mock.calls)]).toEqual(['123', '1223'])
+  expect(view.emitted('finished')).toHaveLength(1)
+})
+
+test('keywords join those that each media has by now, and an erased caption changes nothing', async () => {
+  const stored: Record<string, Fields> = {
+    [media('1').$path]: { keywords: ['b', 'theirs'] },
+    [media('2').$path]: {},
+  }
+  vi.spyOn(api, 'getFile').mockImplementation(async ({ path }) => ({ $path: path, ...stored[path] }))
+  vi.spyOn(api, 'updateMeta').mockImplementation(async ({ path, new_meta, known }) => {
+    if (JSON.stringify(known?.keywords) !== JSON.stringify(stored[path]!.keywords))
+      throw { code: 'changed_meanwhile' }
+    Object.assign(stored[path]!, new_meta)
+    return { status: 'ok', changed_data: new_meta }
+  })
+  const selected_medias = [media('1', { keywords: ['b'] }), media('2')]
+  const view = await show(BatchEditInformationsModal, { selected_medias, keywords_suggestions: [] })
+  const caption = view.findComponent({ name: 'CollaborativeEditor3' })
+  caption.vm.$emit('input', '<p>Us</p>')
+  await settle()
+  expect(button('save')!.disabled).toBe(false)
+  caption.vm.$emit('input', '<p><br></p>')
+  await settle()
+  expect(button('save')!.disabled).toBe(true)
+  view.findComponent({ name: 'TagsField' }).vm.$emit('save', ['a', 'b'])
+  await settle()
+  button('save')!.click()
+  await settle()
+  expect(Object.values(stored)).toEqual([{ keywords: ['b', 'theirs', 'a'] }, { keywords: ['a', 'b'] }])
+  expect(view.emitted('close')).toHaveLength(1)
+})
