@@ -1,8 +1,7 @@
 import type { FileRecord } from '#common/records.ts'
 import { api } from '@/core/api.ts'
-import { t } from '@/core/i18n/index.ts'
 import { useTask } from '@/core/tasks.ts'
-import { toast } from '@/core/toasts.ts'
+import { telling } from '@/kit/saving/tell-failure.ts'
 import { replaceOriginalWithNewFile } from '../edit/replace-original.ts'
 import { conversionOf, type Wishes } from './conversion.ts'
 
@@ -16,19 +15,17 @@ export function useConversion(media: () => FileRecord) {
   }
 
   /** The media keeps all that was said about it, and every story goes on showing it. Answers whether it is done. */
-  async function replaceOriginal() {
-    try {
-      await replaceOriginalWithNewFile({
-        original_media: media(),
-        new_file: task.file.value!,
-        processing_label: 'optimized',
-        keep_original_path: true,
-      })
-      return true
-    } catch {
-      toast.error(t('couldntbesaved'))
-      return false
+  function replaceOriginal() {
+    const replacement = {
+      original_media: media(),
+      new_file: task.file.value!,
+      processing_label: 'optimized',
+      keep_original_path: true,
     }
+    return telling(() => replaceOriginalWithNewFile(replacement)).then(
+      () => true,
+      () => false,
+    )
   }
 
   return { ...task, convert, replaceOriginal }

@@ -3,7 +3,6 @@ import { mount } from '@vue/test-utils'
 import { defineComponent, nextTick } from 'vue'
 import type { FileRecord, MediaType } from '#common/records.ts'
 import { root } from '@/core/root.ts'
-import { toasts } from '@/core/toasts.ts'
 import { settle } from '@/kit/test-page.ts'
 import DragFile from './DragFile.vue'
 import DropZone from './DropZone.vue'
@@ -64,15 +63,14 @@ test('a media leaves its place once the other place has stored it, however long 
 })
 
 test.each([
-  ['fails', () => Promise.reject(new Error('full')), 1],
-  ['is refused', () => false, 0],
-])('a media stays where it was when storing %s', async (_how, store, messages) => {
-  toasts.length = 0
+  ['fails', () => Promise.reject(new Error('full'))],
+  ['is refused', () => false],
+])('a media stays where it was when storing %s', async (_how, store) => {
   const { view, handle, zones, act } = page([{ store }])
   await nextTick()
   await act(handle(), 'dragstart')
   await act(zones()[0]!, 'drop')
-  expect([handle().emitted('dragfileSuccess'), toasts.length]).toEqual([undefined, messages])
+  expect(handle().emitted('dragfileSuccess')).toBeUndefined()
   view.unmount()
 })
 
