@@ -2,6 +2,7 @@ import type { MetaFilename, ModuleType, ShapeType } from '#common/publications.t
 import type { ContentPath, Fields, FileRecord, SourceMedia } from '#common/records.ts'
 import { api } from '@/core/api.ts'
 import { prepareMediaForPublication } from '@/core/medias/publication-medias.ts'
+import { getMediaInFolder } from '@/core/medias/source-medias.ts'
 import { getParent } from '@/core/paths.ts'
 import { root } from '@/core/root.ts'
 import { telling } from '@/kit/saving/tell-failure.ts'
@@ -23,6 +24,10 @@ export type JoiningMedia = Pick<FileRecord, '$path' | '$type' | '$infos' | '$loc
 /** Where medias are kept that are made for a publication. */
 export const homeOfNewMedias = (publication_path: ContentPath) =>
   root.publication_include_mode === 'link' ? getParent(getParent(publication_path)) : publication_path
+
+/** What the client knows of medias that were just made. */
+export const joiningMedias = (paths: ContentPath[]): JoiningMedia[] =>
+  paths.map(($path) => getMediaInFolder({ path_to_source_media_meta: $path }) ?? { $path })
 
 interface Creation extends Fields {
   module_type: ModuleType
