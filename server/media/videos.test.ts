@@ -1,3 +1,4 @@
+import { writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { runtime } from '../runtime.ts'
@@ -82,6 +83,19 @@ test('a film keeps its proportions between black bars', async () => {
   await film(at('frame.png'), '-i', at('made.mp4'), '-frames:v', '1')
   const across = await Promise.all([150, 170, 468, 490].map((left) => colourAt(at('frame.png'), left, 20)))
   expect(across.map((colour) => Math.max(...colour) > 40)).toEqual([false, true, true, false])
+})
+
+test('the end of a film that was turned while it ran is not squeezed', async () => {
+  const vp8 = ['-c:v', 'libvpx']
+  await film(at('lying.webm'), '-f', 'lavfi', '-i', 'color=red:s=320x160:d=1', ...vp8)
+  await film(at('upright.webm'), '-f', 'lavfi', '-i', 'color=red:s=160x320:d=1', ...vp8)
+  await writeFile(at('both.txt'), "file 'lying.webm'\nfile 'upright.webm'")
+  await film(at('turned.webm'), '-f', 'concat', '-i', at('both.txt'), '-c', 'copy')
+
+  await convert('turned.webm', {})
+  await film(at('end.png'), '-ss', '1.8', '-i', at('made.mp4'), '-frames:v', '1')
+  const across = await Promise.all([100, 130, 190, 220].map((left) => colourAt(at('end.png'), left, 80)))
+  expect(across.map(([red]) => red! > 100)).toEqual([false, true, true, false])
 })
 
 test('the asked bitrate is a ceiling', async () => {

@@ -30,6 +30,8 @@ export interface Film {
   length: number
   /** Frames a second. */
   frame_rate: number
+  /** Filters that leave it its own size; a film that was turned while it ran keeps that of its beginning. */
+  own_size: string[]
   /** Filters that give it the colours of other films. */
   colours: string[]
   /** The codecs of its sound tracks. */
@@ -41,7 +43,9 @@ export async function examineFilm(path: string): Promise<Film> {
   const { format, streams } = await ffmpegTracker.ffprobe(path)
   const picture = pictureOf(streams)
   const rate = quotient(picture?.avg_frame_rate, '/')
+  const { width, height } = displayedSize(streams)
   return {
+    own_size: width && height ? fitInto(width, height) : [],
     length: await lengthOf(path, format),
     // Recorders of browsers name no rate, and phones may name a thousand.
     frame_rate: rate >= 1 && rate <= 120 ? rate : 30,
@@ -103,9 +107,6 @@ export const ratioOf = (width: number, height: number) => Number((height / width
 
 export const even = (size: number) => Math.ceil(size / 2) * 2
 
-/** Filters that leave a picture its own size, in square pixels and even sides. */
-export const ownSize = ['scale=ceil(iw*sar/2)*2:ceil(ih/2)*2', 'setsar=1']
-
 /** Filters that fit a picture into a black frame of exactly that size, its pixels made square. */
 export function fitInto(width: number, height: number): string[] {
   const [w, h] = [even(width), even(height)]
@@ -164,7 +165,7 @@ export async function convertVideoToStandardFormat({
   trim_end,
   reportProgress,
 }: Conversion) {
-  const { length, colours } = await examineFilm(source)
+  const { length, own_size, colours } = await examineFilm(source)
   const is_cut = trim_start !== undefined && trim_end !== undefined
   const part = is_cut ? { start: trim_start, end: trim_end } : undefined
   const sound =
@@ -176,7 +177,7 @@ export async function convertVideoToStandardFormat({
   if (video_bitrate === 'no_video') {
     picture.push('-vn', '-avoid_negative_ts', 'make_zero')
   } else {
-    const size = image_width && image_height ? fitInto(image_width, image_height) : ownSize
+    const size = image_width && image_height ? fitInto(image_width, image_height) : own_size
     const filters = [...size, ...colours, 'fps=30:start_time=0', 'format=yuv420p']
     picture.push('-vf', filters.join(','), ...h264(video_bitrate), '-preset', 'fast')
   }

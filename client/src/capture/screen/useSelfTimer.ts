@@ -1,8 +1,10 @@
-import { onScopeDispose, reactive, ref } from 'vue'
+import { computed, onScopeDispose, reactive, ref } from 'vue'
 
 /** Counts down before a capture, when it is switched on. */
 export function useSelfTimer(capture: () => void) {
   const timer = reactive({ enabled: false, seconds: 5 })
+  /** Its dialog is open. */
+  const shows_timer = ref(false)
   /** What the countdown shows; nothing while none runs. */
   const remaining = ref<number>()
   let countdown: ReturnType<typeof setInterval> | undefined
@@ -12,7 +14,7 @@ export function useSelfTimer(capture: () => void) {
     remaining.value = undefined
   }
 
-  /** The capture button: starts the countdown, ends one that runs, or captures at once. */
+  /** The camera's button: starts the countdown, ends one that runs, or captures at once. */
   function press() {
     if (remaining.value !== undefined) return cancel()
     if (!timer.enabled) return capture()
@@ -26,6 +28,24 @@ export function useSelfTimer(capture: () => void) {
     }, 1000)
   }
 
+  function setTimer(seconds: number) {
+    Object.assign(timer, { enabled: true, seconds })
+    shows_timer.value = false
+  }
+
+  function disableTimer() {
+    cancel()
+    timer.enabled = shows_timer.value = false
+  }
+
   onScopeDispose(cancel)
-  return { timer, remaining, press, cancel }
+  return {
+    timer,
+    shows_timer,
+    remaining,
+    is_counting_down: computed(() => remaining.value !== undefined),
+    press,
+    setTimer,
+    disableTimer,
+  }
 }

@@ -1,0 +1,36 @@
+import { onMounted, ref, watch } from 'vue'
+import { useDelay } from '@/kit/panes/useDelay.ts'
+import { all_modes, type CaptureMode } from '../modes.ts'
+
+const LOCK = 300
+
+/** The way to capture. Its host keeps it, and there is always one. */
+export function useMode({
+  selected_mode,
+  available_modes,
+  changeMode,
+}: {
+  selected_mode: () => string | undefined
+  available_modes: () => CaptureMode[]
+  changeMode: (mode: CaptureMode) => void
+}) {
+  const toMode = (name?: string) => all_modes.find((mode) => mode === name)
+  const mode = ref(toMode(selected_mode()) ?? available_modes()[0] ?? 'photo')
+  /** For a moment, no other can be chosen. */
+  const mode_just_changed = ref(false)
+  const lock = useDelay()
+
+  watch(selected_mode, (name) => {
+    const next = toMode(name)
+    // Choosing the same once more has cleared it.
+    if (!next) return changeMode(mode.value)
+    mode.value = next
+    mode_just_changed.value = true
+    lock.start(() => (mode_just_changed.value = false), LOCK)
+  })
+  onMounted(() => {
+    if (!toMode(selected_mode())) changeMode(mode.value)
+  })
+
+  return { mode, mode_just_changed }
+}
