@@ -30,13 +30,8 @@ export async function listDevices(): Promise<Device[]> {
   const found = await navigator.mediaDevices.enumerateDevices()
   const devices = found.map((device): Device => {
     const { label, kind, deviceId } = device
-    const capabilities = device instanceof InputDeviceInfo ? device.getCapabilities?.() : undefined
-    return {
-      label: label || `Unknown ${kind}`,
-      kind,
-      deviceId,
-      facingMode: capabilities?.facingMode?.[0],
-    }
+    const { facingMode } = (device as InputDeviceInfo).getCapabilities?.() ?? {}
+    return { label: label || `Unknown ${kind}`, kind, deviceId, facingMode: facingMode?.[0] }
   })
   const screen: Device = {
     label: `${pictograph} ${t('screen_capture')}`,

@@ -1,0 +1,58 @@
+import { expect, test } from 'vitest'
+import { levelOf } from './audio-activity.ts'
+import { writeDuration } from './webm-duration.ts'
+
+const header = [0x1a, 0x45, 0xdf, 0xa3, 0x82, 0x42, 0x86]
+const segment_without_end = [0x18, 0x53, 0x80, 0x67, 0x01, ...Array(7).fill(0xff)]
+const scale = [0x2a, 0xd7, 0xb1, 0x83, 0x0f, 0x42, 0x40]
+const info = (...content: number[]) => [0x15, 0x49, 0xa9, 0x66, 0x80 | content.length, ...content]
+const cluster = [0x1f, 0x43, 0xb6, 0x75, 0x81, 7]
+
+/** 2000 as the eight bytes of a number. */
+const two_seconds = [0x40, 0x9f, 0x40, 0, 0, 0, 0, 0]
+
+test.each([
+  {
+    name: 'is added where there is none',
+    film: [...header, ...segment_without_end, ...info(...scale), ...cluster],
+    written: [
+      ...header,
+      ...segment_without_end,
+      ...[0x15, 0x49, 0xa9, 0x66, 0x10, 0, 0, scale.length + 11, ...scale, 0x44, 0x89, 0x88, ...two_seconds],
+      ...cluster,
+    ],
+  },
+  {
+    name: 'replaces one that was left open',
+    film: [
+      ...header,
+      ...segment_without_end,
+      ...info(0x44, 0x89, 0x88, ...Array(8).fill(0), ...scale),
+      ...cluster,
+    ],
+    written: [
+      ...header,
+      ...segment_without_end,
+      ...info(0x44, 0x89, 0x88, ...two_seconds, ...scale),
+      ...cluster,
+    ],
+  },
+  {
+    name: 'leaves another kind of file alone',
+    film: [0, 0, 0, 32, 102, 116],
+    written: [0, 0, 0, 32, 102, 116],
+  },
+  { name: 'leaves nothing alone', film: [], written: [] },
+])('the length of a film $name', async ({ film, written }) => {
+  const whole = await writeDuration(new Blob([new Uint8Array(film)], { type: 'video/webm' }), 2000)
+  expect([...new Uint8Array(await whole.arrayBuffer())]).toEqual(written)
+  expect(whole.type).toBe('video/webm')
+})
+
+test.each([
+  { samples: [128, 128], level: 0 },
+  { samples: [160, 96], level: 0.755 },
+  { samples: [255, 0], level: 1 },
+])('$samples are as loud as $level', ({ samples, level }) => {
+  expect(levelOf(new Uint8Array(samples))).toBeCloseTo(level, 5)
+})
