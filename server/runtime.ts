@@ -71,8 +71,8 @@ export interface PagePrinting {
   bw_pagesize: PageSize
   /** Millimetres. */
   printToPDF_pagesize: PageSize
-  /** All pages when it is absent. */
-  number_of_pages_to_export?: number
+  /** Such as `1-3` or `2-6,9-9`; all when it is absent. */
+  pages?: string
   reportProgress: (percent: number) => void
 }
 

@@ -46,7 +46,7 @@ export async function exportToPDFOrImage({
   recipe,
   bw_pagesize,
   printToPDF_pagesize: { width, height },
-  number_of_pages_to_export,
+  pages: pageRanges,
   reportProgress,
 }: PagePrinting): Promise<string> {
   const late = new CodedError(
@@ -68,7 +68,6 @@ export async function exportToPDFOrImage({
     const path = await createUniqueFilenameInCache(recipe)
     await whileMoving({ from: 70, to: 100, reportProgress }, async () => {
       if (recipe === 'png') return page.screenshot({ path, clip: { x: 0, y: 0, ...bw_pagesize } })
-      const pageRanges = number_of_pages_to_export ? `1-${number_of_pages_to_export}` : undefined
       return page.pdf({ path, printBackground: true, width: `${width}mm`, height: `${height}mm`, pageRanges })
     })
     reportProgress(100)

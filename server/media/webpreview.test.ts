@@ -67,7 +67,7 @@ const book = () => {
 
 test('the wanted pages are printed in the size of the document', async () => {
   const { steps, print } = book()
-  const path = await exportToPDFOrImage({ ...print, recipe: 'pdf', number_of_pages_to_export: 3 })
+  const path = await exportToPDFOrImage({ ...print, recipe: 'pdf', pages: '1-2,4-4' })
   const document = await readFile(path, 'latin1')
   expect(document.match(/\/Type \/Page\b/g)).toHaveLength(3)
   const [, width, height] = /\/MediaBox \[0 0 ([\d.]+) ([\d.]+)\]/.exec(document)!

@@ -1,3 +1,4 @@
+import { readPageRanges, type PageRange } from '#common/page-ranges.ts'
 import { CodedError } from '#common/errors.ts'
 import { lastSegment, parentPath } from '#common/paths.ts'
 import type { Fields } from '#common/records.ts'
@@ -100,13 +101,12 @@ export const text: Reader<string> = (given) => {
   return String(given)
 }
 
-/** One page, or a stretch such as `2-5`; zero stands for all. */
-export const pages: Reader<{ text: string; count: number } | undefined> = (given) => {
+/** Pages such as `3`, `2-5` or `2-6, 9`; zero stands for all. */
+export const pages: Reader<PageRange[] | undefined> = (given) => {
   if (Number(given) === 0) return undefined
-  const [, from, to = from] = /^([1-9]\d*)(?:-([1-9]\d*))?$/.exec(String(given)) ?? []
-  const count = Number(to) - Number(from) + 1
-  if (!(count >= 1)) throw new Complaint('must be a page such as 3, or pages such as 2-5')
-  return { text: String(given), count }
+  const ranges = readPageRanges(String(given))
+  if (!ranges) throw new Complaint('must be a page such as 3, or pages such as 2-5')
+  return ranges
 }
 
 /** The absolute path of a media file, which is named by its content path. */

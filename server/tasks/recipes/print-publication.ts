@@ -21,7 +21,10 @@ const loadPageAndPrint = (format: 'pdf' | 'png') =>
       { page_width, page_height, layout_mode, make_preview, page, ...shown },
     ) => {
       const query = new URLSearchParams()
-      if (page) query.set('page', page.text)
+      // The page shows one stretch of itself; several are taken out of the whole print.
+      const [stretch, ...others] = page ?? []
+      const is_stretch = stretch && !others.length
+      if (is_stretch) query.set('page', [...new Set(stretch)].join('-'))
       for (const [name, value] of Object.entries(shown)) if (value) query.set(name, value)
       if (make_preview) query.set('make_preview', 'true')
       query.set('captured_as', format)
@@ -33,7 +36,7 @@ const loadPageAndPrint = (format: 'pdf' | 'png') =>
         layout_mode,
         document_width: page_width,
         document_height: page_height,
-        number_of_pages_to_export: page?.count,
+        pages: is_stretch ? `1-${stretch[1] - stretch[0] + 1}` : page?.map((range) => range.join('-')).join(),
         reportProgress: reportBetween(10, 90),
       })
     },
