@@ -72,7 +72,12 @@ export interface HubEvents {
   'dragfile.end': void
   'dragfile.success': { drag: symbol }
 
+  'publication.togglePage': string
   'module.setActive': ContentPath | false
+  'module.open_remove_modal': void
+  'module.text_editing_enabled': { $toolbar: HTMLElement; $tooltip: HTMLElement }
+  'module.text_editing_disabled': void
+  [pan_to: `module.panTo.${string}`]: void
   /** A point of the canvas, in its own pixels. */
   'panzoom.panTo': { x: number; y: number }
 

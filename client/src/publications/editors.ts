@@ -8,4 +8,5 @@ import type { Template } from '#common/publications.ts'
 export const editors: Partial<Record<Template, () => Promise<{ default: Component }>>> = {
   story: () => import('./story/StoryTemplate.vue'),
   story_with_sections: () => import('./story/StorySectionTemplate.vue'),
+  page_by_page: () => import('./pages/PageTemplate.vue'),
 }

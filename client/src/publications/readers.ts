@@ -12,4 +12,5 @@ import type { Template } from '#common/publications.ts'
 export const readers: Partial<Record<Template | 'captured_map', () => Promise<{ default: Component }>>> = {
   story: () => import('./story/StoryTemplate.vue'),
   story_with_sections: () => import('./story/SectionWithPrint.vue'),
+  page_by_page: () => import('./pages/PageExport.vue'),
 }

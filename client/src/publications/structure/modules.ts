@@ -107,26 +107,40 @@ export async function deleteModule({
   const publication_path = getParent(module.$path)
   const medias = with_content ? (module.source_medias ?? []).map(withoutPath) : []
   const own = medias.flatMap(({ meta_filename }) => meta_filename ?? [])
-  await telling(() => deleteOwnMedias({ publication_path, meta_filenames: own, except: module }))
+  await telling(() => deleteOwnMedias({ publication_path, meta_filenames: own, except: [module] }))
     // The module goes all the same: its medias can wait, an empty frame would puzzle.
     .catch(() => {})
   await telling(() => api.deleteItem({ path: module.$path }))
 }
 
-/** Removes medias of a publication that none of its files shows, the one excepted. */
+/** The same for many modules of one publication, in few requests. */
+export async function deleteModules(modules: ModuleRecord[]) {
+  if (!modules.length) return
+  const publication_path = getParent(modules[0]!.$path)
+  const medias = modules.flatMap(({ source_medias }) => source_medias ?? []).map(withoutPath)
+  const own = [...new Set(medias.flatMap(({ meta_filename }) => meta_filename ?? []))]
+  await telling(() => deleteOwnMedias({ publication_path, meta_filenames: own, except: modules })).catch(
+    () => {},
+  )
+  const meta_filenames = modules.map(({ $path }) => lastSegment($path))
+  await telling(() => api.deleteItems({ path: publication_path, meta_filenames }))
+}
+
+/** Removes medias of a publication that none of its files shows, but for those excepted. */
 export async function deleteOwnMedias({
   publication_path,
   meta_filenames,
-  except,
+  except = [],
 }: {
   publication_path: ContentPath
   meta_filenames: MetaFilename[]
-  except?: ModuleRecord
+  except?: ModuleRecord[]
 }) {
   const files = getFromCache(publication_path)?.$files ?? []
+  const excepted = new Set(except.map(({ $path }) => $path))
   // Modules name medias in their list, grids and tables deep inside.
   const others = files
-    .filter(({ $path }) => $path !== except?.$path)
+    .filter(({ $path }) => !excepted.has($path))
     .map((file) => [file.$path, JSON.stringify(file)])
   const unused = meta_filenames.filter(
     (name) =>

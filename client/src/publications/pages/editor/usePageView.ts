@@ -1,0 +1,38 @@
+import { nextTick, onMounted, useTemplateRef, type Ref } from 'vue'
+import { hub } from '@/core/hub.ts'
+import type PanZoom3 from '../../viewport/PanZoom3.vue'
+import type { Geometry } from '../ddr/geometry.ts'
+
+/** What of the pages is in sight. Gives the function that shows something on one of them. */
+export function usePageView(scale: Ref<number>) {
+  const viewport = useTemplateRef<InstanceType<typeof PanZoom3>>('viewport')
+  const view = useTemplateRef<HTMLElement>('view')
+  const row = useTemplateRef<HTMLElement>('row')
+
+  /** In the middle, and never wider than the window. */
+  async function fitToView() {
+    await nextTick()
+    if (!view.value || !row.value) return
+    const { clientWidth: width } = view.value
+    scale.value = Math.min(1, width / row.value.offsetWidth)
+    await nextTick()
+    viewport.value?.scrollTo((row.value.offsetWidth - width / scale.value) / 2, 0)
+  }
+  onMounted(fitToView)
+
+  /** What is in sight already doesn't move. */
+  function showModule({ x, y, width, height }: Geometry, side: number) {
+    const sheet = row.value!.children[side] as HTMLElement
+    const { left, top } = sheet.getBoundingClientRect()
+    const window = view.value!.getBoundingClientRect()
+    const [start_x, start_y] = [left + x * scale.value, top + y * scale.value]
+    const is_in_sight =
+      start_x >= window.left &&
+      start_y >= window.top &&
+      start_x + width * scale.value <= window.right &&
+      start_y + height * scale.value <= window.bottom
+    if (!is_in_sight) hub.emit('panzoom.panTo', { x: sheet.offsetLeft + x, y: sheet.offsetTop + y })
+  }
+
+  return showModule
+}

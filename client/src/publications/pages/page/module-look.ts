@@ -1,0 +1,52 @@
+import type { ClickAction, ModuleRecord } from '#common/publications.ts'
+import type { Geometry } from '../ddr/geometry.ts'
+import { toPixels } from '../units.ts'
+
+const WITHOUT_SIZE = 300
+
+/** Where a module lies on its page, in pixels. */
+export function geometryOf(module: ModuleRecord, magnification: number): Geometry {
+  const length = (stored: unknown, otherwise: number) =>
+    typeof stored === 'number' ? toPixels(stored, magnification) : otherwise
+  return {
+    x: length(module.x, 0),
+    y: length(module.y, 0),
+    width: length(module.width, WITHOUT_SIZE),
+    height: length(module.height, WITHOUT_SIZE),
+    rotation: typeof module.rotation === 'number' ? module.rotation : 0,
+  }
+}
+
+/** What a module's frame, or the lines of its shape, take from it. */
+export function lookOf(module: ModuleRecord, magnification: number) {
+  const pixels = (length?: number) => `${toPixels(length, magnification)}px`
+  const { drop_shadow, blur } = module
+  const filters = [
+    drop_shadow && `drop-shadow(0 4px 20px rgb(0 0 0 / ${drop_shadow}))`,
+    blur && `blur(${pixels(blur)})`,
+  ].filter(Boolean)
+  return {
+    '--inner-space': pixels(module.margins),
+    '--opacity': module.opacity || 1,
+    '--corners': pixels(module.border_radius),
+    // Paper keeps sharp letters only where there is no filter at all.
+    '--filter': filters.join(' ') || 'none',
+    '--background': module.background_color || 'transparent',
+    '--outline-color': module.outline_color || 'black',
+    '--outline-width': pixels(module.outline_width),
+  }
+}
+
+/** Shapes are drawn in a square that is stretched: in percent of both sides. */
+export function shapeCorners({ border_radius }: ModuleRecord, magnification: number, size: Geometry) {
+  if (!border_radius) return undefined
+  const pixels = toPixels(border_radius, magnification)
+  return { x: (100 * pixels) / size.width, y: (100 * pixels) / size.height }
+}
+
+/** What a click does, when it does anything. */
+export function actionOf({ on_click }: ModuleRecord): ClickAction | undefined {
+  const { type, url, page_id } = on_click ?? {}
+  if (type === 'url' && url) return { type, url }
+  return type === 'page' && page_id ? { type, page_id } : undefined
+}
