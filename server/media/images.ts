@@ -1,21 +1,27 @@
 import { readFile } from 'node:fs/promises'
 import { availableParallelism } from 'node:os'
 import readExif from 'exif-reader'
-import sharp, { type Metadata, type Sharp } from 'sharp'
+import sharp, { type Metadata, type ResizeOptions, type Sharp } from 'sharp'
 import { CodedError } from '#common/errors.ts'
 import type { Place } from '#common/records.ts'
 import { runtime } from '../runtime.ts'
 import { writeAside } from './aside.ts'
 import { decodeHeic } from './formats/heic.ts'
+import { drawSvg } from './formats/svg.ts'
 import { limited } from './limited.ts'
 
 export type ImageFormat = 'jpeg' | 'png'
 
 /** Enough for the largest phone photos; a small file that unfolds into more could take all the memory. */
 const MOST_PIXELS = 210_000_000
+const MOST_BYTES = 1_000_000_000
+const MANY_BYTES = 100_000_000
 
 /** Keeps the machine responsive: each job fills one core. */
 const imageJob = limited(availableParallelism())
+
+/** For pictures that take much memory. */
+const oneByOne = limited(1)
 
 sharp.cache(false)
 
@@ -23,7 +29,17 @@ sharp.cache(false)
 export async function checkImage(full_media_path: string): Promise<Metadata> {
   const metadata = await getImageMetadata({ full_media_path })
   demandSize(metadata)
+  if (unfolded(metadata) > MOST_BYTES)
+    throw new CodedError('image_too_large', 'This picture would take too much memory')
   return metadata
+}
+
+/** The bytes that a picture takes at once. Those that come line by line count as if they came whole. */
+function unfolded({ format, width, height, channels, depth, isProgressive }: Metadata): number {
+  if (format === 'svg') return 0
+  // The lines of a plain photo come already reduced, while a progressive one keeps two bytes for each value.
+  if (format === 'jpeg') return isProgressive ? width * height * 3 * 2 : 0
+  return width * height * channels * (depth === 'ushort' ? 2 : 1)
 }
 
 function demandSize({ width, height }: { width: number; height: number }) {
@@ -31,21 +47,30 @@ function demandSize({ width, height }: { width: number; height: number }) {
   throw new CodedError('image_too_large', `This picture has too many pixels (${width} × ${height})`)
 }
 
-/** The picture turned upright, with its colours as screens show them. */
-async function openImage(source: string): Promise<Sharp> {
-  const { format, compression } = await checkImage(source)
+/** The picture turned upright and in the given size, with its colours as screens show them. */
+async function openImage(
+  source: string,
+  { format, compression }: Metadata,
+  size: ResizeOptions,
+): Promise<Sharp> {
+  if (format === 'svg') return sharp(await drawSvg({ source, size }))
   if (format === 'heif' && compression === 'hevc') {
-    const { data, ...size } = await decodeHeic(await readFile(source))
-    return sharp(data, { raw: { ...size, channels: 4 } })
+    const { data, ...raw } = await decodeHeic(await readFile(source))
+    return sharp(data, { raw: { ...raw, channels: 4 } }).resize(size)
   }
-  // A drawing opened by its path may show what stands in the files around it.
-  return sharp(format === 'svg' ? await readFile(source) : source, { failOn: 'none' }).autoOrient()
+  return sharp(source, { failOn: 'none' }).autoOrient().resize(size)
 }
 
-/** Works on an image when there is a core for it. */
-async function withImage<Result>(source: string, work: (image: Sharp) => Promise<Result>) {
-  const image = await openImage(source)
-  return imageJob(() => work(image))
+/** Works on an image in the given size, when there is a core for it. */
+async function withImage<Result>(
+  source: string,
+  size: ResizeOptions,
+  work: (image: Sharp) => Promise<Result>,
+): Promise<Result> {
+  const metadata = await checkImage(source)
+  const image = await openImage(source, metadata, size)
+  const job = () => imageJob(() => work(image))
+  return unfolded(metadata) > MANY_BYTES ? oneByOne(job) : job()
 }
 
 function encode(image: Sharp, format: ImageFormat): Sharp {
@@ -67,14 +92,11 @@ export async function makeImagesFromPath({
   format = 'jpeg',
   withoutEnlargement = false,
 }: ImageSizes) {
-  await withImage(full_path, async (image) => {
-    const largest = Math.max(...sizes.map(({ resolution }) => resolution))
-    const fit = { fit: 'inside', withoutEnlargement } as const
+  const largest = Math.max(...sizes.map(({ resolution }) => resolution))
+  const fit = { fit: 'inside', withoutEnlargement } as const
+  await withImage(full_path, { width: largest, height: largest, ...fit }, async (image) => {
     if (format === 'jpeg') image.flatten({ background: 'white' })
-    const { data, info } = await image
-      .resize(largest, largest, fit)
-      .raw()
-      .toBuffer({ resolveWithObject: true })
+    const { data, info } = await image.raw().toBuffer({ resolveWithObject: true })
     const raw = { width: info.width, height: info.height, channels: info.channels }
 
     for (const { new_path, resolution } of sizes) {
@@ -105,8 +127,8 @@ export async function convertAndCopyImage({
   width: number
   height: number
 }) {
-  await withImage(source, async (image) => {
-    image.flatten({ background: 'white' }).resize(width, height, { fit: 'contain', background: 'black' })
+  await withImage(source, { width, height, fit: 'contain', background: 'black' }, async (image) => {
+    image.flatten({ background: 'white' })
     await encode(image, destination.endsWith('.png') ? 'png' : 'jpeg').toFile(destination)
   })
 }
@@ -127,8 +149,7 @@ export async function saveImage({ source, destination, image_width, image_height
   const width = Math.round(image_width || (image_height ? image_height / ratio : autoOrient.width))
   const height = Math.round(image_height || width * ratio)
   demandSize({ width, height })
-  return withImage(source, async (image) => {
-    image.resize(width, height, { fit: 'fill' })
+  return withImage(source, { width, height, fit: 'fill' }, async (image) => {
     await encode(image, format).toFile(`${destination}.${format}`)
     return `${destination}.${format}`
   })

@@ -1,5 +1,6 @@
+import { once } from 'node:events'
 import { access, readdir, readFile, rm, utimes, writeFile } from 'node:fs/promises'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import type { Fields } from '#common/records.ts'
 import {
   addFileToFolder,
@@ -16,7 +17,10 @@ import {
   updateFile,
 } from './file.ts'
 import { createFolder, updateFolder } from './folder.ts'
+import { mediaMaker } from './media-maker.ts'
 import { readMetaFile } from './meta-file.ts'
+import { notices } from '../notices.ts'
+import { cache } from './records/cache.ts'
 import { getPathToUserContent } from './paths.ts'
 import { sent, upload } from './testing/content.ts'
 import { useTestContent } from './testing/setup.ts'
@@ -111,6 +115,26 @@ test('a folder is read without its broken files, and callers keep their copies',
   files[1]!.$content = 'changed'
   expect((await getFile({ path_to_meta: inFolder('b.md.meta.txt') })).$content).toBe('# Été')
   expect(await getFiles({ path_to_folder: 'spaces/s/projects/none' })).toEqual([])
+})
+
+test('a list never waits for a picture that is still being made, and tells of it later', async () => {
+  await add('a.jpg')
+  cache.init()
+  const $thumbs = { 50: 'a.jpg.50.jpeg' }
+  const drawing = Promise.withResolvers<typeof $thumbs>()
+  vi.spyOn(mediaMaker, 'makeThumbForMedia').mockImplementation(() => drawing.promise)
+  const told = once(notices, 'fileUpdated')
+  const [listed] = await getFiles({ path_to_folder })
+  expect(listed).toMatchObject({ $media_filename: 'a.jpg' })
+  expect(listed!.$thumbs).toBeUndefined()
+
+  const path_to_meta = inFolder('a.jpg.meta.txt')
+  const whole = getFile({ path_to_meta })
+  await updateFile({ path_to_meta, data: { caption: 'c' } })
+  drawing.resolve($thumbs)
+  expect(await told).toEqual([path_to_folder, { path_to_folder, path_to_meta, changed_data: { $thumbs } }])
+  expect(await whole).toMatchObject({ $thumbs })
+  expect(await getFiles({ path_to_folder })).toMatchObject([{ caption: 'c', $thumbs }])
 })
 
 test('public pages get the media of the project, or a notice', async () => {

@@ -3,6 +3,7 @@ import { relative, sep } from 'node:path'
 import { dev } from '../../log/dev-log.ts'
 import { runtime } from '../../runtime.ts'
 import { writeAside } from '../aside.ts'
+import { limited } from '../limited.ts'
 import { runProcess } from '../run-process.ts'
 import { captureScreenshot } from '../webpreview.ts'
 
@@ -29,13 +30,28 @@ export async function makePdfScreenshot(media: string, screenshot: string) {
   await captureMediaScreenshot(media, screenshot)
 }
 
+/** A few bytes can declare a page as large as a field, and its picture takes memory by the square metre. */
+const rendering = limited(2)
+const poster = { points: 3400, pixels: 7000 }
+
 async function renderFirstPage(media: string, screenshot: string) {
   await writeAside(screenshot, async (aside) => {
-    const args = ['-f', '1', '-singlefile', '-png', media, aside]
-    await runProcess({ command: 'pdftoppm', args, timeout_ms: 20_000 })
+    await rendering(async () => {
+      const is_large = (await longestSide(media)) > poster.points
+      const bounds = is_large ? ['-scale-to', `${poster.pixels}`] : []
+      const args = ['-f', '1', '-singlefile', '-png', ...bounds, media, aside]
+      await runProcess({ command: 'pdftoppm', args, timeout_ms: 20_000 })
+    })
     await rename(`${aside}.png`, aside)
   })
   dev.logverbose('Made PDF thumb with pdftoppm')
+}
+
+/** Of the first page, in points. */
+async function longestSide(media: string): Promise<number> {
+  const { stdout } = await runProcess({ command: 'pdfinfo', args: ['-f', '1', '-l', '1', media] })
+  const [, width, height] = /^Page +1 size: +([\d.]+) x ([\d.]+)/m.exec(stdout) ?? []
+  return Math.max(Number(width), Number(height)) || Infinity
 }
 
 let is_pdftoppm_available: Promise<boolean> | undefined

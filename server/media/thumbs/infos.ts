@@ -1,14 +1,15 @@
 import { createHash } from 'node:crypto'
 import { createReadStream, readFileSync } from 'node:fs'
-import { stat } from 'node:fs/promises'
+import { stat, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { pipeline } from 'node:stream/promises'
 import type { FileInfos } from '#common/records.ts'
 import { isEnding } from '../../exit-handler.ts'
 import { dev } from '../../log/dev-log.ts'
 import type { Media } from '../../store/media-maker.ts'
-import { parseMeta, storeContent } from '../../store/meta-file.ts'
+import { parseMeta, toToml } from '../../store/meta-file.ts'
 import { getPathToUserContent } from '../../store/paths.ts'
+import { isWanted, writeAside } from '../aside.ts'
 import { getImageMetadata, placeIn } from '../images.ts'
 import { fullPathTo, makeOnce } from './thumb-files.ts'
 import { getVideoMetaData, ratioOf } from '../videos.ts'
@@ -21,8 +22,8 @@ export async function getInfosForFile(media: Media): Promise<FileInfos> {
 
   const infos = await makeOnce(cache, async () => {
     const read = await readInfos(media)
-    if (isEnding()) return read
-    await storeContent({ full_path: cache, meta: { ...read } }).catch((error) =>
+    if (isEnding() || !isWanted()) return read
+    await writeAside(cache, (aside) => writeFile(aside, toToml({ ...read }))).catch((error) =>
       dev.error(`The information about ${media.media_filename} was not kept:`, error),
     )
     return read

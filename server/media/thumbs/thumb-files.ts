@@ -1,10 +1,11 @@
 import { mkdirSync, statSync } from 'node:fs'
 import { copyFile, cp, mkdir, readdir, rm, stat } from 'node:fs/promises'
-import { dirname, join, relative, sep } from 'node:path'
+import { basename, dirname, join, relative, sep } from 'node:path'
 import type { ContentPath } from '#common/records.ts'
 import { dev } from '../../log/dev-log.ts'
 import { moveTree } from '../../store/disk/tree.ts'
 import type { MediaMaker } from '../../store/media-maker.ts'
+import { asWork, type Work } from '../aside.ts'
 import { getPathToUserContent } from '../../store/paths.ts'
 
 /**
@@ -14,7 +15,7 @@ import { getPathToUserContent } from '../../store/paths.ts'
 export const fullPathTo = (path_to_folder: ContentPath) => getPathToUserContent('thumbs', path_to_folder)
 
 /** The endings of what is made: `photo.jpg.50.jpeg` is of `photo.jpg`, not of a file named `photo`. */
-const endings = /^(infos|no_preview|\d+|50pc|waveform|page-1|ogimage)(\.|$)/
+const endings = /^(infos|streams|sizes|no_preview|\d+|50pc|waveform|page-1|ogimage)(\.|$)/
 
 const belongsTo = (name: string, media_filename: string) =>
   name.startsWith(`${media_filename}.`) && endings.test(name.slice(media_filename.length + 1))
@@ -32,22 +33,28 @@ export function timeOf(full_path: string): number | undefined {
   return stats?.size ? Math.floor(stats.mtimeMs) : undefined
 }
 
-const making = new Map<string, Promise<unknown>>()
+const making = new Map<string, { work: Work; made: Promise<unknown> }>()
 
 /** Makes something of the thumbnail tree once, however many ask for it meanwhile; its folder is there by then. */
 export function makeOnce<Made>(full_path: string, make: () => Promise<Made>): Promise<Made> {
-  const underway = making.get(full_path) as Promise<Made> | undefined
-  if (underway) return underway
+  const underway = making.get(full_path)
+  if (underway) return underway.made as Promise<Made>
   mkdirSync(dirname(full_path), { recursive: true })
-  const made = make().finally(() => making.delete(full_path))
-  making.set(full_path, made)
+  const work: Work = { is_wanted: true }
+  const made = asWork(work, make).finally(() => {
+    if (making.get(full_path)?.work === work) making.delete(full_path)
+  })
+  making.set(full_path, { work, made })
   return made
 }
 
-/** Waits for what is being made in a thumbnail folder, so that nothing appears there after its removal. */
-async function quiet(thumb_folder: string, media_filename = '') {
-  const start = join(thumb_folder, media_filename)
-  await Promise.allSettled([...making].filter(([path]) => path.startsWith(start)).map(([, made]) => made))
+/** Nobody waits for what is being made from a media that goes: from now on it leaves nothing behind. */
+function giveUp(isGone: (full_path: string) => boolean) {
+  for (const [path, { work }] of making) {
+    if (!isGone(path)) continue
+    work.is_wanted = false
+    making.delete(path)
+  }
 }
 
 export async function removeFileThumbs({
@@ -58,14 +65,14 @@ export async function removeFileThumbs({
   media_filename: string
 }) {
   const thumb_folder = fullPathTo(path_to_folder)
-  await quiet(thumb_folder, media_filename)
+  giveUp((path) => dirname(path) === thumb_folder && belongsTo(basename(path), media_filename))
   const names = await filesOf(thumb_folder, media_filename).catch(() => [])
   await Promise.all(names.map((name) => rm(join(thumb_folder, name), { force: true })))
 }
 
 export async function removeFolderThumbs({ path_to_folder }: { path_to_folder: ContentPath }) {
   const thumb_folder = fullPathTo(path_to_folder)
-  await quiet(thumb_folder)
+  giveUp((path) => path.startsWith(thumb_folder + sep))
   // Whoever still reads the folder may write here meanwhile. What stays is no reason to keep the folder itself.
   await rm(thumb_folder, { recursive: true, force: true, maxRetries: 5 }).catch((error) =>
     dev.error('These thumbnails were left behind:', error),
@@ -98,7 +105,7 @@ export async function moveThumbFolder({
   path_to_source_folder: ContentPath
   path_to_destination_folder: ContentPath
 }) {
-  await quiet(fullPathTo(path_to_source_folder))
+  giveUp((path) => path.startsWith(fullPathTo(path_to_source_folder) + sep))
   await moveTree(fullPathTo(path_to_source_folder), fullPathTo(path_to_destination_folder))
 }
 

@@ -89,6 +89,22 @@ test('what has no preview is tried again only after its thumbnails were removed'
   expect(Object.keys(await mediaMaker.makeThumbForMedia(media('video', 'broken.mp4')))).toHaveLength(2)
 })
 
+test('a drawing that would never be finished has no preview, and holds nobody up', async () => {
+  const blurs = '<rect width="4000" height="4000" filter="url(#b)"/>'.repeat(4000)
+  const filter =
+    '<filter id="b" x="-1" y="-1" width="3" height="3"><feGaussianBlur stdDeviation="300"/></filter>'
+  const svg = (inside: string) =>
+    `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 4000 4000">${inside}</svg>`
+  await writeFile(at('endless.svg'), svg(filter + blurs))
+  await writeFile(at('red.svg'), svg('<rect width="4000" height="4000" fill="red"/>'))
+  const endless = mediaMaker.makeThumbForMedia(media('image', 'endless.svg'))
+  const red = await mediaMaker.makeThumbForMedia(media('image', 'red.svg'))
+  expect(Object.keys(red)).toEqual(['50', '220', '440', '1600'])
+  expect(await colourAt(thumb('red.svg.1600.png'), 800, 800)).toEqual([255, 0, 0])
+  expect(await endless).toBe('no_preview')
+  expect(await mediaMaker.makeThumbForMedia(media('image', 'endless.svg'))).toBe('no_preview')
+})
+
 test('no thumbnails where the schema has no sizes or the media has no picture', async () => {
   await writeFile(at('notes.txt'), 'hello')
   await photo(getPathToUserContent('authors/ada', 'me.png'))
@@ -117,7 +133,7 @@ test('thumbnails follow their media under its new name and go with it', async ()
 
   const making = mediaMaker.makeThumbForMedia(media('image', 'c.jpg'))
   await mediaMaker.removeFileThumbs({ path_to_folder, media_filename: 'c.jpg' })
-  await making
+  await making.catch(() => {})
   await expect(stat(thumb('c.jpg.50.jpeg'))).rejects.toThrow('ENOENT')
 })
 

@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs'
 import { writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
+import { codeOf } from '#common/errors.ts'
 import type { ContentPath, Cover, MediaType, Thumbs, ThumbsBySize } from '#common/records.ts'
 import { isEnding } from '../../exit-handler.ts'
 import { dev } from '../../log/dev-log.ts'
@@ -8,7 +9,9 @@ import { COVER_FILENAME } from '../../store/folders/read.ts'
 import type { Media } from '../../store/media-maker.ts'
 import { getPathToUserContent } from '../../store/paths.ts'
 import { parseAndCheckSchema, schemaItemOf } from '../../store/schema.ts'
+import { isWanted, writeAside } from '../aside.ts'
 import { makeImagesFromPath } from '../images.ts'
+import { limited } from '../limited.ts'
 import { getStreams } from './infos.ts'
 import { makeLinkScreenshot } from './links.ts'
 import { captureMediaScreenshot, makePdfScreenshot } from './documents.ts'
@@ -52,8 +55,12 @@ export async function makeThumbForMedia(media: Media): Promise<Thumbs | 'no_prev
 
   try {
     if (media_type === 'image') {
-      if (existsSync(join(folder, `${media_filename}.no_preview`))) return 'no_preview'
-      return await thumbsOf({ source, name: media_filename, folder, resolutions })
+      const marker = join(folder, `${media_filename}.no_preview`)
+      if (existsSync(marker)) return 'no_preview'
+      return await thumbsOf({ source, name: media_filename, folder, resolutions }).catch((error) => {
+        if (existsSync(marker)) return 'no_preview'
+        throw error
+      })
     }
     if (!kinds[media_type]) return false
     const made = await Promise.all(
@@ -71,22 +78,31 @@ export async function makeThumbForMedia(media: Media): Promise<Thumbs | 'no_prev
   }
 }
 
+/** Hundreds may be wanted at once, when somebody put films into a folder by hand. */
+const making = limited(8)
+
 /** Makes a screenshot that is missing. One that can't be made leaves a marker, so that nobody tries at every read. */
 async function hasScreenshot(screenshot: string, make: () => Promise<void>): Promise<boolean> {
   const marker = `${screenshot}.no_preview`
   if (existsSync(marker)) return false
   if (timeOf(screenshot) !== undefined) return true
-  await makeOnce(screenshot, async () => {
-    try {
-      await make()
-      if (timeOf(screenshot) === undefined) throw new Error('There was nothing to show')
-    } catch (error) {
-      if (isEnding()) throw error
-      dev.error(`No preview for ${screenshot}:`, error)
-      await writeFile(marker, '')
-    }
-  })
+  await makeOnce(screenshot, () =>
+    making(async () => {
+      try {
+        await make()
+        if (timeOf(screenshot) === undefined) throw new Error('There was nothing to show')
+      } catch (error) {
+        await leaveMarker(marker, error)
+      }
+    }),
+  )
   return !existsSync(marker)
+}
+
+async function leaveMarker(marker: string, error: unknown) {
+  if (isEnding() || !isWanted()) throw error
+  dev.error(`No preview, hence ${marker}:`, error)
+  await writeAside(marker, (aside) => writeFile(aside, ''))
 }
 
 interface ImageThumbs {
@@ -106,9 +122,14 @@ async function thumbsOf({ source, name, folder, resolutions }: ImageThumbs): Pro
   })
   const missing = sizes.filter(({ time }) => time === undefined)
   if (missing.length > 0)
-    await makeOnce(join(folder, `${name}.sizes`), () =>
-      makeImagesFromPath({ full_path: source, sizes: missing, format }),
-    )
+    await makeOnce(join(folder, `${name}.sizes`), async () => {
+      try {
+        await makeImagesFromPath({ full_path: source, sizes: missing, format })
+      } catch (error) {
+        if (codeOf(error) === 'drawing_failed') await leaveMarker(join(folder, `${name}.no_preview`), error)
+        throw error
+      }
+    })
   return Object.fromEntries(
     sizes.map(({ resolution, filename, new_path, time }) => [
       resolution,

@@ -1,21 +1,33 @@
 import { statSync } from 'node:fs'
 import { readdir } from 'node:fs/promises'
 import { joinPath, parentPath } from '#common/paths.ts'
-import type { ContentPath, FileInfos, FileRecord } from '#common/records.ts'
+import type { ContentPath, FileInfos, FileRecord, Thumbs } from '#common/records.ts'
 import { dev } from '../../log/dev-log.ts'
+import { notices } from '../../notices.ts'
 import { readSmallText, sideBySide } from '../disk/slices.ts'
 import { mediaMaker, type Media } from '../media-maker.ts'
 import { parseMeta, readMetaText } from '../meta-file.ts'
 import { getPathToFolder, getPathToMedia, getPathToMeta, isMetaFilename } from '../paths.ts'
 import { cache } from '../records/cache.ts'
 import { maskPassword } from '../records/fields.ts'
+import { forgetFile } from '../records/forget.ts'
 import { hasReadableContent } from '../records/media-types.ts'
 import { embedSourceMedias } from './embed.ts'
+import { latePictures, picturesNow } from './late-pictures.ts'
 
 /** Larger texts are there to be downloaded: they would weigh on every list that names them. */
 export const LONGEST_CONTENT = 16_000_000
 
-export async function getFile({ path_to_meta }: { path_to_meta: ContentPath }): Promise<FileRecord> {
+/** The record of a file with its thumbnails, which are made first when they are missing. */
+export async function getFile(file: { path_to_meta: ContentPath }): Promise<FileRecord> {
+  const record = await getFileNow(file)
+  if (!('$thumbs' in record) || record.$thumbs !== undefined) return record
+  await latePictures(file.path_to_meta)
+  return getFileNow(file)
+}
+
+/** The record of a file as it is now: thumbnails that are still to be made are told later. */
+export async function getFileNow({ path_to_meta }: { path_to_meta: ContentPath }): Promise<FileRecord> {
   return cache.read({ key: path_to_meta, fromDisk: () => readFileRecord(path_to_meta) })
 }
 
@@ -25,14 +37,16 @@ export async function getFiles({
   embed_source = false,
 }: {
   path_to_folder: ContentPath
+  /** For pages that hear of no change afterwards: they get everything they show, thumbnails included. */
   embed_source?: boolean
 }): Promise<FileRecord[]> {
   dev.logfunction({ path_to_folder, embed_source })
   const names = await getMetasInFolder(path_to_folder)
   const files = await sideBySide(names, async (name) => {
     try {
-      const meta = await getFile({ path_to_meta: joinPath(path_to_folder, name) })
-      return embed_source ? await embedSourceMedias({ meta }) : meta
+      const path_to_meta = joinPath(path_to_folder, name)
+      if (!embed_source) return await getFileNow({ path_to_meta })
+      return await embedSourceMedias({ meta: await getFile({ path_to_meta }) })
     } catch (error) {
       dev.error(`Failed to get file ${name}`, error)
       return undefined
@@ -73,11 +87,11 @@ async function readFileRecord(path_to_meta: ContentPath): Promise<FileRecord> {
   const media = { media_type, media_filename, path_to_folder }
   const [content, thumbs, infos] = await Promise.all([
     hasReadableContent(media_filename) ? readContent(full_path_to_media) : undefined,
-    media_type ? makeThumbs(media) : undefined,
+    media_type && thumbsNow(path_to_meta, media),
     readInfos(media),
   ])
   if (content !== undefined) file.$content = content
-  if (thumbs) file.$thumbs = thumbs
+  if (media_type && thumbs !== false) file.$thumbs = thumbs
   return withInfos(file, infos)
 }
 
@@ -94,7 +108,7 @@ async function readInfos(media: Media) {
   }
 }
 
-async function makeThumbs(media: Media) {
+async function makeThumbs(media: Media): Promise<Made> {
   try {
     return await mediaMaker.makeThumbForMedia(media)
   } catch (error) {
@@ -102,6 +116,17 @@ async function makeThumbs(media: Media) {
     return false
   }
 }
+
+type Made = Thumbs | 'no_preview' | false
+
+const thumbsNow = (path_to_meta: ContentPath, media: Media) =>
+  picturesNow<Made>(path_to_meta, makeThumbs(media), ($thumbs) => {
+    if (!$thumbs) return
+    forgetFile(path_to_meta)
+    const path_to_folder = parentPath(path_to_meta)
+    const changed_data = { $thumbs }
+    notices.emit('fileUpdated', path_to_folder, { path_to_folder, path_to_meta, changed_data })
+  })
 
 /** The position that a camera wrote into its picture stands for the one nobody gave. */
 function withInfos(file: FileRecord, { gps, ...infos }: FileInfos): FileRecord {

@@ -12,7 +12,7 @@ import { typeByExtension } from '../records/media-types.ts'
 import { inTurnOfFile } from '../records/turns.ts'
 import { schemaItemOf } from '../schema.ts'
 import { archiveVersion } from './archives.ts'
-import { getFile, LONGEST_CONTENT, readFileMeta } from './read.ts'
+import { getFile, getFileNow, LONGEST_CONTENT, readFileMeta } from './read.ts'
 
 /**
  * Saves the given fields and answers with those that changed. `$content` replaces the text of the file's media;
@@ -33,7 +33,7 @@ export async function updateFile({
   const path_to_folder = parentPath(path_to_meta)
 
   const changed = await inTurnOfFile(path_to_meta, async () => {
-    await demandKnown(known, () => getFile({ path_to_meta }))
+    await demandKnown(known, () => getFileNow({ path_to_meta }))
     const stored = await readFileMeta(path_to_meta)
     const meta: FileRecord = { ...stored, ...(await protectPassword(cleanFileFields(path_to_meta, fields))) }
     if ($media_filename) await showMedia(meta, path_to_folder, $media_filename)

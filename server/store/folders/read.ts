@@ -1,13 +1,16 @@
 import { existsSync } from 'node:fs'
 import { readdir } from 'node:fs/promises'
 import { codeOf, type ErrorCode } from '#common/errors.ts'
-import { joinPath, ROOT } from '#common/paths.ts'
+import { joinPath, parentPath, ROOT } from '#common/paths.ts'
 import type { ContentPath, Cover, FileRecord, FolderRecord } from '#common/records.ts'
 import type { SchemaItem } from '#common/schema.ts'
+import { inBackground } from '../../log/background.ts'
 import { dev } from '../../log/dev-log.ts'
+import { notices } from '../../notices.ts'
 import { getFolderSize } from '../disk/folder-size.ts'
 import { sideBySide } from '../disk/slices.ts'
-import { getFile, getFiles } from '../files/read.ts'
+import { latePictures, picturesNow } from '../files/late-pictures.ts'
+import { getFileNow, getFiles } from '../files/read.ts'
 import { mediaMaker } from '../media-maker.ts'
 import { FOLDER_META, parseMeta, readMetaText } from '../meta-file.ts'
 import {
@@ -20,7 +23,7 @@ import {
 } from '../paths.ts'
 import { cache } from '../records/cache.ts'
 import { maskPassword } from '../records/fields.ts'
-import { folderKey } from '../records/forget.ts'
+import { folderKey, forgetFolder } from '../records/forget.ts'
 import { parseAndCheckSchema, schemaItemOf } from '../schema.ts'
 
 export const COVER_FILENAME = 'meta_cover.jpeg'
@@ -118,15 +121,32 @@ export async function readFolderMeta(path_to_folder: ContentPath): Promise<Folde
 async function readFolderRecord(path_to_folder: ContentPath): Promise<FolderRecord> {
   const item = schemaItemOf(path_to_folder)
   const folder = maskPassword(await readFolderMeta(path_to_folder))
+  const { $preview } = folder
   const [cover, preview] = await Promise.all([
-    getFolderCover({ path_to_folder, item }),
-    getFolderPreview({ path_to_folder, $preview: folder.$preview }),
+    picturesNow(path_to_folder, getFolderCover({ path_to_folder, item }), ($cover) => {
+      if ($cover) tellPicture(path_to_folder, { $cover })
+    }),
+    getFolderPreview({ path_to_folder, $preview }),
   ])
+  const late = preview && latePictures(preview.$path)
+  if (late) {
+    const tell = async () => {
+      const shown = await getFolderPreview({ path_to_folder, $preview })
+      if (shown) tellPicture(path_to_folder, { $preview: shown })
+    }
+    inBackground(`the preview of ${path_to_folder}`, late.then(tell))
+  }
   folder.$path = path_to_folder
   if (cover) folder.$cover = cover
   if (preview === undefined) delete folder.$preview
   else folder.$preview = preview
   return folder
+}
+
+function tellPicture(path_to_folder: ContentPath, changed_data: Partial<FolderRecord>) {
+  forgetFolder(path_to_folder)
+  for (const room of [path_to_folder, parentPath(path_to_folder)])
+    notices.emit('folderUpdated', room, { path_to_folder, changed_data })
 }
 
 export async function getFolderCover({
@@ -155,7 +175,7 @@ export async function getFolderPreview({
 }): Promise<FileRecord | '' | undefined> {
   if (!$preview) return $preview === '' ? '' : undefined
   try {
-    return await getFile({ path_to_meta: fileOfFolder(path_to_folder, $preview) })
+    return await getFileNow({ path_to_meta: fileOfFolder(path_to_folder, $preview) })
   } catch {
     return undefined
   }
