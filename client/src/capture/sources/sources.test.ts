@@ -66,6 +66,14 @@ test.each<{ name: string; fake: Parameters<typeof fakeDevices>[0]; has?: string[
   expect([toasts.length > 0, settings.opens_settings()]).toEqual([tells, tells])
 })
 
+test('a page without encryption says which address to open', async () => {
+  fakeDevices()
+  Object.defineProperty(navigator, 'mediaDevices', { configurable: true, value: undefined })
+  const { view } = await open()
+  expect(view.find('.u-errorMsg').text()).toBe('capture_needs_https')
+  expect(view.emitted('hasFinishedLoading')).toHaveLength(1)
+})
+
 test('a size that the camera refuses gives way to the one before, although the sound works', async () => {
   const { asked } = fakeDevices({
     refuse: ({ width = 0 }) => (width > 2000 ? 'OverconstrainedError' : undefined),

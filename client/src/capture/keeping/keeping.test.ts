@@ -1,0 +1,90 @@
+import { mount } from '@vue/test-utils'
+import { beforeEach, expect, test, vi } from 'vitest'
+import { h } from 'vue'
+import { api } from '@/core/api.ts'
+import { settle } from '@/kit/test-page.ts'
+import type { CapturedItem } from './captured-item.ts'
+import { useCapturedItem } from './useCapturedItem.ts'
+
+const uploadFile = vi.spyOn(api, 'uploadFile')
+beforeEach(() => {
+  uploadFile.mockReset().mockImplementation(async ({ path, filename }) => ({
+    uploaded_meta: { $path: `${path}/${filename}.meta.txt` },
+    meta_filename: `${filename}.meta.txt`,
+  }))
+})
+
+const photo = (): CapturedItem => ({
+  mode: 'photo',
+  type: 'image',
+  rawData: new Blob(['…'], { type: 'image/jpeg' }),
+  taken_at: 1,
+})
+
+function open({ path = 'garden', must_validate_media = true, modes = ['photo' as const] } = {}) {
+  const inserted: string[] = []
+  let keeping!: ReturnType<typeof useCapturedItem>
+  const view = mount({
+    setup() {
+      keeping = useCapturedItem({
+        path: () => path,
+        origin: () => 'capture',
+        modes: () => modes,
+        must_validate_media: () => must_validate_media,
+        handOver: () => undefined,
+        location: () => undefined,
+        is_idle: () => true,
+        insertMedia: (name) => inserted.push(name),
+      })
+      return () => h('div')
+    },
+  })
+  return { ...keeping, view, inserted }
+}
+
+/** Whether the browser would ask before it leaves the page. */
+function asksBeforeLeaving() {
+  const event = new Event('beforeunload', { cancelable: true })
+  window.dispatchEvent(event)
+  return event.defaultPrevented
+}
+
+test('what nobody has decided about waits for the next view of its project', async () => {
+  const item = photo()
+  const first = open()
+  first.keep(item)
+  first.view.unmount()
+  expect(asksBeforeLeaving()).toBe(true)
+  expect(open({ path: 'sea' }).media_to_validate.value).toBeUndefined()
+
+  const next = open()
+  expect(next.media_to_validate.value).toBe(item)
+  await next.save({ fav: true })
+  expect(next.inserted).toEqual([expect.stringMatching(/^image-\d+-[0-9a-z]{3}\.jpeg\.meta\.txt$/)])
+  expect(uploadFile.mock.calls[0]![0].additional_meta).toMatchObject({ fav: true, $type: 'image' })
+  expect([next.media_to_validate.value, asksBeforeLeaving()]).toEqual([undefined, false])
+})
+
+test('a capture that is still on its way when its view closes is lost neither by success nor by failure', async () => {
+  const first = open()
+  uploadFile.mockRejectedValueOnce({ code: 'failed_to_save_file' })
+  first.keep(photo())
+  first.save()
+  first.view.unmount()
+  await settle()
+  const next = open()
+  expect(next.media_to_validate.value).toBeDefined()
+  next.drop()
+  expect(asksBeforeLeaving()).toBe(false)
+})
+
+test('without validation it is saved at once, and a failure asks what becomes of it', async () => {
+  const view = open({ must_validate_media: false })
+  uploadFile.mockRejectedValueOnce({ code: 'failed_to_save_file' })
+  view.keep(photo())
+  expect(view.awaits_validation.value).toBe(false)
+  await settle()
+  expect(view.awaits_validation.value).toBe(true)
+  await Promise.all([view.save(), view.save()])
+  expect([uploadFile.mock.calls.length, view.inserted.length]).toEqual([2, 1])
+})
