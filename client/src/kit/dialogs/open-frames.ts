@@ -1,12 +1,25 @@
-import { computed, onBeforeUnmount, onMounted, shallowReactive } from 'vue'
+import { computed, getCurrentInstance, onBeforeUnmount, onMounted, shallowReactive } from 'vue'
 import { hub } from '@/core/hub.ts'
 
 /** The dialogs on screen, from the lowest to the one on top. */
-const frames = shallowReactive<symbol[]>([])
+const frames = shallowReactive<{ marker: Node }[]>([])
+
+/** Whether a dialog is open that was placed in this element, however far away it is drawn. */
+export const hasOpenDialog = (element: Element) => frames.some(({ marker }) => element.contains(marker))
+
+/** Whether somebody is at work in an element: it has the focus, or one of its dialogs is open. */
+export const isInUse = (element: Element) =>
+  element.contains(document.activeElement) || hasOpenDialog(element)
 
 /** Counts a dialog among the open ones for as long as its component lives, and gives the focus back after it. */
 export function useOpenFrame() {
-  const frame = Symbol('dialog')
+  const { vnode } = getCurrentInstance()!
+  /** A dialog leaves a mark where it was placed. */
+  const frame = {
+    get marker() {
+      return vnode.el as Node
+    },
+  }
   let opener: Element | null = null
 
   onMounted(() => {

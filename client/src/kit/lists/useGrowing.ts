@@ -1,21 +1,52 @@
-import { nextTick, ref, watch, type Ref } from 'vue'
+import { computed, nextTick, ref, watch, type Ref } from 'vue'
+import { hasOpenDialog, isInUse } from '../dialogs/open-frames.ts'
+
+const STEP = 24
 
 /**
- * How many entries of a long list to draw: a few at first, and more each time that the element below them comes near
- * the window. A list that a search has made short starts anew.
+ * What to draw of a long list: a few rows at first, and more each time that the element below them comes near the window.
+ * A list that a search has made short starts anew. A row in which somebody is at work stays, wherever others put its entry.
  */
-export function useGrowing(length: () => number, below: Ref<HTMLElement | undefined>, step = 24) {
-  const drawn = ref(step)
+export function useGrowing<Entry>({
+  entries,
+  keyOf,
+  list,
+  below,
+}: {
+  entries: () => readonly Entry[]
+  /** Each row bears it as `data-key`. */
+  keyOf: (entry: Entry) => string
+  /** The element that holds the rows, and nothing else. */
+  list: Ref<HTMLElement | undefined>
+  below: Ref<HTMLElement | undefined>
+}) {
+  const drawn = ref(STEP)
 
-  watch(length, (now) => {
-    if (now <= step) drawn.value = step
+  const rows = computed<Entry[]>((before = []) => {
+    const elements = [...(list.value?.children ?? [])] as HTMLElement[]
+    const keysOfThose = (are: (element: Element) => boolean) =>
+      new Set(elements.filter(are).map((element) => element.dataset.key!))
+    const in_use = keysOfThose(isInUse)
+    const shown = entries().filter((entry, place) => place < drawn.value || in_use.has(keyOf(entry)))
+    const keys = new Set(shown.map(keyOf))
+    const with_dialog = keysOfThose(hasOpenDialog)
+    const left = before.filter((entry) => !keys.has(keyOf(entry)) && with_dialog.has(keyOf(entry)))
+    return [...shown, ...left]
   })
+  const rest = computed(() => Math.max(0, entries().length - drawn.value))
+
+  watch(
+    () => entries().length,
+    (now) => {
+      if (now <= STEP) drawn.value = STEP
+    },
+  )
   watch(below, (element, _before, onCleanup) => {
     if (!element) return
     const observer = new IntersectionObserver(
       async (changes) => {
         if (!changes.at(-1)!.isIntersecting) return
-        drawn.value += step
+        drawn.value += STEP
         await nextTick()
         // It tells again whether there is still room.
         observer.unobserve(element)
@@ -27,5 +58,5 @@ export function useGrowing(length: () => number, below: Ref<HTMLElement | undefi
     onCleanup(() => observer.disconnect())
   })
 
-  return drawn
+  return { rows, rest }
 }
