@@ -8,7 +8,7 @@ import { equipTooltip, keepEscape } from './link-tooltip.ts'
 import { keepPickersInView } from './pickers.ts'
 import { LOAD } from './shared-text.ts'
 import { readText, writeText } from './text-content.ts'
-import { makeToolbar, showTypefaces, toolbarHandlers } from './toolbar.ts'
+import { makeToolbar, finishPickers, toolbarHandlers } from './toolbar.ts'
 
 interface Options {
   formats?: string[]
@@ -45,7 +45,7 @@ export function createEditor(
       table: has_table,
     },
   })
-  showTypefaces(toolbar)
+  finishPickers(toolbar)
   const roles = {
     role: 'textbox',
     'aria-multiline': 'true',

@@ -142,8 +142,12 @@ const picker = (name: string, title: string, choices: Choice[]) =>
     ),
   )
 
-/** Shows the name of each typeface in its own letters; to be called when the editor has made its lists. */
-export function showTypefaces(toolbar: HTMLElement) {
+/**
+ * Names the lists that the editor has made of our choices, and shows the name of each typeface in its own letters.
+ */
+export function finishPickers(toolbar: HTMLElement) {
+  for (const select of toolbar.querySelectorAll('select'))
+    select.previousElementSibling?.querySelector('.ql-picker-label')?.setAttribute('title', select.title)
   for (const item of toolbar.querySelectorAll<HTMLElement>('.ql-font .ql-picker-item'))
     item.style.setProperty('--family', JSON.stringify(item.dataset.value))
 }

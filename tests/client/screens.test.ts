@@ -1,0 +1,52 @@
+import { createRequire } from 'node:module'
+import type { AxeResults } from 'axe-core'
+import type { Browser, Page } from 'playwright-core'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { login, type Visitor } from '../support/api.ts'
+import { openBrowser, visit } from '../support/browser.ts'
+import { startTestServer, type TestServer } from '../support/server.ts'
+
+let browser: Browser
+let server: TestServer
+let admin: Visitor
+
+beforeAll(async () => {
+  browser = await openBrowser()
+  server = await startTestServer()
+  admin = await login(server.url)
+})
+afterAll(async () => {
+  await browser.close()
+  await server.stop()
+})
+
+const sample = '/+espace-de-test/le-ciel-par-la-fenetre'
+const withPane = (type: string) =>
+  `${sample}?projectpanes=${encodeURIComponent(JSON.stringify([{ type, size: 100 }]))}`
+
+/** Every room adds its main screens: where they are, and a text that stands there once all is drawn. */
+const screens: { screen: string; address: string; text: string; open?: (page: Page) => Promise<unknown> }[] =
+  [
+    { screen: 'the home page', address: '/', text: 'Espace de test' },
+    { screen: 'a space', address: '/+espace-de-test', text: 'Le ciel par la fenêtre' },
+    { screen: 'a project', address: sample, text: 'Choose a pane to start!' },
+    { screen: 'the pictures of a project', address: withPane('collect'), text: 'Add text' },
+    {
+      screen: 'a dialog',
+      address: '/+espace-de-test',
+      text: 'Create and open',
+      open: (page) => page.getByRole('button', { name: 'Create' }).click(),
+    },
+    { screen: 'everything that screens are built from', address: '/_ui', text: 'Files and bins' },
+  ]
+
+test.each(screens)('$screen can be read by everybody, whatever they read with', async (screen) => {
+  const page = await visit(browser, server.url + screen.address, admin)
+  await screen.open?.(page)
+  await page.getByText(screen.text).first().waitFor()
+  await page.addScriptTag({ path: createRequire(import.meta.url).resolve('axe-core') })
+  const { violations } = await page.evaluate<AxeResults>('axe.run()')
+  expect(violations.map(({ help, nodes }) => `${help}: ${nodes.map(({ html }) => html).join(' ')}`)).toEqual(
+    [],
+  )
+})
