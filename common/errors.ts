@@ -1,5 +1,7 @@
 /** Every code that the server's answers name; codes of the file system (`ENOENT` and the like) pass unchanged. */
 export const errorCodes = [
+  'address_leads_to_page',
+  'address_refused',
   'batch_too_large',
   'changed_meanwhile',
   'destination_folder_not_open_to_user_contribution',

@@ -1,5 +1,4 @@
 import type { FunctionalComponent } from 'vue'
-import type { ContentPath } from '#common/records.ts'
 import { screens_to_come } from '@/core/page/screens.ts'
 
 /**
@@ -22,7 +21,5 @@ function behindButton<Props = None>(name: Parameters<typeof screens_to_come.add>
 }
 
 export const AdminSettings = behindButton<{ starting_tab?: string }>('AdminSettings')
-export const ImportFolder = behindButton<{ modal_name: string; path: ContentPath }>('ImportFolder')
-export const QRCodeScanner = behindButton('QRCodeScanner')
 
 export const ChatsList = behindButton('ChatsList')

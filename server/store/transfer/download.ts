@@ -3,6 +3,7 @@ import { mkdir, rename, rm } from 'node:fs/promises'
 import { STATUS_CODES } from 'node:http'
 import path from 'node:path'
 import { pipeline } from 'node:stream/promises'
+import { CodedError } from '#common/errors.ts'
 import { asideIn } from '../disk/aside.ts'
 import { askOutside } from './outside.ts'
 import { MO } from './upload-form.ts'
@@ -25,6 +26,10 @@ export async function downloadFileFromUrl({
 }): Promise<{ filename: string; size: number; path: string }> {
   const address = base_url ? new URL(url, base_url) : new URL(addhttp(url))
   const max_size = max_file_size_in_mo * MO
+  const tooLarge = () =>
+    new CodedError('file_size_limit_exceeded', 'File size limit exceeded', {
+      upload_max_file_size_in_mo: max_file_size_in_mo,
+    })
   const failed = new AbortController()
   const tooLong = () => failed.abort(new Error(`No answer within ${timeout_ms / 1000} seconds`))
   const timer = setTimeout(tooLong, timeout_ms)
@@ -33,14 +38,18 @@ export async function downloadFileFromUrl({
   try {
     const { status, headers, body } = await askOutside(address, failed.signal)
     if (status < 200 || status > 299) throw new Error(`HTTP ${status}: ${STATUS_CODES[status]}`)
-    if (Number(headers['content-length']) > max_size) throw new Error('File size limit exceeded')
+    if (Number(headers['content-length']) > max_size) throw tooLarge()
+    // Encyclopedias name the pages about their pictures like the pictures.
+    const names_a_file = !/^(|\.html?)$/i.test(path.extname(address.pathname))
+    if (names_a_file && headers['content-type']?.startsWith('text/html'))
+      throw new CodedError('address_leads_to_page', `There is a page at ${address}, not a file`)
     timer.refresh()
 
     await mkdir(path.dirname(destination_path), { recursive: true })
     const counted = async function* (chunks: AsyncIterable<Uint8Array>) {
       for await (const chunk of chunks) {
         size += chunk.length
-        if (size > max_size) throw new Error('File size limit exceeded')
+        if (size > max_size) throw tooLarge()
         yield chunk
       }
     }

@@ -4,6 +4,7 @@ import https from 'node:https'
 import { BlockList, isIP, type LookupFunction } from 'node:net'
 import type { Readable } from 'node:stream'
 import { createBrotliDecompress, createGunzip } from 'node:zlib'
+import { CodedError } from '#common/errors.ts'
 
 /**
  * Where only this machine listens, or the network's own devices do: nobody may read that through the server. The
@@ -18,7 +19,8 @@ inner.addAddress('::1', 'ipv6')
 inner.addSubnet('fe80::', 10, 'ipv6')
 
 const isInner = (address: string) => inner.check(address, isIP(address) === 6 ? 'ipv6' : 'ipv4')
-const refused = (host: string) => new Error(`${host} is an address of the server itself`)
+const refused = (host: string) =>
+  new CodedError('address_refused', `${host} is an address of the server itself`)
 
 /** Judges the address that is then connected to: a name could mean another one the next time. */
 const lookupOutside: LookupFunction = (host, options, answer) =>

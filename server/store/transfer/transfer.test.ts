@@ -94,6 +94,7 @@ test('a download is named by its address and stops at its limits', async () => {
     if (req.url === '/missing') return res.writeHead(404, 'Not Found').end()
     if (req.url === '/silent') return
     if (req.url === '/moved') return res.writeHead(302, { location: '/a.png' }).end()
+    if (req.url?.startsWith('/about')) res.setHeader('content-type', 'text/html; charset=utf-8')
     if (req.url === '/announced') res.setHeader('content-length', 2_000_000)
     if (req.url === '/endless')
       while (!res.destroyed) {
@@ -119,6 +120,10 @@ test('a download is named by its address and stops at its limits', async () => {
   expect((await get('/img/x.jpg', { base_url: `${url}/page/one` })).filename).toBe('x.jpg')
   expect((await get(`${url}/moved`)).size).toBe(agent.length)
 
+  expect((await get(`${url}/about/us`)).filename).toBe('us')
+  expect((await get(`${url}/about.HTML`)).filename).toBe('about.HTML')
+
+  await expect(get(`${url}/about:cat.jpg`)).rejects.toThrow('There is a page')
   await expect(get(`${url}/missing`)).rejects.toThrow('HTTP 404: Not Found')
   await expect(get(`${url}/announced`)).rejects.toThrow('File size limit exceeded')
   await expect(get(`${url}/endless`)).rejects.toThrow('File size limit exceeded')

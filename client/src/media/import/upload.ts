@@ -8,6 +8,7 @@ import { t } from '@/core/i18n/index.ts'
 import { getFilename } from '@/core/paths.ts'
 import { connected_as } from '@/core/rights.ts'
 import { toast } from '@/core/toasts.ts'
+import { explainUpload } from './explain-upload.ts'
 
 /** The names are keys of the texts that tell them. */
 export type UploadStatus = 'waiting' | 'sending' | 'creating_thumb' | 'sent' | 'error'
@@ -143,13 +144,10 @@ export function createUpload({
     upload.percentage = undefined
   }
 
-  function fail({ code, err_infos }: ErrorRecord) {
+  function fail(error: ErrorRecord) {
     upload.status = 'error'
-    if (code === 'file_size_limit_exceeded') {
-      const limit = (err_infos as { upload_max_file_size_in_mo?: number } | undefined)
-        ?.upload_max_file_size_in_mo
-      toast.error(t('file_size_limit_exceeded', { maxSize: limit ?? 10_000 }), { delay: 6000 })
-    } else toast.error(`${t('media_couldnt_be_sent')}\n${file.name}`)
+    if (error.code === 'file_size_limit_exceeded') toast.error(explainUpload(error)!, { delay: 6000 })
+    else toast.error(`${t('media_couldnt_be_sent')}\n${file.name}`)
   }
 
   return upload

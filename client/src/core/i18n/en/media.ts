@@ -104,4 +104,7 @@ export const media = {
   video_preview_not_supported: "This browser can't preview this video",
   exports: 'Export | Exports',
   range_ends_before_start: 'The end must come after the start.',
+  address_refused: 'The server is not allowed to fetch this address.',
+  address_leads_to_page:
+    'This address leads to a page, not to a file. Open the picture or file by itself, and copy its address.',
 } as const
