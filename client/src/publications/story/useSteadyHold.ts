@@ -24,7 +24,9 @@ export function useSteadyHold({
     const has_focus = focused instanceof HTMLElement && list.value?.contains(focused)
     const held = has_focus ? focused : edited()
     if (!held) return () => {}
-    const { top } = held.getBoundingClientRect()
+    // Its tools may stick to the window's edge; the entry itself tells where it stands.
+    const entry = held.closest('[data-edited]') ?? held
+    const { top } = entry.getBoundingClientRect()
     const putCursorBack = cursorIn(held)
 
     return () => {
@@ -34,7 +36,7 @@ export function useSteadyHold({
         putCursorBack()
       }
       const scroller = scrollerOf(held) ?? document.scrollingElement!
-      scroller.scrollTop += held.getBoundingClientRect().top - top
+      scroller.scrollTop += entry.getBoundingClientRect().top - top
     }
   }
 }
