@@ -28,3 +28,6 @@ export function folderLine(path_to_folder: ContentPath): ContentPath[] {
 export function joinPath(...pieces: string[]): ContentPath {
   return pieces.filter((piece) => piece && piece !== ROOT).join('/') || ROOT
 }
+
+/** The files of a chat are messages. */
+export const isChat = (path_to_folder: ContentPath) => parentPath(path_to_folder) === 'chats'

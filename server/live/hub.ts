@@ -8,12 +8,13 @@ import type {
   ServerToClientEvents,
 } from '#common/notices.ts'
 import { parentPath, ROOT } from '#common/paths.ts'
-import type { ContentPath } from '#common/records.ts'
+import type { ContentPath, Fields } from '#common/records.ts'
 import { inBackground } from '../log/background.ts'
 import { dev } from '../log/dev-log.ts'
 import { notices } from '../notices.ts'
 import { mayOpen } from '../rights/allow.ts'
 import { credentialsOf, personOf, type Credentials } from '../rights/credentials.ts'
+import { isOwn, withoutOwn } from '../rights/own-fields.ts'
 import { hasInstancePassword } from '../rights/instance-passwords.ts'
 import { isOpen } from '../tasks/exporter.ts'
 import * as sessions from './sessions.ts'
@@ -151,6 +152,8 @@ function relay(hub: Hub) {
   for (const name of relayed) {
     notices.on(name, (room: string, notice: RoomNotices[typeof name]) => {
       if (name === 'taskStatus' || name === 'taskEnded') remember(room, { name, notice } as never)
+      if (name === 'fileCreated' || name === 'fileUpdated')
+        return void tellOfFile(hub, room, name as 'fileCreated', notice as RoomNotices['fileCreated'])
       hub.to(contentRoom(room)).emit(name, notice as never)
     })
   }
@@ -167,6 +170,25 @@ function relay(hub: Hub) {
     if (room === path_to_folder && rights_changed)
       inBackground('closing rooms', closeRooms(hub, path_to_folder))
   })
+}
+
+/** What somebody keeps for themselves reaches their own windows alone; others hear of the rest. */
+function tellOfFile(
+  hub: Hub,
+  room: string,
+  ...[name, notice]: ['fileCreated', RoomNotices['fileCreated']] | ['fileUpdated', RoomNotices['fileUpdated']]
+) {
+  const { meta, changed_data, ...about } = notice as { meta?: Fields; changed_data?: Fields }
+  if (!isOwn(meta ?? changed_data ?? {})) return hub.to(contentRoom(room)).emit(name, notice as never)
+  const for_others = {
+    ...about,
+    ...(meta && { meta: withoutOwn(meta) }),
+    ...(changed_data && { changed_data: withoutOwn(changed_data) }),
+  }
+  for (const socket of hub.sockets.sockets.values()) {
+    const credentials = socket.data.rooms.get(room)
+    if (credentials) socket.emit(name, (personOf(credentials) === room ? notice : for_others) as never)
+  }
 }
 
 /** Takes everybody out of the rooms of a folder, and of those in it, that they may no longer see. */

@@ -1,11 +1,8 @@
-import { parentPath } from '#common/paths.ts'
+import { isChat, parentPath } from '#common/paths.ts'
 import type { ContentPath } from '#common/records.ts'
 import { readFileMeta } from '../store/files/read.ts'
-import { may } from './allow.ts'
+import { may, mayOpen } from './allow.ts'
 import { Refusal } from './refusal.ts'
-
-/** The files of a chat are messages: nobody writes in the name of somebody else. */
-export const isChat = (path_to_folder: ContentPath) => parentPath(path_to_folder) === 'chats'
 
 /** Lets only its author and the administrators of the topic change a message. */
 export async function demandOwnMessage(path_to_meta: ContentPath, person: ContentPath | undefined) {
@@ -15,4 +12,10 @@ export async function demandOwnMessage(path_to_meta: ContentPath, person: Conten
   if (person && Array.isArray($authors) && $authors.includes(person)) return
   if (!(await may('admin', { path_to_folder, person })))
     throw new Refusal(403, 'not_allowed', `not allowed to change message ${path_to_meta}`)
+}
+
+/** A message is named after its moment, so whoever guesses must meet the same door as in the list. */
+export async function demandOpenTopic(path_to_folder: ContentPath, person: ContentPath | undefined) {
+  if (isChat(path_to_folder) && !(await mayOpen({ path_to_folder, person })))
+    throw new Refusal(401, 'folder_private', `not allowed to read messages of ${path_to_folder}`)
 }

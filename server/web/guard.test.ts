@@ -20,6 +20,9 @@ test.for([
   '//journal/2024-01-01_10-00-00.jsonl',
   '/x/../journal/2024-01-01_10-00-00.jsonl',
   '/spaces/x/meta_archive.jsonl',
+  '/archives/chats/a/message-1/2.txt',
+  '/chats/a/message-1.txt',
+  '/authors/mia/chat-read-index-1.meta.txt',
 ])('%s is for the server alone', (address) => {
   expect(isInternal(address)).toBe(true)
 })

@@ -24,7 +24,9 @@ export function isInternal(address: string): boolean {
     place.includes('/meta.txt') ||
     place.endsWith('/tokens.json') ||
     place.endsWith('/meta_archive.jsonl') ||
-    /^\/journal(\/|$)/.test(place) ||
+    // what was removed, what was said among a few, and who read it
+    /^\/(journal|archives|chats|thumbs\/chats)(\/|$)/.test(place) ||
+    /^\/authors\/[^/]+\/chat-read-index/.test(place) ||
     // and they know `tokens.json` as `tokens~1.jso` too
     /~\d\.jso$/.test(place)
   )

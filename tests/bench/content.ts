@@ -44,6 +44,18 @@ export async function makeGallery(content: string, count: number) {
   }
 }
 
+export const topic = (number: number) => `chats/topic-${number}`
+
+export async function makeTopic(content: string, number: number, count: number) {
+  const full_path = await folder(content, topic(number), `title = "Topic ${number}"\n`)
+  for (let message = 0; message < count; message++) {
+    const name = `message-${message}.txt`
+    await writeFile(path.join(full_path, name), '<p>Who brings the paint?</p>')
+    const fields = `"$media_filename" = "${name}"\n"$type" = "text"\n"$authors" = ["authors/mia"]\n`
+    await writeFile(path.join(full_path, `${name}.meta.txt`), fields + date)
+  }
+}
+
 /** The same gallery under another name, its thumbnails included. */
 export async function copyGallery(content: string, number: number) {
   for (const place of ['', 'thumbs']) {

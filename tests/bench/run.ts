@@ -14,7 +14,7 @@ import { runtime, type Settings } from '../../server/runtime.ts'
 import { listener, visitor } from '../support/api.ts'
 import { startTestServer, type TestServer } from '../support/server.ts'
 import { compare, quantile, ratio, type Result } from './compare.ts'
-import { copyGallery, gallery, makeGallery, makeProjects, photo, space } from './content.ts'
+import { copyGallery, gallery, makeGallery, makeProjects, makeTopic, photo, space, topic } from './content.ts'
 
 /**
  * Measures what the house promises about its speed, each against the bare work that can't be avoided. It judges
@@ -33,6 +33,7 @@ const budgets: { work: string; at_most: number; measure: (bench: Bench) => Promi
   { work: 'warm list of 500 projects', at_most: 2, measure: warmList },
   { work: 'memory with 500 projects and 100 people', at_most: 400, measure: memory },
   { work: 'cold list of a project with 300 media', at_most: 2, measure: coldList },
+  { work: 'cold topic with 5000 messages', at_most: 3, measure: coldTopic },
   { work: 'ZIP of a project', at_most: 1.5, measure: zip },
   { work: 'upload of a 300 MB film', at_most: 2, measure: upload },
   { work: 'download of a 300 MB film', at_most: 1.5, measure: download },
@@ -136,6 +137,19 @@ async function coldList({ server }: Bench): Promise<Result> {
     async (round) => {
       const places = ['', 'thumbs'].map((place) => path.join(server.content, place, gallery(round + 1)))
       const files = (await Promise.all(places.map((place) => textsIn(place)))).flat()
+      await Promise.all(files.map((file) => readFile(file, 'utf8')))
+    },
+    rounds,
+  )
+}
+
+async function coldTopic({ server }: Bench): Promise<Result> {
+  const rounds = 3
+  for (let number = 0; number <= rounds; number++) await makeTopic(server.content, number, 5000)
+  return compare(
+    (round) => drain(`${server.url}/_api2/${topic(round)}`),
+    async (round) => {
+      const files = await textsIn(path.join(server.content, topic(round)))
       await Promise.all(files.map((file) => readFile(file, 'utf8')))
     },
     rounds,

@@ -21,5 +21,3 @@ function behindButton<Props = None>(name: Parameters<typeof screens_to_come.add>
 }
 
 export const AdminSettings = behindButton<{ starting_tab?: string }>('AdminSettings')
-
-export const ChatsList = behindButton('ChatsList')

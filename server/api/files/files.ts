@@ -1,7 +1,9 @@
 import { CodedError, codeOf, type ErrorCode } from '#common/errors.ts'
-import { joinPath } from '#common/paths.ts'
+import { isChat, joinPath } from '#common/paths.ts'
 import { dev } from '../../log/dev-log.ts'
-import { demandOwnMessage } from '../../rights/messages.ts'
+import { may } from '../../rights/allow.ts'
+import { demandOpenTopic, demandOwnMessage } from '../../rights/messages.ts'
+import { fileShownTo } from '../../rights/own-fields.ts'
 import { Refusal } from '../../rights/refusal.ts'
 import * as store from '../../store/file.ts'
 import { isMetaFilename } from '../../store/paths.ts'
@@ -39,12 +41,15 @@ export const getFile = action({
   about: named('path_to_meta'),
   failure: ({ place }) => `Failed to get file ${place.path_to_meta}`,
   any_origin: true,
-  async run({ place: { path_to_meta } }) {
+  async run({ place: { path_to_folder, path_to_meta }, caller: { person } }) {
+    await demandOpenTopic(path_to_folder, person)
     const [file, $archives] = await Promise.all([
       store.getFile({ path_to_meta }),
       store.getArchives({ path_to_meta }),
     ])
-    return { answer: { ...file, $archives } }
+    // what somebody took back is for those who look after the topic
+    const tells_archives = !isChat(path_to_folder) || (await may('admin', { path_to_folder, person }))
+    return { answer: { ...fileShownTo(person, file), ...(tells_archives && { $archives }) } }
   },
 })
 

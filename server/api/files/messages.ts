@@ -1,5 +1,5 @@
+import { isChat } from '#common/paths.ts'
 import type { ContentPath, Fields } from '#common/records.ts'
-import { isChat } from '../../rights/messages.ts'
 import { without } from '../handling/shown.ts'
 
 /** What the server itself sets on a file that somebody adds to the folder. */

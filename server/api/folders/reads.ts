@@ -4,6 +4,7 @@ import type { Fields } from '#common/records.ts'
 import { dev } from '../../log/dev-log.ts'
 import { may, mayOpen } from '../../rights/allow.ts'
 import { hasGeneralPassword } from '../../rights/instance-passwords.ts'
+import { fileShownTo } from '../../rights/own-fields.ts'
 import { checkSuperadminToken } from '../../rights/tokens.ts'
 import { getFiles } from '../../store/file.ts'
 import * as store from '../../store/folder.ts'
@@ -33,7 +34,10 @@ export const getFolder = action({
   any_origin: true,
   async run({ place: { path_to_folder }, caller, request: { query } }) {
     const folder = await store.getFolder({ path_to_folder, detailed: query.detailed === 'true' })
-    if (query.no_files !== 'true') folder.$files = await getFiles({ path_to_folder })
+    if (query.no_files !== 'true') {
+      const files = await getFiles({ path_to_folder })
+      folder.$files = files.map((file) => fileShownTo(caller.person, file))
+    }
     return { answer: (await shownTo(caller.person, [folder]))[0] }
   },
 })

@@ -1,6 +1,6 @@
 import { statSync } from 'node:fs'
 import { readdir } from 'node:fs/promises'
-import { joinPath, parentPath } from '#common/paths.ts'
+import { isChat, joinPath, parentPath } from '#common/paths.ts'
 import type { ContentPath, FileInfos, FileRecord, Thumbs } from '#common/records.ts'
 import { dev } from '../../log/dev-log.ts'
 import { notices } from '../../notices.ts'
@@ -85,6 +85,11 @@ async function readFileRecord(path_to_meta: ContentPath): Promise<FileRecord> {
   const path_to_folder = parentPath(path_to_meta)
   const full_path_to_media = getPathToMedia(path_to_folder, media_filename)
   const media = { media_type, media_filename, path_to_folder }
+  if (isChat(path_to_folder) && hasReadableContent(media_filename)) {
+    // of thousands of messages nobody asks for more than their words
+    file.$content = await readContent(full_path_to_media)
+    return file
+  }
   const [content, thumbs, infos] = await Promise.all([
     hasReadableContent(media_filename) ? readContent(full_path_to_media) : undefined,
     media_type && thumbsNow(path_to_meta, media),

@@ -1,4 +1,4 @@
-type Screen = 'AdminSettings' | 'ChatsList'
+type Screen = 'AdminSettings'
 
 /** Screens that aren't built yet; `app/screens-to-come.ts` names them. */
 export const screens_to_come = new Set<Screen>()

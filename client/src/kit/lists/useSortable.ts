@@ -8,12 +8,16 @@ const HANDLE = '[data-sort-handle]'
  * Lets people move the entries of a list by a handle: with the pointer, or with the arrow keys while the handle has the
  * focus. Each entry is a direct child of the list; `move` changes the data, and the page follows.
  */
-export function useSortable(list: Ref<HTMLElement | undefined>, move: (from: number, to: number) => void) {
+export function useSortable(
+  list: Ref<HTMLElement | undefined>,
+  move: (from: number, to: number) => void,
+  { direction = 'vertical' }: { direction?: 'vertical' | 'horizontal' } = {},
+) {
   watch(list, (element, _before, onCleanup) => {
     if (!element) return
     const sortable = Sortable.create(element, {
       handle: HANDLE,
-      direction: 'vertical',
+      direction,
       animation: 150,
       // Native drags would wake the page's drop zones.
       forceFallback: true,

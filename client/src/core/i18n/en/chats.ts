@@ -23,4 +23,6 @@ export const chats = {
   linked_project: 'Linked project',
   no_linked_project: 'No linked project',
   path: 'Location',
+  message_not_sent: 'Your message couldn’t be sent. It is still in the field.',
+  send: 'Send',
 } as const

@@ -26,4 +26,6 @@ export const chats: Record<keyof typeof en, string> = {
   linked_project: 'Projet lié',
   no_linked_project: 'Aucun projet lié',
   path: 'Emplacement',
+  message_not_sent: 'Votre message n’a pas pu être envoyé. Il est resté dans le champ.',
+  send: 'Envoyer',
 }

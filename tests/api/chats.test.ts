@@ -1,0 +1,65 @@
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { listener, login, signUp, type Visitor } from '../support/api.ts'
+import { startTestServer, type TestServer } from '../support/server.ts'
+
+let server: TestServer
+let ana: Visitor
+let ben: Visitor
+
+beforeAll(async () => {
+  server = await startTestServer()
+  ;[ana, ben] = (await Promise.all([signUp(server.url, 'ana'), signUp(server.url, 'ben')])) as [
+    Visitor,
+    Visitor,
+  ]
+})
+afterAll(() => server.stop())
+
+test('private words stay among those who may open the topic, whichever way others try', async () => {
+  await ana.post('chats/_create', {
+    title: 'Secret',
+    requested_slug: 'secret',
+    $status: 'private',
+    $admins: ['authors/ana'],
+    $contributors: [],
+  })
+  await ana.upload('chats/secret/_upload', 'message-1.txt', 'a surprise for Ben')
+  const message = 'chats/secret/message-1.txt.meta.txt'
+  expect((await ben.get(message)).status).toBe(401)
+  const own = { path_to_destination_folder: 'authors/ben' }
+  expect((await ben.post(`${message}/_copy`, own)).status).toBe(401)
+  await ana.patch(message, { $content: 'message_removed' })
+
+  const admin = await login(server.url)
+  expect((await ana.get(message)).body.$archives).toHaveLength(1)
+  expect((await admin.get(message)).body.$archives).toHaveLength(1)
+  await ana.patch('chats/secret', { $contributors: ['authors/ben'] })
+  const { body } = await ben.get(message)
+  expect([body.$content, body.$archives]).toEqual(['message_removed', undefined])
+  for (const file of ['chats/secret/message-1.txt', 'archives/chats/secret/message-1'])
+    expect((await fetch(`${server.url}/${file}`)).status, file).toBe(403)
+})
+
+test('what somebody has read is for them alone, also in notices', async () => {
+  const windows = await Promise.all(
+    [ana, ben].map(({ credentials }) => listener(server.url, ['authors/ana'], credentials)),
+  )
+  const chat_read_indexes = { 'chats/secret': 1 }
+  const { body } = await ana.post('authors/ana/_upload', {
+    chat_read_indexes,
+    requested_slug: 'chat-read-index',
+  })
+  const path = `authors/ana/${body.meta_filename}`
+  await ana.patch(path, { chat_read_indexes })
+
+  const told = await Promise.all(windows.map((window) => window.next(2)))
+  const [hers, his] = told.map((notices) => JSON.stringify(notices))
+  expect([hers, his].map((notices) => notices!.includes('chats/secret'))).toEqual([true, false])
+  for (const [person, sees] of [
+    [ana, true],
+    [ben, false],
+  ] as const)
+    for (const address of [path, 'authors/ana'])
+      expect(JSON.stringify((await person.get(address)).body).includes('chats/secret'), address).toBe(sees)
+  for (const window of windows) window.close()
+})
