@@ -1,4 +1,4 @@
-import type { ClickAction, ModuleRecord } from '#common/publications.ts'
+import type { ModuleRecord } from '#common/publications.ts'
 import type { Geometry } from '../ddr/geometry.ts'
 import { toPixels } from '../units.ts'
 
@@ -42,11 +42,4 @@ export function shapeCorners({ border_radius }: ModuleRecord, magnification: num
   if (!border_radius) return undefined
   const pixels = toPixels(border_radius, magnification)
   return { x: (100 * pixels) / size.width, y: (100 * pixels) / size.height }
-}
-
-/** What a click does, when it does anything. */
-export function actionOf({ on_click }: ModuleRecord): ClickAction | undefined {
-  const { type, url, page_id } = on_click ?? {}
-  if (type === 'url' && url) return { type, url }
-  return type === 'page' && page_id ? { type, page_id } : undefined
 }
