@@ -1,7 +1,7 @@
 import { readdir, readFile } from 'node:fs/promises'
 import path from 'node:path'
 import { fromBufferPromise } from 'yauzl'
-import { text } from 'node:stream/consumers'
+import { buffer } from 'node:stream/consumers'
 import sharp from 'sharp'
 import { afterAll, beforeAll, expect, it, vi } from 'vitest'
 import type { Fields } from '../../common/records.ts'
@@ -86,7 +86,8 @@ it('contributors have media optimised and nothing else, where they may contribut
   expect(ended[0].message.file.$path).toBe(`${publication}/optimize_media.jpeg.meta.txt`)
 })
 
-it('a publication becomes an archive that holds all it shows', async () => {
+it('a publication becomes an archive that holds all it shows, each under a name of its own', async () => {
+  await admin.upload(`${publication}/_upload`, 'mask.png', await picture('yellow'))
   await admin.post(`${publication}/_upload`, {
     ...{ requested_slug: 'module', module_type: 'mosaic', map_base_media_filename: 'map.png.meta.txt' },
     source_medias: [
@@ -99,16 +100,26 @@ it('a publication becomes an archive that holds all it shows', async () => {
   expect(ended[0].message).toMatchObject({ file: { $path: `${project}/our-book.zip.meta.txt` } })
 
   const archive = await fromBufferPromise(await readFile(path.join(server.content, project, 'our-book.zip')))
-  const names: string[] = []
-  let page = ''
-  for await (const entry of archive.eachEntry()) {
-    names.push(entry.fileName)
-    if (entry.fileName === 'index.html') page = await text(await archive.openReadStreamPromise(entry))
-  }
+  const found = new Map<string, Buffer>()
+  for await (const entry of archive.eachEntry())
+    found.set(entry.fileName, await buffer(await archive.openReadStreamPromise(entry)))
+  const names = [...found.keys()]
   expect(names.filter((name) => name.startsWith('medias/') && !name.endsWith('/')).sort()).toEqual([
-    ...['medias/map.png', 'medias/mask.png', 'medias/optimize_media.jpeg', 'medias/own.png'],
+    ...['map.png', 'mask-1.png', 'mask.png', 'optimize_media.jpeg', 'own.png'].map(
+      (name) => `medias/${name}`,
+    ),
   ])
-  expect(names).toContain('thumbs/mask.png.220.png')
+
+  const page = found.get('index.html')!.toString()
+  const { $files } = JSON.parse(/folder_data = (.*)/.exec(page)![1]!)
+  const module = $files.find(({ module_type }: Fields) => module_type)
+  const own = $files.find(({ $path }: Fields) => $path === `${publication}/mask.png.meta.txt`)
+  const colours = [module.source_medias[0]._media, own].map(async ({ $media_filename, $thumbs }) => {
+    expect(names).toContain(`thumbs/${$thumbs[220].split('?')[0]}`)
+    const { dominant } = await sharp(found.get(`medias/${$media_filename}`)).stats()
+    return dominant.g > 128 ? 'yellow' : 'red'
+  })
+  expect(await Promise.all(colours)).toEqual(['red', 'yellow'])
   expect(page).toContain('"page_is_standalone_html":true')
   expect(page).not.toMatch(/superadmintoken=|<script[^>]+src=/)
 })

@@ -1,7 +1,7 @@
 import { copyFile, cp, mkdir, writeFile } from 'node:fs/promises'
-import { join, relative } from 'node:path'
+import { join, parse, relative } from 'node:path'
 import { parentPath } from '#common/paths.ts'
-import type { FileRecord, SourceMedia } from '#common/records.ts'
+import type { ContentPath, FileRecord, SourceMedia } from '#common/records.ts'
 import { copyAllThumbsForFile, fullPathTo } from '../../media/thumbs/thumb-files.ts'
 import { renderPage } from '../../page.ts'
 import { runtime } from '../../runtime.ts'
@@ -18,14 +18,16 @@ const left_out = ['build.js', 'bundle.js', 'assets', '.vite']
 export const loadPageAndExport = recipe({}, async ({ path_to_folder, work_folder, report }) => {
   report(5)
   const folder = await getFolder({ path_to_folder })
-  const $files = await getFiles({ path_to_folder, embed_source: true })
+  const embedded = await getFiles({ path_to_folder, embed_source: true })
   report(24)
 
+  const { medias, rename } = nameMedias()
+  const $files = embedded.map((file) => withOwnMedias(file, rename))
   const page = join(work_folder, 'page')
   await mkdir(join(page, 'medias'), { recursive: true })
-  for (const [i, file] of $files.entries()) {
-    report(25 + (50 * i) / $files.length)
-    for (const media of mediaOf(file)) await copyMedia(media, page)
+  for (const [i, media] of [...medias.values()].entries()) {
+    report(25 + (50 * i) / medias.size)
+    await copyMedia(media, page)
   }
   report(76)
   const html = await renderPage({
@@ -41,22 +43,74 @@ export const loadPageAndExport = recipe({}, async ({ path_to_folder, work_folder
   return archive
 })
 
-/** The media that a record shows: its own, those of the project that it names, and the ground of its map. */
-function mediaOf(file: FileRecord): FileRecord[] {
-  const sources: SourceMedia[] = Array.isArray(file.source_medias) ? file.source_medias : []
-  const named = [...sources.map((source) => source?._media), file._map_base_media, file]
-  return named.filter((media): media is FileRecord => Boolean(media?.$media_filename))
+interface NamedMedia {
+  /** As it lies on this server. */
+  source: FileRecord
+  /** As it lies in the exported page. */
+  exported: FileRecord
 }
 
-async function copyMedia({ $path, $media_filename, $thumbs }: FileRecord, page: string) {
-  const path_to_folder = parentPath($path)
-  const media_filename = $media_filename!
-  await copyFile(getPathToMedia(path_to_folder, media_filename), join(page, 'medias', media_filename))
-  if (typeof $thumbs !== 'object') return
+/**
+ * In the exported page, medias of the project lie beside the publication's own, and each needs a name of its own, also
+ * on computers for which `Hen.jpg` and `hen.jpg` are one.
+ */
+function nameMedias() {
+  const medias = new Map<ContentPath, NamedMedia>()
+  const taken = new Set<string>()
+
+  function freeName(wanted: string) {
+    const { name, ext } = parse(wanted)
+    let free = wanted
+    for (let i = 1; taken.has(free.toLowerCase()); i++) free = `${name}-${i}${ext}`
+    taken.add(free.toLowerCase())
+    return free
+  }
+
+  function rename(source: FileRecord): FileRecord {
+    const known = medias.get(source.$path)
+    if (known) return { ...source, ...namesOf(known.exported) }
+    const name = source.$media_filename!
+    const new_name = freeName(name)
+    const $thumbs = renameThumbs(source.$thumbs, name, new_name)
+    const exported = { ...source, $media_filename: new_name, $thumbs }
+    medias.set(source.$path, { source, exported })
+    return exported
+  }
+
+  return { medias, rename }
+}
+
+const namesOf = ({ $media_filename, $thumbs }: FileRecord) => ({ $media_filename, $thumbs })
+
+/** Thumbnails are named after their media. */
+const renameThumbs = ($thumbs: FileRecord['$thumbs'], name: string, new_name: string) =>
+  $thumbs &&
+  JSON.parse(JSON.stringify($thumbs), (_key, value) =>
+    typeof value === 'string' && value.startsWith(`${name}.`) ? new_name + value.slice(name.length) : value,
+  )
+
+/** The record with the new names of all it shows: itself, the project's medias that it names, the ground of its map. */
+function withOwnMedias(file: FileRecord, rename: (media: FileRecord) => FileRecord): FileRecord {
+  const named = (media?: FileRecord) => (media?.$media_filename ? rename(media) : media)
+  const shown = { ...named(file)! }
+  if (Array.isArray(file.source_medias))
+    shown.source_medias = file.source_medias.map((source: SourceMedia) =>
+      source?._media ? { ...source, _media: named(source._media) } : source,
+    )
+  if (file._map_base_media) shown._map_base_media = named(file._map_base_media)
+  return shown
+}
+
+async function copyMedia({ source, exported }: NamedMedia, page: string) {
+  const path_to_folder = parentPath(source.$path)
+  const [media_filename, new_filename] = [source.$media_filename!, exported.$media_filename!]
+  await copyFile(getPathToMedia(path_to_folder, media_filename), join(page, 'medias', new_filename))
+  if (typeof source.$thumbs !== 'object') return
   await copyAllThumbsForFile({
     full_path_to_thumb: fullPathTo(path_to_folder),
     full_path_to_new_thumb: join(page, 'thumbs'),
     media_filename,
+    new_filename,
   })
 }
 
