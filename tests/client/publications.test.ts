@@ -1,0 +1,138 @@
+import { mkdtemp, rm } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import path from 'node:path'
+import type { Browser, Page } from 'playwright-core'
+import sharp from 'sharp'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { unpackEntry, withArchive } from '../../server/store/transfer/unzip.ts'
+import { login, type Visitor } from '../support/api.ts'
+import { openBrowser, visit } from '../support/browser.ts'
+import { startTestServer, type TestServer } from '../support/server.ts'
+
+let browser: Browser
+let server: TestServer
+let admin: Visitor
+
+beforeAll(async () => {
+  browser = await openBrowser()
+  server = await startTestServer()
+  admin = await login(server.url)
+  await admin.post('spaces/_create', { title: 'Class', requested_slug: 'class', $status: 'public' })
+})
+afterAll(async () => {
+  await browser.close()
+  await server.stop()
+})
+
+async function makeProject(slug: string) {
+  const project = { title: slug, requested_slug: slug, $status: 'public', $admins: 'everyone' }
+  await admin.post('spaces/class/projects/_create', project)
+  return `spaces/class/projects/${slug}`
+}
+
+const photo = (background: string) =>
+  sharp({ create: { width: 300, height: 200, channels: 3, background } })
+    .jpeg()
+    .toBuffer()
+
+/** A story of one chapter that shows the project's `image.jpg` and one of its own. */
+async function makeStory(project: string) {
+  const path = `${project}/publications/hens`
+  await admin.post(`${project}/publications/_create`, {
+    ...{ title: 'Hens', requested_slug: 'hens', template: 'story_with_sections', $status: 'public' },
+    $admins: 'parent_contributors',
+  })
+  await admin.upload(`${project}/_upload`, 'image.jpg', await photo('red'))
+  await admin.upload(`${path}/_upload`, 'image.jpg', await photo('blue'))
+  const add = async (fields: object) => (await admin.post(`${path}/_upload`, fields)).body.meta_filename
+  const module = await add({
+    module_type: 'mosaic',
+    source_medias: [
+      { meta_filename_in_project: 'image.jpg.meta.txt' },
+      { meta_filename: 'image.jpg.meta.txt' },
+    ],
+  })
+  const section = await add({ section_title: 'Spring', modules_list: [module] })
+  await admin.patch(path, { sections_list: [{ meta_filename: section }] })
+  return path
+}
+
+const openPublications = (slug: string, folder?: string) => {
+  const panes = JSON.stringify([{ type: 'publish', size: 100, folder }])
+  return visit(browser, `${server.url}/+class/${slug}?projectpanes=${encodeURIComponent(panes)}`)
+}
+const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true })
+/** Of the publication; its project has some, too. */
+const options = (page: Page) => page.locator('._publicationTopbar').getByRole('button', { name: 'Options' })
+
+/** The colours of the pictures as a page shows them, in their order. */
+async function colours(page: Page) {
+  const found = []
+  for (const picture of await page.locator('._mediaContent img').all()) {
+    await picture.evaluate('picture => picture.decode()')
+    const { dominant } = await sharp(await picture.screenshot()).stats()
+    found.push(dominant.r > dominant.b ? 'red' : 'blue')
+  }
+  return found
+}
+
+test('a new publication opens at once, stands in the list of others, and closes for them when it is removed', async () => {
+  await makeProject('garden')
+  const [ana, ben] = await Promise.all([openPublications('garden'), openPublications('garden')])
+  await button(ana, 'Create a publication').click()
+  await ana.getByLabel('Title').fill('  Our hens ')
+  await ana.getByRole('button', { name: 'Story' }).click()
+  await ana.getByRole('heading', { name: 'Our hens' }).waitFor()
+
+  await button(ben, 'Our hens').click()
+  await ben.getByRole('heading', { name: 'Our hens' }).waitFor()
+  await options(ana).click()
+  await button(ana, 'Delete').click()
+  await button(ana, 'Confirm removal').click()
+  await Promise.all([ana, ben].map((page) => page.getByText('This publication has been deleted').waitFor()))
+  await Promise.all([ana, ben].map((page) => page.getByText('No publication to show').waitFor()))
+})
+
+test('an exported page shows its pictures from a disk, without any server', async () => {
+  await makeStory(await makeProject('meadow'))
+  const page = await openPublications('meadow', 'hens')
+  await button(page, 'Share').click()
+  await button(page, 'Export').click()
+  await page.getByText('Web page').click()
+  await button(page, 'Create').click()
+  const link = page.getByRole('link', { name: 'Download' })
+  const archive = path.join(
+    server.content,
+    new URL((await link.getAttribute('href', { timeout: 60_000 }))!).pathname,
+  )
+
+  const folder = await mkdtemp(path.join(tmpdir(), 'tresk-page-'))
+  await withArchive(archive, async (entries) => {
+    for (const entry of entries) await unpackEntry(entry, folder, entry.segments!)
+  })
+  const reader = await browser.newPage()
+  const asked: string[] = []
+  reader.on('request', (request) => asked.push(request.url()))
+  await reader.goto(`file://${folder}/index.html`)
+  await reader.getByRole('heading', { name: 'Spring' }).waitFor()
+  expect(await colours(reader)).toEqual(['red', 'blue'])
+  expect(asked.filter((url) => !/^(file|data|blob):/.test(url))).toEqual([])
+  await rm(folder, { recursive: true })
+})
+
+test('a publication that moves to another project brings the pictures that it shows there', async () => {
+  await makeStory(await makeProject('pond'))
+  const wood = await makeProject('wood')
+  await admin.upload(`${wood}/_upload`, 'image.jpg', await photo('blue'))
+  const page = await openPublications('pond', 'hens')
+  await options(page).click()
+  await button(page, 'Duplicate or move').click()
+  await page.getByLabel('Project').selectOption('wood')
+  await page.getByLabel('Delete the original').check()
+  await button(page, 'Move').click()
+  await page.getByText('No publication to show').waitFor()
+
+  const moved = await openPublications('wood', 'hens')
+  await moved.getByRole('heading', { name: 'Spring' }).waitFor()
+  expect(await colours(moved)).toEqual(['red', 'blue'])
+})
