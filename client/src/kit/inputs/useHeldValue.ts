@@ -63,5 +63,5 @@ export function useHeldValue<T>({ stored, save: handOver }: HeldValueOptions<T>)
     if (value.value === sent) value.value = base.value
   }
 
-  return { value, is_held, show, save }
+  return { value, show, save }
 }
