@@ -126,7 +126,7 @@ test('a visitor whom a link leads to medias and publications finds the publicati
   page.on('console', (message) => message.type() === 'error' && errors.push(message.text()))
   const panes = encodeURIComponent('[{"type":"collect","size":50},{"type":"publish","size":50}]')
   await page.goto(`${server.url}/+class/shown?projectpanes=${panes}`)
-  await page.getByRole('heading', { name: 'Publish' }).waitFor()
+  await page.getByRole('heading', { name: 'Publications' }).waitFor()
   await expect.poll(() => decodeURIComponent(page.url())).toMatch(/\[{"type":"publish","size":50}\]$/)
   expect(errors).toEqual([])
 })
