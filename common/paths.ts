@@ -25,6 +25,17 @@ export function folderLine(path_to_folder: ContentPath): ContentPath[] {
   return line
 }
 
+/** Whether a path is that of a folder, or of something that lies in it. */
+export const isWithin = (path: ContentPath, folder: ContentPath): boolean =>
+  path === folder || path.startsWith(`${folder}/`)
+
+/** The lists in which a path stands, from the inside out: `spaces/s/projects` and `spaces` for a project. */
+export function listsAbove(path: ContentPath): ContentPath[] {
+  const segments = path.split('/')
+  const lists = segments.map((_name, place) => segments.slice(0, place).join('/'))
+  return lists.filter((_list, place) => place % 2 === 1).toReversed()
+}
+
 export function joinPath(...pieces: string[]): ContentPath {
   return pieces.filter((piece) => piece && piece !== ROOT).join('/') || ROOT
 }

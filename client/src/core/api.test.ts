@@ -92,6 +92,27 @@ describe('who asks', () => {
   })
 })
 
+it('asks once whether a login still counts when changes are refused, and says which of the two it is', async () => {
+  const { api, hub, names, answers } = fakeServer({
+    'POST authors/ana/_login': { token: 'abc' },
+    'PATCH spaces/a': new Refusal(403, 'not_allowed'),
+    'GET _tokenCheck': {},
+  })
+  const [ended, refused] = [vi.fn(), vi.fn()]
+  hub.on('app.login_ended', ended)
+  hub.on('app.notify_error', refused)
+  await api.loginToFolder({ path: 'authors/ana', password: 'secret' })
+  const change = () => api.updateMeta({ path: 'spaces/a', new_meta: {} }).catch(({ code }) => code)
+  expect(await change()).toBe('not_allowed')
+  expect([ended, refused].map((heard) => heard.mock.calls.length)).toEqual([0, 1])
+
+  answers['GET _tokenCheck'] = new Refusal(401, 'token_does_not_exist')
+  expect(await Promise.all([change(), change()])).toEqual(['token_does_not_exist', 'token_does_not_exist'])
+  expect([ended, refused].map((heard) => heard.mock.calls.length)).toEqual([1, 1])
+  expect(names().filter((name) => name === 'GET _tokenCheck')).toHaveLength(2)
+  expect(api.tokenpath.token).toBe('')
+})
+
 it('leaves the login of another tab alone when its own has ended', async () => {
   const { api } = fakeServer({
     'POST authors/ana/_login': { token: 'abc' },

@@ -24,8 +24,8 @@ export function createApi({
   hub: Hub
   connect?: Connect
 }) {
-  const login = createLogin()
-  const processError = createProcessError({ hub, login })
+  const login = createLogin({ hub })
+  const processError = createProcessError({ http, hub, login })
 
   // Read anew for each request, unless the request brings its own.
   Object.defineProperty(http.defaults.headers.common, 'Authorization', {

@@ -1,5 +1,6 @@
 import { watch, type Ref } from 'vue'
 import type { ContentPath, FolderRecord } from '#common/records.ts'
+import { isWithin } from '#common/paths.ts'
 import { api } from './api.ts'
 import { onHub } from './hub.ts'
 import { updateDocumentTitle } from './page/page-title.ts'
@@ -9,7 +10,7 @@ export function reportPage(path: ContentPath | '/' | '404') {
   api.updateSelfPath(path).catch(() => console.warn('the others do not know this page'))
 }
 
-/** A page that shows a folder: reports it, names the window after it, and tells when it is removed. */
+/** A page that shows a folder: reports it, names the window after it, and tells when it or one above it is removed. */
 export function useFolderPage({
   path,
   folder,
@@ -17,7 +18,7 @@ export function useFolderPage({
 }: {
   path: ContentPath
   folder: Ref<FolderRecord | undefined>
-  onRemoved: () => void
+  onRemoved: (removed: ContentPath) => void
 }) {
   reportPage(path)
   watch(
@@ -27,8 +28,8 @@ export function useFolderPage({
   // The notice comes once for the folder's room and once for the room of its list.
   let is_removed = false
   onHub('folder.removed', (removed) => {
-    if (is_removed || !folder.value || removed.path !== path) return
+    if (is_removed || !folder.value || !isWithin(path, removed.path)) return
     is_removed = true
-    onRemoved()
+    onRemoved(removed.path)
   })
 }

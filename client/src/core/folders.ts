@@ -1,3 +1,4 @@
+import { computed, onScopeDispose, reactive, ref, watch, watchEffect } from 'vue'
 import type { ContentPath, FolderRecord } from '#common/records.ts'
 import { api } from './api.ts'
 import { canLoggedinSeeFolder } from './rights.ts'
@@ -27,6 +28,56 @@ export async function loadAllFolders(path?: ContentPath, ...types: string[]): Pr
   const found: FolderRecord[] = []
   for (const { $path } of folders) found.push(...(await loadAllFolders(`${$path}/${next}`, ...rest)))
   return found
+}
+
+/**
+ * The same for a screen that stays open: every list is followed, so what comes, changes or goes anywhere shows at once.
+ * Gives nothing until all lists have been read.
+ */
+export function useAllFolders(path: ContentPath, ...types: string[]) {
+  const visibleIn = (list: ContentPath) => {
+    const held = api.store[list]
+    return Array.isArray(held) ? held.filter((folder) => canLoggedinSeeFolder({ folder })) : []
+  }
+  /** From the outermost lists to those of the last type. */
+  const levels = computed(() =>
+    types.reduce(
+      (levels, type) => [
+        ...levels,
+        levels.at(-1)!.flatMap((list) => visibleIn(list).map(({ $path }) => `${$path}/${type}`)),
+      ],
+      [[path]],
+    ),
+  )
+
+  const is_read = reactive(new Map<ContentPath, boolean>())
+  async function follow(list: ContentPath) {
+    is_read.set(list, false)
+    await api.join({ room: list })
+    await api.getFolders({ path: list }).catch(() => {}) // what can't be listed has nothing to show
+    if (is_read.has(list)) is_read.set(list, true)
+  }
+  function leave(list: ContentPath) {
+    is_read.delete(list)
+    api.leave({ room: list })
+  }
+
+  watch(
+    levels,
+    (levels) => {
+      const wanted = new Set(levels.flat())
+      for (const list of is_read.keys()) if (!wanted.has(list)) leave(list)
+      for (const list of wanted) if (!is_read.has(list)) follow(list)
+    },
+    { immediate: true },
+  )
+  onScopeDispose(() => [...is_read.keys()].forEach(leave))
+
+  const has_been_read = ref(false)
+  watchEffect(() => {
+    if (levels.value.flat().every((list) => is_read.get(list))) has_been_read.value = true
+  })
+  return computed(() => (has_been_read.value ? levels.value.at(-1)!.flatMap(visibleIn) : undefined))
 }
 
 /** The same walk, each folder with those below it. */

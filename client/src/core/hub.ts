@@ -17,6 +17,8 @@ interface ChangedSeveral extends Changed {
 export interface HubEvents {
   'app.prompt_general_password': void
   'app.notify_error': ErrorCode
+  /** The server takes the login of this page no more, without the person having logged out here. */
+  'app.login_ended': { token_path: ContentPath }
 
   'part.missing': void
 
@@ -26,6 +28,10 @@ export interface HubEvents {
 
   /** The server refused a room, or tells this page nothing more from it. */
   'room.closed': { room: string }
+  /** A folder or list that this page held may not be seen any more. */
+  'folder.closed': { path: ContentPath; code: ErrorCode }
+  /** A folder has come or changed; told by the rooms of lists also for folders that this page doesn't hold. */
+  'folder.changed': { path: ContentPath }
   'folder.removed': { path: ContentPath }
   'file.created': { meta: FileRecord }
 

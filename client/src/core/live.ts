@@ -1,6 +1,6 @@
 import { computed, ref, shallowRef, toValue, watch, type MaybeRefOrGetter } from 'vue'
 import { codeOf, type ErrorCode } from '#common/errors.ts'
-import { folderAbove } from '#common/paths.ts'
+import { folderAbove, isWithin, listsAbove } from '#common/paths.ts'
 import type { ContentPath, FolderRecord } from '#common/records.ts'
 import { api } from './api.ts'
 import { onHub } from './hub.ts'
@@ -39,29 +39,52 @@ function useLive<Found extends object>(path: Path, read: (path: ContentPath) => 
 
   watch(
     [() => toValue(path), attempt],
-    async ([now], _before, onCleanup) => {
+    async ([now], [before], onCleanup) => {
       let left = false
       onCleanup(() => (left = true))
-      found.value = failure.value = undefined
-      is_loading.value = Boolean(now)
+      // While it is tried again, what is wrong stays on the screen.
+      if (now !== before) {
+        found.value = failure.value = undefined
+        is_loading.value = Boolean(now)
+      }
       if (!now) return
       const joined = api.join({ room: now })
       onCleanup(() => api.leave({ room: now }))
       await joined
       try {
         const answer = await read(now)
-        if (!left) found.value = answer
+        if (left) return
+        found.value = answer
+        failure.value = undefined
       } catch (error) {
-        if (!left) failure.value = codeOf(error)
+        if (left) return
+        failure.value = codeOf(error)
       }
-      if (!left) is_loading.value = false
+      is_loading.value = false
     },
     { immediate: true },
   )
 
+  onHub('folder.closed', ({ path: closed, code }) => {
+    if (closed !== toValue(path)) return
+    found.value = undefined
+    failure.value = code
+  })
+
   // A screen that failed for want of a connection comes back with it.
-  onHub('socketio.connect', () => {
-    if (failure.value) attempt.value++
+  const tryAgain = () => failure.value && attempt.value++
+  onHub('socketio.connect', tryAgain)
+
+  // Somebody may be let in, or the folder restored: the lists in which it stands tell of that.
+  watch(failure, (code, _before, onCleanup) => {
+    if (!code) return
+    for (const room of listsAbove(toValue(path) ?? '')) {
+      api.join({ room })
+      onCleanup(() => api.leave({ room }))
+    }
+  })
+  onHub('folder.changed', ({ path: changed }) => {
+    if (isWithin(toValue(path) ?? '', changed)) tryAgain()
   })
 
   return { found, failure, is_loading }

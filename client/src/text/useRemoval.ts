@@ -1,4 +1,4 @@
-import { parentPath } from '#common/paths.ts'
+import { isWithin, parentPath } from '#common/paths.ts'
 import { api } from '@/core/api.ts'
 import { onHub } from '@/core/hub.ts'
 import { t } from '@/core/i18n/index.ts'
@@ -15,7 +15,7 @@ export function useRemoval(path: () => string | undefined) {
     return !Array.isArray(folder) && Boolean(folder?.$files?.some(({ $path }) => $path === path()))
   }
   const hasFolder = () => Boolean(api.store[parentPath(path() ?? '')])
-  const isIn = (removed: string) => path() === removed || Boolean(path()?.startsWith(`${removed}/`))
+  const isIn = (removed: string) => isWithin(path() ?? '', removed)
 
   onHub('folder.removed', ({ path }) => {
     if (isIn(path)) is_removed = true

@@ -2,19 +2,12 @@ import type { ContentPath } from '#common/records.ts'
 import { codeOf } from '#common/errors.ts'
 import { app_infos } from '../page/app-infos.ts'
 import { address, type Context } from './context.ts'
-import { headerText, type TokenPath } from './login.ts'
+import { headerText, refusals_of_token, type TokenPath } from './login.ts'
 
 const refusals_of_password = [
   'submitted_general_password_is_wrong',
   'no_general_password_submitted',
   'no_headers_with_general_password_submitted',
-]
-const refusals_of_token = [
-  'no_token_submitted',
-  'token_does_not_exist',
-  'token_path_mismatch',
-  'token_purpose_mismatch',
-  'token_expired',
 ]
 
 export function accountRequests({ http, hub, login, ask, answered }: Context) {
@@ -41,6 +34,7 @@ export function accountRequests({ http, hub, login, ask, answered }: Context) {
 
   /** The instance password that the address or an earlier visit holds, asked for when there is none. */
   async function restoreGeneralPassword() {
+    if (!app_infos.instance_meta.has_general_password) return
     const given = new URLSearchParams(location.search).get('general_password')
     const password = given || localStorage.getItem('general_password')
     if (!password) return hub.emit('app.prompt_general_password')
@@ -55,11 +49,12 @@ export function accountRequests({ http, hub, login, ask, answered }: Context) {
 
   return {
     submitGeneralPassword,
+    restoreGeneralPassword,
     submitFolderToken,
 
     /** Picks up the instance password and the login where the last visit left them. */
     async restoreLogin() {
-      if (app_infos.instance_meta.has_general_password) await restoreGeneralPassword()
+      await restoreGeneralPassword()
       const stored = login.storedToken()
       if (!stored) return
       await submitFolderToken(stored).catch((error) => {

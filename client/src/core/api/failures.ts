@@ -1,17 +1,34 @@
-import { isAxiosError } from 'axios'
-import type { ErrorRecord } from '#common/errors.ts'
+import { isAxiosError, type AxiosInstance } from 'axios'
+import type { ErrorCode, ErrorRecord } from '#common/errors.ts'
 import type { Hub } from '../hub.ts'
-import type { Login } from './login.ts'
+import { refusals_of_token, type Login } from './login.ts'
 
 /** Turns a failed request into the record that callers catch, after doing what its code asks of the page. */
-export function createProcessError({ hub, login }: { hub: Hub; login: Login }) {
+export function createProcessError({ http, hub, login }: { http: AxiosInstance; hub: Hub; login: Login }) {
+  let checking: Promise<ErrorCode | undefined> | undefined
+
+  /** Why the server takes the login no more; nothing while it does. Requests that fail together ask once. */
+  function whyLoginEnded() {
+    if (login.has_ended) return 'token_does_not_exist'
+    if (!login.tokenpath.token) return undefined
+    const ask = async () => {
+      const refusal = await http.get('_tokenCheck').then(() => undefined, answerOf)
+      checking = undefined
+      return refusals_of_token.find((code) => code === refusal?.code)
+    }
+    return (checking ??= ask())
+  }
+
   return async function processError(error: unknown): Promise<ErrorRecord> {
     const { code: answered, err_infos } = await answerOf(error)
-    const code = answered ?? (error as ErrorRecord | undefined)?.code
+    let code = answered ?? (error as ErrorRecord | undefined)?.code
     // Neither is a mishap: the first was asked for, after the second the change is made anew.
     if (code === 'ERR_CANCELED' || code === 'changed_meanwhile') return { code }
 
-    if (code === 'token_does_not_exist' || code === 'token_expired') login.resetToken()
+    const why = code === 'not_allowed' || code === 'folder_private' ? await whyLoginEnded() : code
+    if (why && refusals_of_token.includes(why)) login.end()
+    // Whose login has ended is refused as a visitor would be. Words that wait to be stored wait for the next login.
+    if (code === 'not_allowed' && why) code = why
     if (code === 'submitted_general_password_is_wrong' || code === 'no_general_password_submitted')
       hub.emit('app.prompt_general_password')
     if (code === 'not_allowed') hub.emit('app.notify_error', code)

@@ -1,5 +1,16 @@
 import { reactive } from 'vue'
+import type { ErrorCode } from '#common/errors.ts'
 import type { ContentPath } from '#common/records.ts'
+import type { Hub } from '../hub.ts'
+
+/** What the server says of a token that counts no more. */
+export const refusals_of_token: ErrorCode[] = [
+  'no_token_submitted',
+  'token_does_not_exist',
+  'token_path_mismatch',
+  'token_purpose_mismatch',
+  'token_expired',
+]
 
 export interface TokenPath {
   token: string
@@ -8,10 +19,12 @@ export interface TokenPath {
 }
 
 /** Who this browser is to the server. Storage carries it from one visit to the next. */
-export function createLogin() {
+export function createLogin({ hub }: { hub: Hub }) {
   const login = reactive({
     tokenpath: { token: '', token_path: '' } as TokenPath,
     general_password: '',
+    /** Somebody was logged in here, and has not logged in again since. */
+    has_ended: false,
   })
 
   /** The login of the last visit, when there is one that can be read. */
@@ -25,16 +38,34 @@ export function createLogin() {
     }
   }
 
+  /** Forgets a login that ended. Another tab may have kept a newer one, which stays. */
+  function resetToken(ended = login.tokenpath) {
+    login.tokenpath = { token: '', token_path: '' }
+    if (storedToken()?.token === ended.token) localStorage.removeItem('tokenpath')
+  }
+
+  /** The login was ended elsewhere, or grew old. */
+  function end() {
+    const { token, token_path } = login.tokenpath
+    if (!token) return
+    resetToken()
+    login.has_ended = true
+    hub.emit('app.login_ended', { token_path })
+  }
+
+  // All windows of a browser log out together.
+  window.addEventListener('storage', ({ key, newValue }) => {
+    if (key === 'tokenpath' && newValue === null) end()
+  })
+
   return Object.assign(login, {
+    end,
     storedToken,
+    resetToken,
     keepToken(tokenpath: TokenPath) {
       login.tokenpath = tokenpath
+      login.has_ended = false
       localStorage.setItem('tokenpath', JSON.stringify(tokenpath))
-    },
-    /** Forgets a login that ended. Another tab may have kept a newer one, which stays. */
-    resetToken(ended = login.tokenpath) {
-      login.tokenpath = { token: '', token_path: '' }
-      if (storedToken()?.token === ended.token) localStorage.removeItem('tokenpath')
     },
     authorization: () =>
       headerText({

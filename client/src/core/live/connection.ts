@@ -130,6 +130,8 @@ export function createConnection({
       follow(socket)
       state.is_tracking_users = true
       socket.connect()
+      // The rooms that only the account could hear are closed.
+      hub.on('app.login_ended', renew)
     },
 
     /** Connects at once, also in the pause between two attempts. */

@@ -1,6 +1,7 @@
 import { reactive } from 'vue'
 import type { ChangeNotices } from '#common/notices.ts'
 import type { ContentPath, Fields, FileRecord, FolderRecord } from '#common/records.ts'
+import { codeOf, type ErrorCode } from '#common/errors.ts'
 import { parentPath, ROOT } from '#common/paths.ts'
 import type { Hub } from '../hub.ts'
 import { root } from '../root.ts'
@@ -75,11 +76,28 @@ export function createFolderStore({
         if (!current.outdated) fetched.set(key, { at: Date.now(), joined: current.joined })
         if (!(key in store)) throw { code: 'not_found' }
         return store[key]!
+      } catch (error) {
+        if (key in store && fetches.get(key) === current) lose(key, codeOf(error))
+        throw error
       } finally {
         if (fetches.get(key) === current) fetches.delete(key)
       }
     }
   }
+
+  /** What this page held was removed while it didn't hear of it, or made private. */
+  function lose(key: ContentPath, code: ErrorCode) {
+    const is_missing = code === 'not_found' || code === 'folder_is_missing'
+    if (is_missing && folderAt(key)) return folderRemoved({ path_to_folder: key })
+    if (!is_missing && code !== 'folder_private') return
+    drop(key)
+    hub.emit('folder.closed', { path: key, code })
+  }
+
+  /** A closed room may be that of a folder which is gone, which others took the place of, or which one may not see. */
+  hub.on('room.closed', ({ room }) => {
+    if (room in store) refresh(room).catch(() => {})
+  })
 
   /** Applies a change now, and again on answers that are under way. */
   function apply(keys: ContentPath[], change: () => void) {
@@ -101,6 +119,27 @@ export function createFolderStore({
       const folder = folderAt(key)
       if (folder?.$files) folder.$files = folder.$files.filter(({ $path }) => !paths_to_meta.includes($path))
     })
+  }
+
+  /** Nobody follows it any more, nor an answer that is still on its way. */
+  function drop(path: ContentPath) {
+    delete store[path]
+    fetched.delete(path)
+    const running = fetches.get(path)
+    if (running) running.outdated = true
+  }
+
+  function folderRemoved({ path_to_folder }: ChangeNotices['folderRemoved']) {
+    const key = keyOf(path_to_folder)
+    const type = parentPath(key)
+    apply([key, type], () => {
+      delete store[key]
+      fetched.delete(key)
+      const list = listAt(type)
+      const place = list?.findIndex(({ $path }) => $path === key) ?? -1
+      if (place !== -1) list!.splice(place, 1)
+    })
+    hub.emit('folder.removed', { path: path_to_folder })
   }
 
   return {
@@ -149,13 +188,7 @@ export function createFolderStore({
       for (const running of fetches.values()) running.outdated = true
     },
 
-    /** Nobody follows it any more, nor an answer that is still on its way. */
-    drop(path: ContentPath) {
-      delete store[path]
-      fetched.delete(path)
-      const running = fetches.get(path)
-      if (running) running.outdated = true
-    },
+    drop,
 
     folderCreated({ path_to_type, meta }: ChangeNotices['folderCreated']) {
       const key = keyOf(path_to_type)
@@ -163,6 +196,7 @@ export function createFolderStore({
         const list = listAt(key)
         if (list) upsert(list, meta)
       })
+      hub.emit('folder.changed', { path: meta.$path })
     },
 
     folderUpdated({ path_to_folder, changed_data }: ChangeNotices['folderUpdated']) {
@@ -172,20 +206,10 @@ export function createFolderStore({
         Object.assign(folderAt(key) ?? {}, changed_data)
         Object.assign(listAt(type)?.find(({ $path }) => $path === key) ?? {}, changed_data)
       })
+      hub.emit('folder.changed', { path: key })
     },
 
-    folderRemoved({ path_to_folder }: ChangeNotices['folderRemoved']) {
-      const key = keyOf(path_to_folder)
-      const type = parentPath(key)
-      apply([key, type], () => {
-        delete store[key]
-        fetched.delete(key)
-        const list = listAt(type)
-        const place = list?.findIndex(({ $path }) => $path === key) ?? -1
-        if (place !== -1) list!.splice(place, 1)
-      })
-      hub.emit('folder.removed', { path: path_to_folder })
-    },
+    folderRemoved,
 
     fileKept,
 

@@ -1,6 +1,6 @@
 import { beforeEach, describe, expect, it, vi } from 'vitest'
 import type { FolderRecord } from '#common/records.ts'
-import { fakeServer } from '../fake-server.ts'
+import { fakeServer, Refusal } from '../fake-server.ts'
 import { normalizeRoomPath } from './room-name.ts'
 
 const project = 'spaces/s/projects/p'
@@ -86,6 +86,35 @@ describe('a folder on screen', () => {
     expect(socket.sent).toEqual(['joinRoom authors', 'joinRoom spaces', 'trackUsers'])
     expect(names().filter((name) => name === 'GET spaces')).toHaveLength(2)
   })
+})
+
+it.each([
+  ['removed', 'not_found', 'folder.removed'],
+  ['made private', 'folder_private', 'folder.closed'],
+] as const)('says so when a folder was %s while this page heard nothing', async (_what, code, event) => {
+  const { api, hub, socket, answers } = await connected({ [`GET ${project}`]: { $path: project } })
+  await api.join({ room: project })
+  await api.getFolder({ path: project })
+  const told = vi.fn()
+  hub.on(event, told)
+  socket.lose()
+  socket.refused.add(project)
+  answers[`GET ${project}`] = new Refusal(404, code)
+  socket.connect()
+  await vi.waitFor(() => expect(told).toHaveBeenCalledWith(expect.objectContaining({ path: project })))
+  expect(api.store).not.toHaveProperty(project)
+})
+
+it('follows a room that opens late, and reads again what it may have missed', async () => {
+  const { api, socket, answers } = await connected({ [`GET ${project}`]: { $path: project, title: 'Old' } })
+  let admit = (_admitted: boolean) => {}
+  socket.emitWithAck = () => new Promise((resolve) => (admit = resolve))
+  const joined = api.join({ room: project })
+  const shown = await api.getFolder({ path: project })
+  answers[`GET ${project}`] = { $path: project, title: 'New' }
+  admit(true)
+  await joined
+  await vi.waitFor(() => expect(shown.title).toBe('New'))
 })
 
 it('asks again for what no room keeps current, after two seconds or a change of our own', async () => {

@@ -65,6 +65,7 @@ export function createSession(host: HTMLElement, options: SessionOptions) {
           known: () => (hasOwnWords() ? editor.read(saver?.known ?? known) : quill.getContents()),
           readStored,
           onChange: () => saver?.saveSoon(),
+          onReceived: () => saver?.saveForOthers(),
           onRefused: options.onRefused,
         })
       : undefined

@@ -18,6 +18,8 @@ interface Options {
   readStored: () => Promise<Delta | undefined>
   /** Somebody typed here. */
   onChange: () => void
+  /** Somebody else typed. */
+  onReceived: () => void
   /** The connection ended for good while the text was being edited. */
   onRefused: (code: number) => void
 }
@@ -189,6 +191,7 @@ export class SharedText {
   private receive(change: Delta) {
     this.held = this.held.compose(change)
     if (!this.quill.composition.isComposing) this.receiveHeld()
+    this.options.onReceived()
   }
 
   private receiveHeld = () => {

@@ -24,6 +24,7 @@ interface Options {
 }
 
 const AUTOSAVE_AFTER = 2000
+const SAVE_FOR_OTHERS_AFTER = 6000
 const TRY_AGAIN_AFTER = 5000
 /** Who refuses once refuses again. */
 const final_refusals: ErrorCode[] = ['not_allowed', 'folder_is_missing', 'not_found']
@@ -38,6 +39,7 @@ export class TextSaver {
   /** The same as the editor writes it: old texts come out a little different without anybody's doing. */
   private known_as_written = ''
   private timer?: ReturnType<typeof setTimeout>
+  private timer_for_others?: ReturnType<typeof setTimeout>
   private has_failed = false
   private is_closed = false
   private readonly stopSaving = saveBeforeReload(() => this.save({ delay: 0 }))
@@ -66,6 +68,12 @@ export class TextSaver {
     this.timer = setTimeout(() => this.save(), AUTOSAVE_AFTER)
   }
 
+  /** Others store what they write themselves, unless they may not any more, or went away. */
+  saveForOthers() {
+    clearTimeout(this.timer_for_others)
+    this.timer_for_others = setTimeout(() => this.is_unsaved && this.save(), SAVE_FOR_OTHERS_AFTER)
+  }
+
   /** Resolves when the text is stored or can't be for now. */
   save({ delay = 300 } = {}): Promise<void> {
     clearTimeout(this.timer)
@@ -90,6 +98,7 @@ export class TextSaver {
     this.is_closed = true
     if (this.has_failed) return
     clearTimeout(this.timer)
+    clearTimeout(this.timer_for_others)
     this.stopSaving()
     window.removeEventListener('pagehide', this.sendLastWords)
     window.removeEventListener('beforeunload', this.holdBack)

@@ -39,6 +39,9 @@ export const accounts: Record<keyof typeof en, string> = {
   add_to_instance_admin: 'Ajouter aux administrateurs de cette instance',
   wrong_signup_password: 'Mot de passe incorrect',
   account_created: 'Le compte a été créé',
+  login_has_ended: 'Vous n’êtes plus connecté·e',
+  login_again:
+    'Vous vous êtes peut-être déconnecté·e dans une autre fenêtre. Reconnectez-vous pour continuer.',
   logged_in: 'Connexion au compte en cours, la page va se recharger…',
   click_here_to_read: 'Cliquez ici pour les lire',
   i_read_and_accept_terms: 'J’ai lu et j’accepte les conditions d’utilisation',

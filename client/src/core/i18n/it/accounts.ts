@@ -37,6 +37,8 @@ export const accounts: Partial<Record<keyof typeof en, string>> = {
   add_to_instance_admin: 'Aggiungi agli amministratori di questa istanza',
   wrong_signup_password: 'Password errata',
   account_created: "L'account è stato creato",
+  login_has_ended: 'La tua sessione è terminata',
+  login_again: 'Forse hai fatto il logout in un’altra finestra. Accedi di nuovo per continuare.',
   logged_in: "Accesso all'account effettuato, la pagina si sta ricaricando…",
   click_here_to_read: 'Clicca qui per leggerle',
   i_read_and_accept_terms: 'Ho letto e accetto le condizioni di utilizzo',
