@@ -221,7 +221,7 @@ test('a server that crashes starts again; one that never listened does not', asy
   const own = { protocol: 'http', desired_port: 0, contentPath: path.join(folder, 'content') }
   await writeFile(settings, JSON.stringify(own))
   const begin = (file: string) => {
-    const script = `import { serve } from './scripts/serve.js'; serve(['--settings=${file}'])`
+    const script = `import { serve } from './scripts/serve.js'; serve('server', ['--settings=${file}'])`
     const child = spawn(process.execPath, ['--input-type=module', '-e', script], {
       env: { ...process.env, XDG_CACHE_HOME: path.join(folder, 'cache') },
     })
