@@ -203,6 +203,28 @@ test('a text keeps its earlier versions, apart from those of its namesakes', asy
   expect(await contents()).toEqual(['other'])
 })
 
+test('the versions of a text are named first, and read one by one', async () => {
+  await add('a.md', 'one')
+  const path_to_meta = inFolder('a.md.meta.txt')
+  for (const $content of ['two', 'three']) await updateFile({ path_to_meta, data: { $content } })
+  const [first, second] = await getArchives({ path_to_meta, chosen: '' })
+  expect([first, second]).toEqual(
+    [1, 2].map(() => ({ date: expect.any(Number), filename: expect.any(String) })),
+  )
+  const contents = (await getArchives({ path_to_meta, chosen: second!.filename })).map(
+    ({ content }) => content,
+  )
+  expect(contents).toEqual([undefined, 'two'])
+})
+
+test('the texts of one answer stay within what a browser takes; the longest are left out', async () => {
+  const long = 'x'.repeat(9_000_000)
+  await Promise.all([add('a.md', `${long}x`), add('b.md', long), add('c.md', 'short')])
+  const lengths = (await getFiles({ path_to_folder })).map(({ $content }) => $content?.length)
+  expect(lengths).toEqual([undefined, long.length, 5])
+  expect((await getFile({ path_to_meta: inFolder('a.md.meta.txt') })).$content).toHaveLength(9_000_001)
+})
+
 test('a record that shows another media takes its type, and the media stays while somebody shows it', async () => {
   await add('a.jpg', 'old')
   await add('b.mp4', 'film')

@@ -13,8 +13,17 @@ export { regenerateThumbs } from './files/thumbs.ts'
 export { updateFile } from './files/write.ts'
 
 /** The earlier contents of a file's text; none when it has no text, or none was kept. */
-export async function getArchives({ path_to_meta }: { path_to_meta: ContentPath }): Promise<TextVersion[]> {
+export async function getArchives({
+  path_to_meta,
+  chosen,
+}: {
+  path_to_meta: ContentPath
+  /** The only version whose text is wanted; with an empty name, none is. */
+  chosen?: string
+}): Promise<TextVersion[]> {
   const meta = await readFileMeta(path_to_meta).catch(() => undefined)
   const media_filename = meta?.$media_filename
-  return media_filename ? getVersions({ path_to_folder: parentPath(path_to_meta), media_filename }) : []
+  return media_filename
+    ? getVersions({ path_to_folder: parentPath(path_to_meta), media_filename }, chosen)
+    : []
 }

@@ -41,11 +41,13 @@ export const getFile = action({
   about: named('path_to_meta'),
   failure: ({ place }) => `Failed to get file ${place.path_to_meta}`,
   any_origin: true,
-  async run({ place: { path_to_folder, path_to_meta }, caller: { person } }) {
+  async run({ place: { path_to_folder, path_to_meta }, caller: { person }, request }) {
     await demandOpenTopic(path_to_folder, person)
+    const { version } = request.query
+    const chosen = typeof version === 'string' ? version : undefined
     const [file, $archives] = await Promise.all([
       store.getFile({ path_to_meta }),
-      store.getArchives({ path_to_meta }),
+      store.getArchives({ path_to_meta, chosen }),
     ])
     // what somebody took back is for those who look after the topic
     const tells_archives = !isChat(path_to_folder) || (await may('admin', { path_to_folder, person }))

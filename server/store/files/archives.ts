@@ -1,12 +1,13 @@
-import { constants } from 'node:fs'
+import { constants, statSync } from 'node:fs'
 import { copyFile, mkdir, readdir, rm, rmdir } from 'node:fs/promises'
 import path from 'node:path'
 import { codeOf } from '#common/errors.ts'
 import type { ContentPath, TextVersion } from '#common/records.ts'
 import { dev } from '../../log/dev-log.ts'
 import { moveTree } from '../disk/tree.ts'
-import { readSmallText, sideBySide } from '../disk/slices.ts'
+import { readSmallText } from '../disk/slices.ts'
 import { getPathToMedia, getPathToUserContent } from '../paths.ts'
+import { LONGEST_CONTENT } from './texts.ts'
 
 interface TextMedia {
   path_to_folder: ContentPath
@@ -32,17 +33,24 @@ export async function archiveVersion(media: TextMedia): Promise<void> {
   }
 }
 
-/** The earlier contents of a text, oldest first. */
-export async function getVersions(media: TextMedia): Promise<TextVersion[]> {
+/**
+ * The earlier contents of a text, oldest first: all of them, the latest before others where there is no room for more
+ * in one answer, or the `chosen` one alone.
+ */
+export async function getVersions(media: TextMedia, chosen?: string): Promise<TextVersion[]> {
   try {
     const folder = getPathToVersions(media)
     const entries = await readdir(folder, { withFileTypes: true })
     const names = entries.filter((entry) => !entry.isDirectory()).map((entry) => entry.name)
-    return await sideBySide(names.sort(), async (filename) => ({
-      date: parseInt(filename),
-      filename,
-      content: await readSmallText(path.join(folder, filename)),
-    }))
+    const versions: TextVersion[] = names.sort().map((filename) => ({ date: parseInt(filename), filename }))
+    let left = LONGEST_CONTENT
+    for (const version of versions.toReversed()) {
+      if (chosen !== undefined && version.filename !== chosen) continue
+      const full_path = path.join(folder, version.filename)
+      left -= statSync(full_path).size
+      if (left >= 0) version.content = await readSmallText(full_path)
+    }
+    return versions
   } catch (error) {
     dev.logverbose('No archives for', media.media_filename, error)
     return []

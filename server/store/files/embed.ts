@@ -2,7 +2,7 @@ import { folderAbove, joinPath, parentPath, ROOT } from '#common/paths.ts'
 import type { FileRecord, SourceMedia } from '#common/records.ts'
 import { dev } from '../../log/dev-log.ts'
 import { fileOfFolder } from '../paths.ts'
-import { getFile } from './read.ts'
+import { getWithPictures } from './read.ts'
 
 /**
  * Puts the project's media into the records that only name them, for pages that can't ask for them: those of a
@@ -13,7 +13,7 @@ export async function embedSourceMedias({ meta }: { meta: FileRecord }): Promise
 
   const find = async (meta_filename: unknown) => {
     try {
-      return await getFile({ path_to_meta: fileOfFolder(path_to_sources, meta_filename) })
+      return await getWithPictures({ path_to_meta: fileOfFolder(path_to_sources, meta_filename) })
     } catch (error) {
       const { code } = error as { code?: string }
       dev.error(`Missing source media while embedding: ${meta_filename} (${code ?? 'unknown_error'})`)

@@ -1,52 +1,65 @@
-import { statSync } from 'node:fs'
 import { readdir } from 'node:fs/promises'
 import { isChat, joinPath, parentPath } from '#common/paths.ts'
 import type { ContentPath, FileInfos, FileRecord, Thumbs } from '#common/records.ts'
 import { dev } from '../../log/dev-log.ts'
 import { notices } from '../../notices.ts'
-import { readSmallText, sideBySide } from '../disk/slices.ts'
+import { sideBySide } from '../disk/slices.ts'
 import { mediaMaker, type Media } from '../media-maker.ts'
 import { parseMeta, readMetaText } from '../meta-file.ts'
-import { getPathToFolder, getPathToMedia, getPathToMeta, isMetaFilename } from '../paths.ts'
+import { getPathToFolder, getPathToMeta, isMetaFilename } from '../paths.ts'
 import { cache } from '../records/cache.ts'
 import { maskPassword } from '../records/fields.ts'
 import { forgetFile } from '../records/forget.ts'
-import { hasReadableContent } from '../records/media-types.ts'
 import { embedSourceMedias } from './embed.ts'
 import { latePictures, picturesNow } from './late-pictures.ts'
+import { addText, addTexts, readShortText } from './texts.ts'
 
-/** Larger texts are there to be downloaded: they would weigh on every list that names them. */
-export const LONGEST_CONTENT = 16_000_000
+interface Named {
+  path_to_meta: ContentPath
+}
 
-/** The record of a file with its thumbnails, which are made first when they are missing. */
-export async function getFile(file: { path_to_meta: ContentPath }): Promise<FileRecord> {
-  const record = await getFileNow(file)
-  if (!('$thumbs' in record) || record.$thumbs !== undefined) return record
-  await latePictures(file.path_to_meta)
-  return getFileNow(file)
+/** The record of a file with its text and its thumbnails, which are made first when they are missing. */
+export async function getFile(file: Named): Promise<FileRecord> {
+  return addText(await getWithPictures(file))
 }
 
 /** The record of a file as it is now: thumbnails that are still to be made are told later. */
-export async function getFileNow({ path_to_meta }: { path_to_meta: ContentPath }): Promise<FileRecord> {
+export async function getFileNow(file: Named): Promise<FileRecord> {
+  return addText(await getRecord(file))
+}
+
+/** What lists hold of a file: long texts are not there yet. */
+export async function getRecord({ path_to_meta }: Named): Promise<FileRecord> {
   return cache.read({ key: path_to_meta, fromDisk: () => readFileRecord(path_to_meta) })
 }
 
-/** The records of a folder's files in the order of their names; one that can't be read is left out. */
-export async function getFiles({
-  path_to_folder,
-  embed_source = false,
-}: {
+export async function getWithPictures(file: Named): Promise<FileRecord> {
+  const record = await getRecord(file)
+  if (!('$thumbs' in record) || record.$thumbs !== undefined) return record
+  await latePictures(file.path_to_meta)
+  return getRecord(file)
+}
+
+interface Listed {
   path_to_folder: ContentPath
   /** For pages that hear of no change afterwards: they get everything they show, thumbnails included. */
   embed_source?: boolean
-}): Promise<FileRecord[]> {
+}
+
+/** The records of a folder's files in the order of their names; one that can't be read is left out. */
+export async function getFiles(listed: Listed): Promise<FileRecord[]> {
+  return addTexts(await getRecords(listed))
+}
+
+/** The same for answers that hold more files, whose texts are added together. */
+export async function getRecords({ path_to_folder, embed_source = false }: Listed): Promise<FileRecord[]> {
   dev.logfunction({ path_to_folder, embed_source })
   const names = await getMetasInFolder(path_to_folder)
   const files = await sideBySide(names, async (name) => {
     try {
       const path_to_meta = joinPath(path_to_folder, name)
-      if (!embed_source) return await getFileNow({ path_to_meta })
-      return await embedSourceMedias({ meta: await getFile({ path_to_meta }) })
+      if (!embed_source) return await getRecord({ path_to_meta })
+      return await embedSourceMedias({ meta: await getWithPictures({ path_to_meta }) })
     } catch (error) {
       dev.error(`Failed to get file ${name}`, error)
       return undefined
@@ -83,7 +96,6 @@ async function readFileRecord(path_to_meta: ContentPath): Promise<FileRecord> {
   if (!media_filename) return file
 
   const path_to_folder = parentPath(path_to_meta)
-  const full_path_to_media = getPathToMedia(path_to_folder, media_filename)
   const media = { media_type, media_filename, path_to_folder }
   if (isChat(path_to_folder) && hasReadableContent(media_filename)) {
     // of thousands of messages nobody asks for more than their words
@@ -91,17 +103,13 @@ async function readFileRecord(path_to_meta: ContentPath): Promise<FileRecord> {
     return file
   }
   const [content, thumbs, infos] = await Promise.all([
-    hasReadableContent(media_filename) ? readContent(full_path_to_media) : undefined,
+    readShortText(file),
     media_type && thumbsNow(path_to_meta, media),
     readInfos(media),
   ])
   if (content !== undefined) file.$content = content
   if (media_type && thumbs !== false) file.$thumbs = thumbs
   return withInfos(file, infos)
-}
-
-async function readContent(full_path: string): Promise<string | undefined> {
-  return statSync(full_path).size > LONGEST_CONTENT ? undefined : readSmallText(full_path)
 }
 
 async function readInfos(media: Media) {

@@ -12,7 +12,8 @@ import { typeByExtension } from '../records/media-types.ts'
 import { inTurnOfFile } from '../records/turns.ts'
 import { schemaItemOf } from '../schema.ts'
 import { archiveVersion } from './archives.ts'
-import { getFile, getFileNow, LONGEST_CONTENT, readFileMeta } from './read.ts'
+import { getFile, getFileNow, readFileMeta } from './read.ts'
+import { LONGEST_CONTENT } from './texts.ts'
 
 /**
  * Saves the given fields and answers with those that changed. `$content` replaces the text of the file's media;

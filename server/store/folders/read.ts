@@ -10,7 +10,8 @@ import { notices } from '../../notices.ts'
 import { getFolderSize } from '../disk/folder-size.ts'
 import { sideBySide } from '../disk/slices.ts'
 import { latePictures, picturesNow } from '../files/late-pictures.ts'
-import { getFileNow, getFiles } from '../files/read.ts'
+import { getRecord, getRecords } from '../files/read.ts'
+import { addTexts } from '../files/texts.ts'
 import { mediaMaker } from '../media-maker.ts'
 import { FOLDER_META, parseMeta, readMetaText } from '../meta-file.ts'
 import {
@@ -82,12 +83,13 @@ export async function getFoldersBySlugs({
       const path_to_folder = folderOfType(path_to_type, folder_slug)
       if (!(await can_read_folder({ path_to_folder }))) return { folder_slug, code: 'folder_private' }
       const folder = await getFolder({ path_to_folder, detailed })
-      if (!no_files) folder.$files = await getFiles({ path_to_folder })
+      if (!no_files) folder.$files = await getRecords({ path_to_folder })
       return { folder }
     } catch (error) {
       return { folder_slug, code: codeOf(error) }
     }
   })
+  await addTexts(read.flatMap(({ folder }) => folder?.$files ?? []))
   return {
     folders: read.flatMap(({ folder }) => folder ?? []),
     failed: read.flatMap(({ folder_slug, code }) => (code ? { folder_slug, code } : [])),
@@ -175,7 +177,7 @@ export async function getFolderPreview({
 }): Promise<FileRecord | '' | undefined> {
   if (!$preview) return $preview === '' ? '' : undefined
   try {
-    return await getFileNow({ path_to_meta: fileOfFolder(path_to_folder, $preview) })
+    return await getRecord({ path_to_meta: fileOfFolder(path_to_folder, $preview) })
   } catch {
     return undefined
   }

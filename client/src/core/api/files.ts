@@ -3,6 +3,7 @@ import type { ErrorCode } from '#common/errors.ts'
 import { codeOf } from '#common/errors.ts'
 import type { ContentPath, Fields, FileRecord } from '#common/records.ts'
 import { parentPath } from '#common/paths.ts'
+import { makeMediaFileURL } from '../medias/media-urls.ts'
 import { toast } from '../toasts.ts'
 import { address, inBatches, type Context } from './context.ts'
 import { save } from './downloads.ts'
@@ -53,14 +54,30 @@ export function fileRequests({ http, hub, store, ask, answered }: Context) {
     return ask(http.post<RemovedFiles>(`${address(path)}/_removefiles`, { meta_filenames }))
   }
 
+  const getFile = async (path: ContentPath, version = '') =>
+    (await http.get<FileRecord>(address(path), { params: { version } })).data
+
   return {
     uploadFile,
 
     uploadText: ({ content = '', ...upload }: Upload & { filename: string; content?: string }) =>
       uploadFile({ ...upload, file: new Blob([content], { type: 'text/plain' }) }),
 
-    /** A file's own record, with the earlier versions of a text. Fails as the HTTP client does. */
-    getFile: async ({ path }: { path: ContentPath }) => (await http.get<FileRecord>(address(path))).data,
+    /** A file's own record, with names and dates of the earlier versions of a text. Fails as the HTTP client does. */
+    getFile: ({ path }: { path: ContentPath }) => getFile(path),
+
+    /** An earlier version of a text. */
+    async getVersion({ path, filename }: { path: ContentPath; filename: string }) {
+      const { $archives = [] } = await getFile(path, filename)
+      return $archives.find((version) => version.filename === filename)?.content
+    },
+
+    /** The text of a media as it lies there: records don't bring long ones along. */
+    async getText({ media, only_beginning = false }: { media: FileRecord; only_beginning?: boolean }) {
+      const headers = only_beginning ? { Range: 'bytes=0-19999' } : {}
+      const address = `${makeMediaFileURL(media)}?v=${+new Date(media.$date_modified ?? 0)}`
+      return (await http.get<string>(address, { headers, responseType: 'text' })).data
+    },
 
     /** Resolves with the copy's meta file name. */
     async copyFile({

@@ -62,6 +62,18 @@ test('a note opens in the shared editor, also as a preview', async () => {
   expect((await show('note')).find('.editor').exists()).toBe(true)
 })
 
+test('a text that came without its words fetches them, or says where they are', async () => {
+  medias.long = { $type: 'text', $media_filename: 'long.md' }
+  const getText = vi.spyOn(api, 'getText').mockResolvedValue('Once upon a time')
+  expect((await show('long', { context: 'full' })).text()).toBe('Once upon a time')
+  await show('long')
+  expect(getText.mock.calls.map(([asked]) => asked.only_beginning)).toEqual([false, true])
+
+  getText.mockRejectedValue(new Error('offline'))
+  const wrapper = await show('long', { context: 'full' })
+  expect(wrapper.get('a').attributes('href')).toBe(`/${folder}/long.md`)
+})
+
 test('a document loads only once somebody asks for it', async () => {
   const wrapper = await show('document', { context: 'full' })
   expect(wrapper.find('iframe').exists()).toBe(false)

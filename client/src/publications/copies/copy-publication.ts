@@ -1,6 +1,6 @@
 import { lastSegment } from '#common/paths.ts'
 import type { MetaFilename, PublicationRecord } from '#common/publications.ts'
-import type { ContentPath } from '#common/records.ts'
+import type { ContentPath, FileRecord } from '#common/records.ts'
 import { api } from '@/core/api.ts'
 import { getParent } from '@/core/paths.ts'
 import { projectMediasOf, renameProjectMedias } from './media-references.ts'
@@ -11,7 +11,17 @@ const projectOf = (publication_path: ContentPath) => getParent(getParent(publica
 export async function linkedMedias(publication: PublicationRecord): Promise<MetaFilename[]> {
   const project = await api.getFolder({ path: projectOf(publication.$path) })
   const there = new Set(project.$files?.map(({ $path }) => lastSegment($path)))
-  return projectMediasOf(publication.$files).filter((name) => there.has(name))
+  return projectMediasOf(await withTexts(publication.$files)).filter((name) => there.has(name))
+}
+
+/** Long texts don't come with their folder, and name medias too. */
+async function withTexts(files: FileRecord[] = []): Promise<FileRecord[]> {
+  const whole: FileRecord[] = []
+  for (const file of files) {
+    const is_missing = file.$content === undefined && ['text', 'table'].includes(file.$type ?? '')
+    whole.push(is_missing ? { ...file, $content: await api.getText({ media: file }) } : file)
+  }
+  return whole
 }
 
 /**
@@ -47,7 +57,7 @@ export async function bringMedias({
 
   // All new names are known first: one may be the old name of another.
   const { $files = [] } = await api.getFolder({ path: copy_path })
-  for (const file of $files) {
+  for (const file of await withTexts($files)) {
     const new_meta = renameProjectMedias(file, (name) => new_names.get(name) ?? name)
     if (Object.keys(new_meta).length) await api.updateMeta({ path: file.$path, new_meta })
   }

@@ -10,6 +10,7 @@ export const text = {
   choose_emoji: 'Choose emoji',
   copied: 'Copied!',
   copy_to_clipboard: 'Copy to clipboard',
+  text_opens_apart: 'This text is too long to be shown here. Open it by itself.',
   text_too_long: 'This text has become too long to be saved. Go on in a second one.',
   text_font: 'Typeface',
   text_style: 'Headings',

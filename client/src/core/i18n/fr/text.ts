@@ -12,6 +12,7 @@ export const text: Record<keyof typeof en, string> = {
   choose_emoji: 'Choisir un émoji',
   copied: 'Copié !',
   copy_to_clipboard: 'Copier dans le presse-papiers',
+  text_opens_apart: 'Ce texte est trop long pour être affiché ici. L’ouvrir à part.',
   text_too_long: 'Ce texte est devenu trop long pour être enregistré. Continuez dans un deuxième texte.',
   text_font: 'Police',
   text_style: 'Titres',

@@ -8,6 +8,7 @@ export const text: Partial<Record<keyof typeof en, string>> = {
   restore_this_version: 'Ripristina questa versione',
   text_size: 'Dimensione del testo',
   history: 'Cronologia',
+  text_opens_apart: 'Questo testo è troppo lungo per essere mostrato qui. Aprirlo a parte.',
   text_too_long: 'Questo testo è diventato troppo lungo per essere salvato. Continuate in un secondo testo.',
   text_font: 'Carattere',
   text_style: 'Titoli',
