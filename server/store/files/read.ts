@@ -10,6 +10,7 @@ import { getPathToFolder, getPathToMeta, isMetaFilename } from '../paths.ts'
 import { cache } from '../records/cache.ts'
 import { maskPassword } from '../records/fields.ts'
 import { forgetFile } from '../records/forget.ts'
+import { hasReadableContent } from '../records/media-types.ts'
 import { embedSourceMedias } from './embed.ts'
 import { latePictures, picturesNow } from './late-pictures.ts'
 import { addText, addTexts, readShortText } from './texts.ts'
@@ -99,8 +100,8 @@ async function readFileRecord(path_to_meta: ContentPath): Promise<FileRecord> {
   const media = { media_type, media_filename, path_to_folder }
   if (isChat(path_to_folder) && hasReadableContent(media_filename)) {
     // of thousands of messages nobody asks for more than their words
-    file.$content = await readContent(full_path_to_media)
-    return file
+    const words = await readShortText(file)
+    return words === undefined ? file : { ...file, $content: words }
   }
   const [content, thumbs, infos] = await Promise.all([
     readShortText(file),
