@@ -15,6 +15,8 @@ const left_out = new Set([
   '$preview',
   '$archives',
   '$infos',
+  // each picture of an animation would write the whole list again
+  'images_list',
 ])
 const secret = new Set(['$password', 'general_password', 'signup_password'])
 

@@ -4,10 +4,15 @@ import type { IconName } from '@/core/icon-names.ts'
 export const mode_icons = {
   photo: 'camera-fill',
   video: 'camera-video-fill',
+  stopmotion: 'film',
   audio: 'mic-fill',
+  vecto: 'pentagon',
+  lines: 'slash-lg',
 } satisfies Record<string, IconName>
 
 export type CaptureMode = keyof typeof mode_icons
+export type DrawingMode = 'vecto' | 'lines'
+export const isDrawing = (mode: CaptureMode): mode is DrawingMode => mode === 'vecto' || mode === 'lines'
 export const all_modes = Object.keys(mode_icons) as CaptureMode[]
 
 /** The mode beside another, round and round. */

@@ -81,6 +81,9 @@ async function fileOf(task: Task): Promise<FileRecord | undefined> {
   return task.file
 }
 
+/** What a task makes, for screens that leave the telling to the panel in the corner; nothing when it fails. */
+export const madeBy = (id: string) => fileOf(follow(id))
+
 /**
  * Starts a task and follows it to its end, also through a lost connection:
  *

@@ -7,8 +7,6 @@ export interface CapturedItem {
   mode: CaptureMode
   type: CaptureKind
   rawData: Blob
-  /** Milliseconds since 1970. */
-  taken_at: number
   /** For a sound, the address of a picture of it. */
   preview?: string
 }

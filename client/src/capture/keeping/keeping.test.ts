@@ -18,7 +18,6 @@ const photo = (): CapturedItem => ({
   mode: 'photo',
   type: 'image',
   rawData: new Blob(['…'], { type: 'image/jpeg' }),
-  taken_at: 1,
 })
 
 function open({ path = 'garden', must_validate_media = true, modes = ['photo' as const] } = {}) {

@@ -5,12 +5,15 @@ import type { CaptureMode } from '../modes.ts'
 import type { CapturedItem } from './captured-item.ts'
 
 /** Captures that are neither saved nor dropped. The browser asks before it leaves a page that has any. */
-const undecided = new Map<CapturedItem, () => void>()
+const undecided = new Map<CapturedItem, { release: () => void; since: number }>()
 
-export const awaitDecision = (item: CapturedItem) => undecided.set(item, holdPage())
+export const awaitDecision = (item: CapturedItem) =>
+  undecided.set(item, { release: holdPage(), since: Date.now() })
+
+export const takenAt = (item: CapturedItem) => undecided.get(item)?.since
 
 export function settle(item: CapturedItem) {
-  undecided.get(item)?.()
+  undecided.get(item)?.release()
   undecided.delete(item)
 }
 

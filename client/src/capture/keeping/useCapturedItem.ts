@@ -6,7 +6,7 @@ import { toast } from '@/core/toasts.ts'
 import { createUpload, type Upload } from '@/media/import/upload.ts'
 import type { CaptureMode } from '../modes.ts'
 import { uniqueName, type CapturedItem } from './captured-item.ts'
-import { awaitDecision, isLeft, leave, settle, takeLeft } from './undecided.ts'
+import { awaitDecision, isLeft, leave, settle, takeLeft, takenAt } from './undecided.ts'
 
 interface Options {
   path: () => ContentPath | undefined
@@ -58,9 +58,9 @@ export function useCapturedItem(options: Options) {
     const item = media_to_validate.value
     const path = options.path()
     if (!item || !path || upload.value) return
-    const { rawData, type, taken_at } = item
+    const { rawData, type } = item
     upload.value = createUpload({
-      file: new File([rawData], uniqueName(item), { type: rawData.type, lastModified: taken_at }),
+      file: new File([rawData], uniqueName(item), { type: rawData.type, lastModified: takenAt(item) }),
       path,
       additional_meta: {
         fav,

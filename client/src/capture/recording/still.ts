@@ -1,27 +1,35 @@
 const QUALITY = 0.95
 
-/** One canvas serves every picture. */
-let canvas: HTMLCanvasElement | undefined
+export type PictureSource = HTMLVideoElement | HTMLCanvasElement
 
-/** The picture that a film shows now, in its own size unless another is given. */
-export async function grabStill(
-  source: HTMLVideoElement | HTMLCanvasElement,
-  size?: { width: number; height: number },
-): Promise<Blob> {
-  const own =
-    source instanceof HTMLVideoElement
-      ? [source.videoWidth, source.videoHeight]
-      : [source.width, source.height]
-  const [width, height] = size ? [size.width, size.height] : (own as [number, number])
+/** One canvas serves every picture. */
+const canvas = document.createElement('canvas')
+const context = () => canvas.getContext('2d', { willReadFrequently: true })!
+
+function draw(source: PictureSource, { height: wanted }: { height?: number } = {}) {
+  const is_video = source instanceof HTMLVideoElement
+  const width = is_video ? source.videoWidth : source.width
+  const height = is_video ? source.videoHeight : source.height
   if (!width || !height) throw new Error('There is no picture yet')
-  canvas ??= document.createElement('canvas')
-  Object.assign(canvas, { width, height })
-  canvas.getContext('2d')!.drawImage(source, 0, 0, width, height)
+  const scale = wanted ? wanted / height : 1
+  Object.assign(canvas, { width: Math.floor(width * scale), height: wanted ?? height })
+  context().drawImage(source, 0, 0, canvas.width, canvas.height)
+}
+
+/** The picture that is shown at this moment, in its own size. */
+export async function grabStill(source: PictureSource): Promise<Blob> {
+  draw(source)
   return new Promise((resolve, reject) =>
-    canvas!.toBlob(
+    canvas.toBlob(
       (blob) => (blob ? resolve(blob) : reject(new Error('No picture was made'))),
       'image/jpeg',
       QUALITY,
     ),
   )
+}
+
+/** The points of the same picture, made smaller. */
+export function grabPixels(source: PictureSource, height: number): ImageData {
+  draw(source, { height })
+  return context().getImageData(0, 0, canvas.width, canvas.height)
 }

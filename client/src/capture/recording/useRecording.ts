@@ -1,5 +1,5 @@
 import { onBeforeUnmount, ref } from 'vue'
-import { hub, onHub } from '@/core/hub.ts'
+import { hub } from '@/core/hub.ts'
 import { t } from '@/core/i18n/index.ts'
 import { holdPage } from '@/core/page/hold-page.ts'
 import { useWakeLock } from '@/core/page/wake-lock.ts'
@@ -74,7 +74,6 @@ export function useRecording({
     else recorder?.resume()
   }
 
-  onHub('capture.stopRecording', stop)
   onBeforeUnmount(stop)
 
   return { is_recording, is_busy, is_paused, seconds, start, stop, togglePause }

@@ -3,8 +3,6 @@ import { computed, onScopeDispose, reactive, ref } from 'vue'
 /** Counts down before a capture, when it is switched on. */
 export function useSelfTimer(capture: () => void) {
   const timer = reactive({ enabled: false, seconds: 5 })
-  /** Its dialog is open. */
-  const shows_timer = ref(false)
   /** What the countdown shows; nothing while none runs. */
   const remaining = ref<number>()
   let countdown: ReturnType<typeof setInterval> | undefined
@@ -28,24 +26,12 @@ export function useSelfTimer(capture: () => void) {
     }, 1000)
   }
 
-  function setTimer(seconds: number) {
-    Object.assign(timer, { enabled: true, seconds })
-    shows_timer.value = false
-  }
-
-  function disableTimer() {
-    cancel()
-    timer.enabled = shows_timer.value = false
-  }
-
   onScopeDispose(cancel)
   return {
     timer,
-    shows_timer,
     remaining,
     is_counting_down: computed(() => remaining.value !== undefined),
     press,
-    setTimer,
-    disableTimer,
+    cancel,
   }
 }

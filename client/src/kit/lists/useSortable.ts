@@ -9,15 +9,24 @@ const HANDLE = '[data-sort-handle]'
  * focus. Each entry is a direct child of the list; `move` changes the data, and the page follows.
  */
 export function useSortable(
-  list: Ref<HTMLElement | undefined>,
+  list: Ref<HTMLElement | null | undefined>,
   move: (from: number, to: number) => void,
-  { direction = 'vertical' }: { direction?: 'vertical' | 'horizontal' } = {},
+  {
+    direction = 'vertical',
+    delayOnTouchOnly = false,
+  }: {
+    direction?: 'vertical' | 'horizontal'
+    /** Fingers scroll the list, and drag an entry that they hold for a moment. */
+    delayOnTouchOnly?: boolean
+  } = {},
 ) {
   watch(list, (element, _before, onCleanup) => {
     if (!element) return
     const sortable = Sortable.create(element, {
       handle: HANDLE,
       direction,
+      delay: delayOnTouchOnly ? 250 : 0,
+      delayOnTouchOnly,
       animation: 150,
       // Native drags would wake the page's drop zones.
       forceFallback: true,

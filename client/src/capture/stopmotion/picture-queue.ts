@@ -1,0 +1,102 @@
+import { reactive, ref, shallowRef, watch } from 'vue'
+import { codeOf } from '#common/errors.ts'
+import { inTurn } from '#common/in-turn.ts'
+import type { ContentPath, Fields } from '#common/records.ts'
+import { api } from '@/core/api.ts'
+import { holdPage } from '@/core/page/hold-page.ts'
+import { changeMeta, readNow } from '@/kit/saving/change-meta.ts'
+import { createUpload } from '@/media/import/upload.ts'
+import { insertBefore, readList, writeList } from './images-list.ts'
+
+/** Pictures of one animation on their way to the server. They are listed in the order in which they were taken. */
+function createQueue(path: ContentPath) {
+  const waiting = shallowRef<File[]>([])
+  const is_running = ref(false)
+  /** The first picture could not be sent; the others wait behind it. */
+  const is_stuck = ref(false)
+  /** Names of pictures that are there, the last of them perhaps not listed yet. */
+  const sent = new Map<File, string>()
+  let known: Fields | undefined
+  let release: (() => void) | undefined
+
+  function add(picture: Blob) {
+    const now = Date.now()
+    const file = new File([picture], `${now}.jpeg`, { type: picture.type, lastModified: now })
+    waiting.value = [...waiting.value, file]
+    release ??= holdPage()
+    run()
+  }
+
+  async function run() {
+    if (is_running.value) return
+    is_running.value = true
+    is_stuck.value = false
+    try {
+      while (waiting.value[0]) {
+        await send(waiting.value[0])
+        waiting.value = waiting.value.slice(1)
+      }
+    } catch (error) {
+      // Whoever removed the animation has decided about its pictures, too.
+      if (['folder_is_missing', 'not_found'].includes(codeOf(error))) waiting.value = []
+      else is_stuck.value = true
+    }
+    is_running.value = false
+    if (waiting.value.length) return
+    release?.()
+    release = undefined
+  }
+
+  async function send(file: File) {
+    const isTaken = (meta_filename: string) => [...sent.values()].includes(meta_filename)
+    const upload = createUpload({ file, path, additional_meta: { $origin: 'capture' }, isTaken })
+    const m = sent.get(file) ?? (await upload.send())
+    sent.set(file, m)
+    await inTurn(path, async () => {
+      known ??= { images_list: (await readNow(path)).images_list }
+      const add = insertBefore({ m, d: 1 })
+      known = await changeMeta({
+        path,
+        known,
+        change(stored) {
+          const next = add(readList(stored))
+          return next && writeList(next)
+        },
+      })
+    })
+  }
+
+  /** Resolves once nothing is on its way any more: whether all of it has arrived. */
+  async function settled(): Promise<boolean> {
+    if (is_running.value)
+      await new Promise((resolve) => watch(is_running, resolve, { once: true, flush: 'sync' }))
+    return waiting.value.length === 0
+  }
+
+  return reactive({ waiting, is_running, is_stuck, add, run, settled })
+}
+
+const queues = new Map<ContentPath, ReturnType<typeof createQueue>>()
+
+/** The queue of an animation. It goes on when the editor closes. */
+export function queueOf(path: ContentPath) {
+  const queue = queues.get(path) ?? createQueue(path)
+  queues.set(path, queue)
+  return queue
+}
+
+const beginnings = new Map<ContentPath, Promise<string>>()
+
+/** Makes the folder of a new animation. Pictures that are taken meanwhile belong to the same. */
+export function beginAnimation(project_path: ContentPath): Promise<string> {
+  const begun =
+    beginnings.get(project_path) ??
+    api.createFolder({
+      path: `${project_path}/stopmotions`,
+      additional_meta: { $admins: 'parent_contributors' },
+    })
+  beginnings.set(project_path, begun)
+  const forget = () => beginnings.delete(project_path)
+  begun.then(forget, forget)
+  return begun
+}

@@ -1,0 +1,45 @@
+import { computed } from 'vue'
+import type { ContentPath, FileRecord } from '#common/records.ts'
+import { useLiveFolder } from '@/core/live.ts'
+import { getFirstThumbURLForMedia, makeMediaFilePath } from '@/core/medias/media-urls.ts'
+import { getFilename } from '@/core/paths.ts'
+import { useStepSave } from '@/kit/saving/useStepSave.ts'
+import { readList, writeList, type Entry } from './images-list.ts'
+import { queueOf } from './picture-queue.ts'
+
+export interface Picture extends Entry {
+  /** Absent while the picture is on its way. */
+  file?: FileRecord
+  /** The picture itself, until the server has it. */
+  blob?: Blob
+}
+
+/** Where a picture is read from, in one of the sizes that animations have. */
+export const sourceOf = ({ file, blob }: Picture, resolution: 240 | 1600): string | Blob =>
+  blob ?? (getFirstThumbURLForMedia({ file, resolution }) || makeMediaFilePath(file!))
+
+/** The pictures of an animation in their order, those on their way last; and the one way to change them. */
+export function useAnimation(path: () => ContentPath) {
+  const { folder, failure, is_loading } = useLiveFolder(path)
+  const { value: entries, change } = useStepSave<readonly Entry[]>({
+    path,
+    stored: () => ({ images_list: folder.value?.images_list }),
+    read: readList,
+    write: writeList,
+  })
+  const queue = computed(() => queueOf(path()))
+
+  const files = computed(
+    () => new Map(folder.value?.$files?.map((file): [string, FileRecord] => [getFilename(file.$path), file])),
+  )
+  const pictures = computed((): Picture[] => [
+    // A picture whose file isn't there may still come: it stays in the list.
+    ...entries.value.flatMap((entry) => {
+      const file = files.value.get(entry.m)
+      return file ? [{ ...entry, file }] : []
+    }),
+    ...queue.value.waiting.map((blob) => ({ m: blob.name, d: 1, blob })),
+  ])
+
+  return { pictures, queue, change, failure, is_loading }
+}

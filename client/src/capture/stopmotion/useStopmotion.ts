@@ -1,0 +1,83 @@
+import { reactive, ref, shallowRef, watch } from 'vue'
+import type { ContentPath } from '#common/records.ts'
+import { t } from '@/core/i18n/index.ts'
+import { getFilename } from '@/core/paths.ts'
+import { madeBy } from '@/core/tasks.ts'
+import { toast } from '@/core/toasts.ts'
+import { useDelay } from '@/kit/panes/useDelay.ts'
+import { beginAnimation, queueOf } from './picture-queue.ts'
+
+const MOMENT = 500
+
+/** The animation that is open in a capture view. */
+export function useStopmotion({
+  path,
+  stopmotion_slug,
+  openStopmotion,
+  insertMedia,
+}: {
+  path: () => ContentPath | undefined
+  stopmotion_slug: () => string | undefined
+  openStopmotion: (slug?: string) => void
+  insertMedia: (meta_filename: string) => void
+}) {
+  /** Known here before the host gives it back: the next picture may come at once. */
+  const slug = ref(stopmotion_slug())
+  watch(stopmotion_slug, (now) => (slug.value = now))
+  /** They stay the same for every animation that is opened. */
+  const settings = reactive({ frame_rate: 4, onion_skin_opacity: 0 })
+  const show_live_feed = ref(true)
+  const is_validating_stopmotion_video = ref(false)
+  const show_stopmotion_list = ref(false)
+  /** The last picture, which stays on the screen for a moment. */
+  const just_taken = shallowRef<{ type: 'image'; rawData: Blob }>()
+  const moment = useDelay()
+
+  const pathOf = (slug: string) => `${path()}/stopmotions/${slug}`
+
+  /** Takes a name or a whole path; nothing closes the open one. */
+  function open(wanted?: string) {
+    const next = wanted && getFilename(wanted)
+    show_stopmotion_list.value = is_validating_stopmotion_video.value = false
+    show_live_feed.value = true
+    // To open what is open would close it.
+    if (slug.value === next) return
+    slug.value = next
+    openStopmotion(next)
+  }
+
+  /** Adds a picture; the first one begins an animation. */
+  async function add(picture: Promise<Blob>) {
+    show_live_feed.value = true
+    try {
+      const opened = slug.value ?? (await beginAnimation(path()!))
+      const rawData = await picture
+      queueOf(pathOf(opened)).add(rawData)
+      just_taken.value = { type: 'image', rawData }
+      moment.start(() => (just_taken.value = undefined), MOMENT)
+      if (slug.value !== opened) open(opened)
+    } catch (error) {
+      console.warn(error)
+      toast.error(t('media_couldnt_be_sent'))
+    }
+  }
+
+  /** Tells the host of the film, should it still be there by then. */
+  async function follow({ task_id }: { task_id: string }) {
+    const film = await madeBy(task_id)
+    if (film) insertMedia(getFilename(film.$path))
+  }
+
+  return {
+    slug,
+    settings,
+    just_taken,
+    show_live_feed,
+    is_validating_stopmotion_video,
+    show_stopmotion_list,
+    pathOf,
+    open,
+    add,
+    follow,
+  }
+}
