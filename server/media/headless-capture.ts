@@ -8,6 +8,7 @@ import { createUniqueFilenameInCache } from '../store/disk/work-folder.ts'
 import { writeAside } from './aside.ts'
 import { findBrowser, trustInOwnCertificate } from './browser.ts'
 import { limited } from './limited.ts'
+import { outsideProxy } from './outside-proxy.ts'
 
 /** Milliseconds. */
 export const patience = {
@@ -141,6 +142,7 @@ async function launch(url: string): Promise<Browser> {
     executablePath: findBrowser(),
     chromiumSandbox: !is_root,
     args: ['--font-render-hinting=none', ...(is_own ? trustInOwnCertificate() : [])],
+    proxy: is_own ? undefined : { server: await outsideProxy() },
     // The server ends its captures itself.
     ...{ handleSIGINT: false, handleSIGTERM: false, handleSIGHUP: false },
   })

@@ -3,9 +3,10 @@ import { createServer, type Server } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
 import sharp from 'sharp'
-import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
+import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest'
 import { runtime } from '../runtime.ts'
 import { makeTestContent } from '../store/testing/content.ts'
+import { inner } from '../store/transfer/outside.ts'
 import { patience } from './headless-capture.ts'
 import { colourAt } from './test-media.ts'
 import { captureScreenshot, exportToPDFOrImage } from './webpreview.ts'
@@ -36,6 +37,7 @@ beforeAll(async () => {
   )
   await new Promise<void>((ready) => site.listen(0, '127.0.0.1', ready))
   address = `http://127.0.0.1:${(site.address() as AddressInfo).port}`
+  runtime.appInfos = { ...runtime.appInfos, homeURL: address }
 })
 const usual = { ...patience }
 afterEach(() => Object.assign(patience, usual))
@@ -54,6 +56,17 @@ test('a page is captured once it says that it is ready', async () => {
   })
   const [red, green] = await colourAt(full_path_to_thumb, 800, 800)
   expect([red! < 50, green! > 200]).toEqual([true, true])
+})
+
+test('pages of other sites lead to nothing on this machine', async () => {
+  const full_path_to_thumb = join(runtime.pathToCache, 'inner.jpeg')
+  const elsewhere = address.replace('127.0.0.1', 'localhost')
+  await expect(captureScreenshot({ url: `${elsewhere}/wordless`, full_path_to_thumb })).rejects.toThrow(
+    'ERR_',
+  )
+  const check = vi.spyOn(inner, 'check').mockReturnValue(false)
+  await captureScreenshot({ url: `${elsewhere}/slow`, full_path_to_thumb })
+  check.mockRestore()
 })
 
 const book = () => {

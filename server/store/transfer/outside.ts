@@ -1,7 +1,7 @@
 import { lookup, type LookupAddress } from 'node:dns'
 import http, { type IncomingMessage } from 'node:http'
 import https from 'node:https'
-import { BlockList, isIP, type LookupFunction } from 'node:net'
+import { BlockList, connect, isIP, Socket, type LookupFunction } from 'node:net'
 import type { Readable } from 'node:stream'
 import { createBrotliDecompress, createGunzip } from 'node:zlib'
 import { CodedError } from '#common/errors.ts'
@@ -29,6 +29,13 @@ const lookupOutside: LookupFunction = (host, options, answer) =>
     if (!error && addresses.some(isInner)) error = refused(host)
     answer(error, found, family)
   })
+
+/** A connection to an address that a page of another site names. */
+export function connectOutside(hostname: string, port: number): Socket {
+  const host = hostname.replace(/^\[|\]$/g, '')
+  if (isIP(host) && isInner(host)) return new Socket().destroy(refused(host))
+  return connect({ host, port, lookup: lookupOutside })
+}
 
 interface Answer {
   /** The address after all redirections. */

@@ -1,0 +1,43 @@
+import { once } from 'node:events'
+import http from 'node:http'
+import type { AddressInfo, Socket } from 'node:net'
+import { connectOutside } from '../store/transfer/outside.ts'
+
+/**
+ * The way by which a browser of ours shows pages of other sites: whatever they load or lead to, they see nothing that
+ * only this machine can reach.
+ */
+const proxy = http.createServer((request, response) => {
+  const { hostname, port, pathname, search } = URL.parse(request.url ?? '') ?? { hostname: '' }
+  if (!hostname) return response.writeHead(400).end()
+  const { method, headers } = request
+  const createConnection = () => connectOutside(hostname, Number(port) || 80)
+  const onward = http.request(
+    { method, headers, path: `${pathname}${search}`, createConnection },
+    (answer) => {
+      response.writeHead(answer.statusCode!, answer.headers)
+      answer.pipe(response)
+    },
+  )
+  onward.on('error', () => response.destroy())
+  response.on('close', () => onward.destroy())
+  request.pipe(onward)
+})
+
+proxy.on('connect', (request, near: Socket, head: Buffer) => {
+  const { hostname = '', port = '' } = URL.parse(`http://${request.url}`) ?? {}
+  const far = connectOutside(hostname, Number(port) || 80)
+  near.on('error', () => far.destroy())
+  far.on('error', () => near.destroy())
+  far.once('connect', () => {
+    near.write('HTTP/1.1 200 Connected\r\n\r\n')
+    far.write(head)
+    far.pipe(near).pipe(far)
+  })
+})
+
+/** Its address; it listens from the first call on. */
+export async function outsideProxy(): Promise<string> {
+  if (!proxy.listening) await once(proxy.listen(0, '127.0.0.1').unref(), 'listening')
+  return `http://127.0.0.1:${(proxy.address() as AddressInfo).port}`
+}
