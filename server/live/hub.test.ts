@@ -127,7 +127,7 @@ describe('rooms', () => {
       await tell(`${project}/publications`)
       return [stranger, contributor].map(({ heard }) => heard.length)
     }
-    await expect.poll(hearNow, { timeout: 10_000 }).toEqual([0, 1])
+    await expect.poll(hearNow).toEqual([0, 1])
   })
 
   it('need the password of the instance', async () => {

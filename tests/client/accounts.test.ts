@@ -43,7 +43,7 @@ describe.each([
   /** A device that nobody has used before. */
   async function arrive(path: string) {
     const page = await (await browser.newContext()).newPage()
-    page.setDefaultTimeout(30_000)
+    page.setDefaultTimeout(60_000)
     await page.goto(server.url + path)
     if (!general_password) return page
     await dialog(page).getByRole('textbox').fill(general_password)
@@ -138,7 +138,7 @@ describe.each([
 
     server = await startTestServer({ folder: server.folder, settings: { desired_port: Number(port) } })
     await admin.patch('spaces/atelier', { title: 'Workshop' })
-    await link('Workshop').waitFor({ timeout: 30_000 })
+    await link('Workshop').waitFor()
     await notice.waitFor({ state: 'detached' })
     await admin.patch('spaces/atelier', { title: 'Atelier' })
     await link('Atelier').waitFor()

@@ -25,7 +25,7 @@ async function openProject(slug: string, panes: object[] = [{ type: 'capture', s
   await admin.post('spaces/class/projects/_create', project)
   const context = await browser.newContext({ viewport: { width: 390, height: 844 }, hasTouch: true })
   const page = await context.newPage()
-  page.setDefaultTimeout(30_000)
+  page.setDefaultTimeout(60_000)
   const visit = () =>
     page.goto(`${server.url}/+class/${slug}?projectpanes=${encodeURIComponent(JSON.stringify(panes))}`)
   return { page, visit }

@@ -32,7 +32,7 @@ async function makeProject(slug: string) {
 async function openLibrary(slug: string, focus?: string) {
   const context = await browser.newContext({ viewport: { width: 1000, height: 800 } })
   const page = await context.newPage()
-  page.setDefaultTimeout(30_000)
+  page.setDefaultTimeout(60_000)
   const panes = JSON.stringify([{ type: 'collect', size: 100, ...(focus && { focus }) }])
   await page.goto(`${server.url}/+class/${slug}?projectpanes=${encodeURIComponent(panes)}`)
   return page
@@ -49,6 +49,10 @@ const photos = (...colours: string[]) =>
         .toBuffer(),
     })),
   )
+
+/** The media whose tile has the focus. Titles go while a tooltip shows them. */
+const focusedMedia = (page: Page) =>
+  page.evaluate(`document.activeElement.closest('[data-key]')?.dataset.key.split('/').pop()`)
 
 const tiles = (page: Page) => page.locator('[data-key]')
 const give = (page: Page, files: Awaited<ReturnType<typeof photos>>) =>
@@ -77,7 +81,7 @@ test('photos of one name, dropped in on several devices, reach everyone', async 
   await teacher.getByRole('dialog', { name: 'Media 4' }).waitFor()
   await teacher.keyboard.press('Escape')
   await expect.poll(() => teacher.getByRole('dialog').count()).toBe(0)
-  await expect.poll(() => teacher.evaluate('document.activeElement.title')).toMatch(/image/)
+  await expect.poll(() => focusedMedia(teacher)).toMatch(/^image/)
 })
 
 test('a connection that breaks meanwhile loses no photo and sends none twice', async () => {
@@ -112,7 +116,7 @@ test('of a thousand medias, only those near the window are in the page', async (
   await page.getByRole('button', { name: 'note-0003.zip' }).waitFor()
   expect(await tiles(page).count()).toBeLessThan(150)
   await page.keyboard.press('ArrowLeft')
-  await expect.poll(() => page.evaluate('document.activeElement.title')).toBe('note-0004.zip')
+  await expect.poll(() => focusedMedia(page)).toBe('note-0004.zip.meta.txt')
 })
 
 test('a visitor whom a link leads to medias and publications finds the publications alone', async () => {

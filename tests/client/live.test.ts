@@ -33,6 +33,8 @@ test('what one person makes, names and removes shows on the pages of the others'
   await maker.getByRole('dialog').getByRole('button', { name: 'Create' }).click()
   await maker.waitForURL('**/+atelier/robots*')
   await link(watcher, 'Robots').click()
+  // The card of the list has a heading of the same name.
+  await watcher.waitForURL('**/+atelier/robots*')
   await watcher.getByRole('heading', { name: 'Robots' }).waitFor()
 
   await admin.patch('spaces/atelier/projects/robots', { title: 'Machines' })
@@ -108,9 +110,9 @@ test('the bar makes room for the page, also once its buttons were used', async (
     await page.mouse.wheel(0, 400)
     return isAway()
   }
-  await expect.poll(scrollDown, { timeout: 10_000, interval: 300 }).toBe(true)
+  await expect.poll(scrollDown, { interval: 300 }).toBe(true)
   await page.keyboard.press('Tab')
-  await expect.poll(isAway, { timeout: 10_000 }).toBe(false)
+  await expect.poll(isAway).toBe(false)
 })
 
 test('an instance password is asked for once, and leaves the address that brought it', async () => {
@@ -133,6 +135,16 @@ test('an instance password is asked for once, and leaves the address that brough
     await link(page, 'Workshop').waitFor()
     await page.reload()
     await link(page, 'Workshop').waitFor()
+
+    await known.post('spaces/atelier/projects/_create', { title: 'p', requested_slug: 'p', $status: 'draft' })
+    const { body } = await known.upload('spaces/atelier/projects/p/_upload', 'text.txt', '<p>A poem</p>')
+    const shared = `/_previewmedia?path_to_meta=${body.uploaded_meta.$path}`
+    await page.goto(closed.url + shared)
+    await page.getByText('A poem').waitFor()
+    const guest = await visit(shared, undefined, closed)
+    await guest.getByRole('dialog').getByRole('textbox').fill('sésame')
+    await guest.keyboard.press('Enter')
+    await guest.getByText('A poem').waitFor()
 
     const invited = await visit('/?general_password=s%C3%A9same#fair', undefined, closed)
     await invited.waitForURL(`${closed.url}/#fair`)

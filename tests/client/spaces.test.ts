@@ -33,7 +33,7 @@ afterAll(async () => {
 
 const cards = async (page: Page) =>
   (await page.locator('main article a').allTextContents()).map((t) => t.trim())
-const eventually = (read: () => unknown) => expect.poll(read, { timeout: 20_000 })
+const eventually = (read: () => unknown) => expect.poll(read)
 const dialog = (page: Page) => page.getByRole('dialog').last()
 
 async function chooseCover(page: Page, file: Parameters<ReturnType<Page['locator']>['setInputFiles']>[0]) {

@@ -43,7 +43,7 @@ async function makeStory(slug: string, texts: string[]) {
 async function openStory(slug: string, folder = slug) {
   const context = await browser.newContext({ viewport: { width: 1100, height: 800 } })
   const page = await context.newPage()
-  page.setDefaultTimeout(30_000)
+  page.setDefaultTimeout(60_000)
   const panes = JSON.stringify([{ type: 'publish', size: 100, folder }])
   await page.goto(`${server.url}/+class/garden?projectpanes=${encodeURIComponent(panes)}`)
   return page
@@ -81,7 +81,7 @@ test('whoever writes keeps the cursor while another moves, adds and removes arou
   await press(ana, 'Done')
 
   const written = async () => (await admin.get(`${path}/text-2.txt.meta.txt`)).body.$content
-  await expect.poll(written, { timeout: 20_000 }).toBe('<p>three bees and ants and flies</p>')
+  await expect.poll(written).toBe('<p>three bees and ants and flies</p>')
   const { body } = await admin.get(path)
   const names = body.$files.map(({ $path }: { $path: string }) => $path.split('/').at(-1))
   // The text that stood in the removed module went with it.

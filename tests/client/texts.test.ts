@@ -39,7 +39,7 @@ beforeEach(async () => {
   }
 })
 
-const eventually = <Value>(read: () => Value) => expect.poll(read, { timeout: 15_000 })
+const eventually = <Value>(read: () => Value) => expect.poll(read)
 const words = (page: Page) => page.locator('.ql-editor')
 const textOn = (page: Page) => words(page).innerText()
 const stored = async () => String((await admin.get(text)).body.$content).replace(/<[^>]*>/g, '')
