@@ -2,22 +2,22 @@ import { watch, type Ref, type WatchSource } from 'vue'
 import { scrollerOf } from '@/kit/layout/scroller-of.ts'
 
 /**
- * While others add, move and remove entries of a list, whatever somebody holds stays under their hand: it keeps its
- * place in the window, the focus and the cursor. Browsers take these from an element that the page moves.
+ * While entries of a list come, move, grow and go, whatever somebody holds stays under their hand: it keeps its place
+ * in the window, the focus and the cursor. Browsers take these from an element that the page moves.
  */
 export function useSteadyHold({
   list,
-  entries,
+  changes,
   edited,
 }: {
   list: Ref<HTMLElement | null>
-  entries: WatchSource
+  changes: WatchSource[]
   /** What is being changed, even if nothing in it has the focus: fingers give none to buttons. */
   edited: () => HTMLElement | null | undefined
 }) {
   let giveBack = () => {}
-  watch(entries, () => (giveBack = hold()))
-  watch(entries, () => giveBack(), { flush: 'post' })
+  watch(changes, () => (giveBack = hold()))
+  watch(changes, () => giveBack(), { flush: 'post' })
 
   function hold() {
     const focused = document.activeElement
@@ -25,17 +25,17 @@ export function useSteadyHold({
     const held = has_focus ? focused : edited()
     if (!held) return () => {}
     // Its tools may stick to the window's edge; the entry itself tells where it stands.
-    const entry = held.closest('[data-edited]') ?? held
+    const entry = held.closest('[data-entry]') ?? held
     const { top } = entry.getBoundingClientRect()
     const putCursorBack = cursorIn(held)
 
     return () => {
-      if (!held.isConnected) return
-      if (has_focus && document.activeElement !== held) {
+      if (!entry.isConnected) return
+      if (has_focus && held.isConnected && document.activeElement !== held) {
         held.focus({ preventScroll: true })
         putCursorBack()
       }
-      const scroller = scrollerOf(held) ?? document.scrollingElement!
+      const scroller = scrollerOf(entry) ?? document.scrollingElement!
       scroller.scrollTop += entry.getBoundingClientRect().top - top
     }
   }

@@ -4,6 +4,7 @@ import type { Fields, FileRecord, FolderRecord } from '#common/records.ts'
 import { api } from '@/core/api.ts'
 import { toasts } from '@/core/toasts.ts'
 import {
+  deleteModule,
   duplicateModuleWithSourceMedias,
   duplicatePublicationMedia2,
   insertModuleMetaFilenamesToList2,
@@ -137,6 +138,21 @@ test('a module that can’t be copied leaves no texts behind', async () => {
   await expect(duplicateModuleWithSourceMedias({ og_module: publication.$files[2]! })).rejects.toBeDefined()
   expect(vi.mocked(api.deleteItems).mock.lastCall?.[0].meta_filenames).toEqual(['text-1'])
   expect(toasts.at(-1)?.message).toBe('ENOSPC')
+})
+
+test('a removed module takes its own texts along, but none that another module shows', async () => {
+  const own = { source_medias: [{ meta_filename: 'text' }, { meta_filename: 'shared' }] }
+  const module = { $path: `${$path}/m`, ...own }
+  const others = [
+    { $path: `${$path}/shared` },
+    { $path: `${$path}/n`, source_medias: [{ meta_filename: 'shared' }] },
+  ]
+  publication.$files = [module, { $path: `${$path}/text` }, ...others]
+  api.store[$path] = publication
+  const deleteItem = vi.spyOn(api, 'deleteItem').mockResolvedValue({ status: 'ok' })
+  await deleteModule({ module, with_content: true })
+  expect(vi.mocked(api.deleteItems).mock.lastCall?.[0].meta_filenames).toEqual(['text'])
+  expect(deleteItem).toHaveBeenCalledWith({ path: module.$path })
 })
 
 describe('sections', () => {

@@ -3,6 +3,7 @@ import { link } from '../link.ts'
 
 export const publications = {
   table: 'Table',
+  nothing_in_story: 'Nothing here yet. Add a photo, a film or a text.',
   add_files: 'Add files',
   publications_pinned: 'Pinned publications',
   create_a_publication: 'Create a publication',

@@ -4,6 +4,7 @@ import { link } from '../link.ts'
 
 export const publications: Record<keyof typeof en, string> = {
   table: 'Tableau',
+  nothing_in_story: 'Rien ici pour l’instant. Ajoutez une photo, un film ou un texte.',
   add_files: 'Ajouter des fichiers',
   publications_pinned: 'Publications épinglées',
   create_a_publication: 'Créer une publication',

@@ -4,6 +4,7 @@ import { link } from '../link.ts'
 
 export const publications: Partial<Record<keyof typeof en, string>> = {
   table: 'Tabella',
+  nothing_in_story: 'Qui non c’è ancora nulla. Aggiungi una foto, un filmato o un testo.',
   add_files: 'Aggiungi file',
   publications_pinned: 'Pubblicazioni bloccate in alto',
   create_a_publication: 'Crea una pubblicazione',
