@@ -53,9 +53,10 @@ describe('rights', () => {
     expect(inProject({ $path: project.$path }, 'parent_contributors')).toBe(reads)
   })
 
-  it('gives a first-level folder of parent_contributors to nobody but an open instance', () => {
+  it('gives a first-level folder of parent_contributors to instance admins alone, unless the instance is open', () => {
     const line: RightsFields[] = [{ $path: 'spaces/s', $admins: 'parent_contributors' }]
-    expect(rights({ line, instance: { $admins: [ana] }, person: ana })).toBe(reads)
+    expect(rights({ line, instance: { $admins: [ana] }, person: ana })).toBe(all)
+    expect(rights({ line, instance: { $admins: [ana] }, person: 'authors/ben' })).toBe(reads)
     expect(rights({ line, instance: { $admins: 'everyone' } })).toBe(all)
   })
 

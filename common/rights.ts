@@ -49,11 +49,12 @@ export function whyAdmin({ instance, line, person }: Standing): Reason {
   if (folder.$admins === 'everyone' || instance.$admins === 'everyone')
     return 'Folder opened to any contributors'
 
+  // before those above are asked, or a first-level folder could be one that nobody may change
+  if (lists(instance.$admins, person)) return 'Token is instance admin'
   const parent = { instance, line: above, person }
   if (folder.$admins === 'parent_contributors') return inherited(whyContribute(parent))
 
   if (person !== undefined && person === folder.$path) return 'Token editing self'
-  if (lists(instance.$admins, person)) return 'Token is instance admin'
   if (lists(folder.$admins, person)) return 'Token is local admin'
   return inherited(whyAdmin(parent))
 }

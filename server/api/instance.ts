@@ -1,5 +1,5 @@
 import { finished } from 'node:stream/promises'
-import { CodedError, codeOf } from '#common/errors.ts'
+import { codeOf } from '#common/errors.ts'
 import * as sessions from '../live/sessions.ts'
 import * as users from '../live/users.ts'
 import { getLocalIPs } from '../local-ips.ts'
@@ -9,6 +9,7 @@ import { demandSignupPassword } from '../rights/instance-passwords.ts'
 import { Refusal } from '../rights/refusal.ts'
 import { checkTokenValidity } from '../rights/tokens.ts'
 import { runtime } from '../runtime.ts'
+import { demandContentFolder } from '../store/disk/content-choice.ts'
 import { action, named } from './handling/action.ts'
 import type { Call } from './handling/router.ts'
 
@@ -53,8 +54,7 @@ export const setStoragePath = action({
   failure: () => 'Failed to set storage path',
   async run({ body: { new_path } }) {
     if (!runtime.shell) throw new Error('The storage path can be changed in the desktop program only')
-    if (typeof new_path !== 'string' || !new_path) throw new CodedError('invalid_path')
-    runtime.shell.saveNewPathToUserContent({ path: new_path })
+    runtime.shell.saveNewPathToUserContent({ path: await demandContentFolder(new_path) })
     return { answer: { status: 'ok' }, details: { new_path } }
   },
 })

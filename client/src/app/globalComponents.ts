@@ -5,8 +5,12 @@ import { mediaComponents } from '@/media/global-components.ts'
 import { textComponents } from '@/text/global-components.ts'
 import DebugBtn from './DebugBtn.vue'
 import NotFound from './pages/NotFound.vue'
-import { AdminSettings } from './screens-to-come.ts'
 import * as standIns from './stand-ins.ts'
+
+/** For the few who administer. */
+const AdminSettings: typeof import('@/admin/settings/AdminSettings.vue').default = later(
+  () => import('@/admin/settings/AdminSettings.vue'),
+)
 
 /** The library comes with it, which few pages need. Its type is named, since templates know it by this very list. */
 const PickMediaFromProjects: typeof import('@/projects/library/PickMediaFromProjects.vue').default = later(

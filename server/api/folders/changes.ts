@@ -1,7 +1,8 @@
-import { joinPath } from '#common/paths.ts'
+import { joinPath, lastSegment, ROOT } from '#common/paths.ts'
 import type { ContentPath } from '#common/records.ts'
 import { inBackground } from '../../log/background.ts'
 import { dev } from '../../log/dev-log.ts'
+import { demandAdministrator, inTurnOfAdmins, lastAdministratorAmong } from '../../rights/administrators.ts'
 import { makesAccounts } from '../../rights/allow.ts'
 import { demandSignupPassword } from '../../rights/instance-passwords.ts'
 import { Refusal } from '../../rights/refusal.ts'
@@ -74,12 +75,20 @@ export const updateFolder = action({
 
     // a picture comes as a form, which leaves the body empty
     const names_cover = Object.keys(body).length > 0 ? 'path_to_meta' in body : request
-    const changed_data = await store.updateFolder({
-      path_to_folder,
-      data: body,
-      known: request.headers['if-match'],
-      update_cover_req: sets_cover && names_cover,
-    })
+    const save = () =>
+      store.updateFolder({
+        path_to_folder,
+        data: body,
+        known: request.headers['if-match'],
+        update_cover_req: sets_cover && names_cover,
+      })
+    const changed_data =
+      path_to_folder === ROOT && '$admins' in body
+        ? await inTurnOfAdmins(ROOT, async () => {
+            await demandAdministrator(body.$admins)
+            return save()
+          })
+        : await save()
     return {
       answer: { status: 'ok', changed_data, path_to_folder },
       async afterwards() {
@@ -107,8 +116,12 @@ export const removeFolder = action({
   about: named('path_to_folder'),
   failure: ({ place }) => `Failed to remove folder ${place.path_to_folder}`,
   status: 404,
-  async run({ place: { path_to_folder } }) {
-    await store.removeFolder({ path_to_folder })
+  async run({ place: { path_to_type, path_to_folder } }) {
+    await inTurnOfAdmins(path_to_type, async () => {
+      if (await lastAdministratorAmong(path_to_type, [lastSegment(path_to_folder)]))
+        throw new Refusal(400, 'instance_needs_admin', `${path_to_folder} is the last administrator`)
+      await store.removeFolder({ path_to_folder })
+    })
     await removeAllTokensForFolder({ token_path: path_to_folder })
     return { answer: { status: 'ok' }, afterwards: () => tellFolderRemoved(path_to_folder) }
   },
@@ -120,7 +133,13 @@ export const removeFolders = action({
   failure: ({ place }) => `Failed to remove folders of ${place.path_to_type}`,
   async run({ place: { path_to_type }, body }) {
     const folder_slugs = namesIn(body.folder_slugs, 100, isFolderSlug, 'invalid_folder_slugs')
-    const { success, failed } = await store.removeFolders({ path_to_type, folder_slugs })
+    const { success, failed } = await inTurnOfAdmins(path_to_type, async () => {
+      const last = await lastAdministratorAmong(path_to_type, folder_slugs)
+      const others = folder_slugs.filter((slug) => slug !== last)
+      const done = await store.removeFolders({ path_to_type, folder_slugs: others })
+      if (last !== undefined) done.failed.push({ folder_slug: last, code: 'instance_needs_admin' })
+      return done
+    })
     const removed = success.map((slug) => joinPath(path_to_type, slug))
     for (const token_path of removed) await removeAllTokensForFolder({ token_path })
     return {

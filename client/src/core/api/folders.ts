@@ -1,5 +1,6 @@
 import type { AxiosProgressEvent } from 'axios'
 import { markFields } from '#common/field-marks.ts'
+import { ROOT } from '#common/paths.ts'
 import type { ContentPath, Fields, FileRecord, FolderRecord } from '#common/records.ts'
 import { address, type Context } from './context.ts'
 import { save } from './downloads.ts'
@@ -165,6 +166,9 @@ export function folderRequests({ http, hub, login, store, ask, answered }: Conte
         if (path_to_meta) store.fileUpdated({ path_to_meta, changed_data })
         else store.folderUpdated({ path_to_folder: path.split('?')[0]!, changed_data })
       }
+      // or the next request would be refused, and nobody saw what was typed
+      if (path === ROOT && 'general_password' in new_meta)
+        login.keepGeneralPassword(new_meta.general_password)
       hub.emit('hooks.updateMeta', { path })
       return answer
     },

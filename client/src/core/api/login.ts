@@ -67,6 +67,12 @@ export function createLogin({ hub }: { hub: Hub }) {
       login.has_ended = false
       localStorage.setItem('tokenpath', JSON.stringify(tokenpath))
     },
+    /** Whoever changes the instance password goes on with the new one. */
+    keepGeneralPassword(password: unknown) {
+      login.general_password = String(password ?? '')
+      if (password) localStorage.setItem('general_password', login.general_password)
+      else localStorage.removeItem('general_password')
+    },
     authorization: () =>
       headerText({
         ...login.tokenpath,

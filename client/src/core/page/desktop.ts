@@ -4,12 +4,20 @@ type ToShell =
   | { type: 'open_external'; url: string }
   | { type: 'open_path'; absolute_path: string }
   | { type: 'open_path'; path: ContentPath }
+  | { type: 'get_path' }
+
+/** The folder that somebody picked in the system's dialog. */
+interface FromShell {
+  type: 'new_path'
+  path_to_content: string
+}
 
 declare global {
   interface Window {
     /** The bridge to the desktop program; browsers have none. */
     desktopAPI?: {
       send: (channel: 'toMain', message: ToShell) => void
+      receive: (channel: 'fromMain', listener: (message: FromShell) => void) => void
       /** The windows and screens that can be filmed. */
       desktopCapturer?: (options: {
         types: ('window' | 'screen')[]

@@ -41,3 +41,19 @@ export const publication_fonts: Typeface[] = [
   { family: 'Volkhov', source: 'volkhov' },
   { family: 'Work Sans', source: 'work-sans' },
 ]
+
+const css_families =
+  'serif sans-serif monospace cursive fantasy system-ui ui-serif ui-sans-serif ui-monospace ui-rounded math emoji fangsong inherit initial unset revert revert-layer default'.split(
+    ' ',
+  )
+const reserved = [...css_families, ...interface_fonts.map(({ family }) => family.toLowerCase())]
+
+/** Names that would change the letters of the whole interface, or mean no typeface at all. */
+export const isReservedFamily = (name: unknown) =>
+  reserved.includes(
+    String(name)
+      .replace(/["'\\]/g, '')
+      .trim()
+      .replace(/\s+/g, ' ')
+      .toLowerCase(),
+  )

@@ -87,4 +87,16 @@ export const admin = {
   fonts_instr:
     'Fonts are used to display texts in text blocks and publications. Fonts added are available to all users, on the entire instance.',
   launched: 'Launched',
+  instance_needs_admin: 'Somebody must administer this place: name somebody else first.',
+  storage_folder_is_missing: 'This folder does not exist.',
+  storage_folder_is_in_use:
+    'The program or the present content lies in this folder, or this folder in it. Choose another one.',
+  storage_folder_is_not_empty:
+    'This folder holds other files, which everybody in the network could read. Choose an empty one.',
+  storage_folder_is_not_writable: 'Nothing can be stored in this folder. Choose another one.',
+  content_stays_in_old_folder: 'What exists stays in the old folder: nothing is moved.',
+  font_name_is_reserved: 'The program uses this name itself. Choose another one.',
+  font_file_unreadable: '{name} is no typeface that browsers can read.',
+  list_couldnt_load: 'The list couldn’t be loaded.',
+  download_failed: 'The file couldn’t be downloaded.',
 } as const

@@ -89,4 +89,16 @@ export const admin: Record<keyof typeof en, string> = {
   fonts_instr:
     'Les polices de caractères servent à afficher les textes dans les blocs de texte et les publications. Les polices ajoutées sont disponibles pour tous les utilisateurs, sur toute l’instance.',
   launched: 'Lancement',
+  instance_needs_admin: 'Quelqu’un doit administrer cette instance : nommez d’abord une autre personne.',
+  storage_folder_is_missing: 'Ce dossier n’existe pas.',
+  storage_folder_is_in_use:
+    'Le programme ou les contenus actuels se trouvent dans ce dossier, ou l’inverse. Choisissez-en un autre.',
+  storage_folder_is_not_empty:
+    'Ce dossier contient d’autres fichiers, que tout le réseau pourrait lire. Choisissez-en un vide.',
+  storage_folder_is_not_writable: 'Rien ne peut être enregistré dans ce dossier. Choisissez-en un autre.',
+  content_stays_in_old_folder: 'Ce qui existe reste dans l’ancien dossier : rien n’est déplacé.',
+  font_name_is_reserved: 'Le programme utilise lui-même ce nom. Choisissez-en un autre.',
+  font_file_unreadable: '{name} n’est pas une typographie lisible par les navigateurs.',
+  list_couldnt_load: 'La liste n’a pas pu être chargée.',
+  download_failed: 'Le fichier n’a pas pu être téléchargé.',
 }

@@ -76,4 +76,16 @@ export const admin: Partial<Record<keyof typeof en, string>> = {
   upload_max_file_size_in_mo: 'Dimensione massima dei file importati o catturati',
   umo_instructions: 'In megabyte (per impostazione predefinita, 10.000, cioè circa 10 GB).',
   start_by_uploading_images: 'Inizia importando delle immagini, poi scegli dove appare ciascuna.',
+  instance_needs_admin: 'Qualcuno deve amministrare questa istanza: nomina prima un’altra persona.',
+  storage_folder_is_missing: 'Questa cartella non esiste.',
+  storage_folder_is_in_use:
+    'Il programma o i contenuti attuali si trovano in questa cartella, o viceversa. Scegline un’altra.',
+  storage_folder_is_not_empty:
+    'Questa cartella contiene altri file, che tutta la rete potrebbe leggere. Scegline una vuota.',
+  storage_folder_is_not_writable: 'Non si può salvare nulla in questa cartella. Scegline un’altra.',
+  content_stays_in_old_folder: 'Ciò che esiste resta nella vecchia cartella: nulla viene spostato.',
+  font_name_is_reserved: 'Il programma usa già questo nome. Scegline un altro.',
+  font_file_unreadable: '{name} non è un carattere leggibile dai browser.',
+  list_couldnt_load: 'Non è stato possibile caricare l’elenco.',
+  download_failed: 'Non è stato possibile scaricare il file.',
 }

@@ -1,0 +1,36 @@
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { login, signUp, type Visitor } from '../support/api.ts'
+import { startTestServer, type TestServer } from '../support/server.ts'
+
+let server: TestServer
+let admin: Visitor
+beforeAll(async () => {
+  server = await startTestServer()
+  admin = await login(server.url)
+})
+afterAll(() => server.stop())
+
+test('somebody always administers', async () => {
+  for (const $admins of ['noone', '', [], ['authors/gone'], 'parent_contributors', null])
+    expect((await admin.patch('', { $admins })).body.code, JSON.stringify($admins)).toBe(
+      'instance_needs_admin',
+    )
+  expect((await admin.delete('authors/admin')).body.code).toBe('instance_needs_admin')
+
+  await signUp(server.url, 'ana')
+  await admin.patch('', { $admins: ['authors/admin', 'authors/ana'] })
+  const { body } = await admin.post('authors/_removefolders', { folder_slugs: ['ana', 'admin'] })
+  expect(body).toEqual({ success: ['ana'], failed: [{ folder_slug: 'admin', code: 'instance_needs_admin' }] })
+  expect((await admin.get('')).status).toBe(200)
+})
+
+test('administrators can change a space whose rights come from above it', async () => {
+  await admin.post('spaces/_create', {
+    title: 'Locked',
+    requested_slug: 'locked',
+    $admins: 'parent_contributors',
+  })
+  expect((await admin.patch('spaces/locked', { title: 'Open' })).status).toBe(200)
+  const pupil = await signUp(server.url, 'ben')
+  expect((await pupil.patch('spaces/locked', { title: 'Mine' })).status).toBe(403)
+})
