@@ -1,0 +1,124 @@
+import { readFile } from 'node:fs/promises'
+import type { Browser, Page } from 'playwright-core'
+import sharp from 'sharp'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import type { FileRecord } from '../../common/records.ts'
+import { login, type Visitor } from '../support/api.ts'
+import { openBrowser } from '../support/browser.ts'
+import { startTestServer, type TestServer } from '../support/server.ts'
+
+let browser: Browser
+let server: TestServer
+let admin: Visitor
+
+beforeAll(async () => {
+  browser = await openBrowser()
+  server = await startTestServer()
+  admin = await login(server.url)
+  await admin.post('spaces/_create', { title: 'Class', requested_slug: 'class', $status: 'public' })
+})
+afterAll(async () => {
+  await browser.close()
+  await server.stop()
+})
+
+async function makeProject(slug: string) {
+  const project = { title: slug, requested_slug: slug, $status: 'public', $admins: 'everyone' }
+  await admin.post('spaces/class/projects/_create', project)
+  return `spaces/class/projects/${slug}`
+}
+const mediasOf = async (project: string): Promise<FileRecord[]> => (await admin.get(project)).body.$files
+
+async function openPanes(slug: string, panes: object[], options = {}) {
+  const context = await browser.newContext({ viewport: { width: 1100, height: 800 }, ...options })
+  const page = await context.newPage()
+  page.setDefaultTimeout(60_000)
+  await page.goto(`${server.url}/+class/${slug}?projectpanes=${encodeURIComponent(JSON.stringify(panes))}`)
+  return page
+}
+const press = (page: Page, name: string) => page.getByRole('button', { name, exact: true }).click()
+
+test('two presses put a photo that browsers show in the place of a phone’s own', async () => {
+  const project = await makeProject('phones')
+  const photo = await readFile(new URL('../../server/media/formats/phone.heic', import.meta.url))
+  await admin.upload(`${project}/_upload`, 'IMG_1.HEIC', photo, { caption: 'Us' })
+  const [{ $path }] = (await mediasOf(project)) as [FileRecord]
+  const focus = $path.split('/').at(-1)
+  const page = await openPanes('phones', [{ type: 'collect', size: 100, focus }])
+  await press(page, 'Adapt format for viewing')
+  await press(page, 'Replace original media')
+  await expect.poll(async () => (await mediasOf(project)).length).toBe(1)
+  expect((await mediasOf(project))[0]).toMatchObject({ $path, $type: 'image', caption: 'Us' })
+  await expect
+    .poll(() => page.getByRole('dialog', { name: 'Media 1' }).locator('img').first().getAttribute('src'))
+    .toMatch(/\.jpe?g/)
+})
+
+test('what a finger painted over can’t be read in the large picture either, and the rest stays sharp', async () => {
+  const project = await makeProject('names')
+  // Lines as fine as those of writing, in a picture three times as wide as the screen.
+  const stripes = Array.from({ length: 100 }, (_, n) => `<rect x="${n * 36}" width="18" height="2700"/>`)
+  const drawing = `<svg width="3600" height="2700"><rect width="100%" height="100%" fill="white"/>${stripes.join('')}</svg>`
+  await admin.upload(`${project}/_upload`, 'lines.png', await sharp(Buffer.from(drawing)).png().toBuffer())
+  const panes = [{ type: 'collect', size: 100, focus: 'lines.png.meta.txt' }]
+  const page = await openPanes('names', panes, { hasTouch: true })
+  await press(page, 'Toolbox 2')
+  await press(page, 'Blur/anonymize')
+  const canvas = page.locator('canvas')
+  await page.waitForFunction("document.querySelector('canvas').width > 300")
+  const { x, y, width, height } = (await canvas.boundingBox())!
+  const finger = await page.context().newCDPSession(page)
+  const touch = (type: 'touchStart' | 'touchMove' | 'touchEnd', part?: number) =>
+    finger.send('Input.dispatchTouchEvent', {
+      type,
+      touchPoints: part === undefined ? [] : [{ x: x + width * part, y: y + height / 2 }],
+    })
+  await touch('touchStart', 0.3)
+  for (const part of [0.4, 0.5, 0.6, 0.7]) await touch('touchMove', part)
+  await touch('touchEnd')
+  // A tablet that is turned meanwhile.
+  await page.setViewportSize({ width: 800, height: 1100 })
+  await press(page, 'Next')
+  await press(page, 'Save as new media')
+  await expect.poll(async () => (await mediasOf(project)).length).toBe(2)
+
+  const made = (await mediasOf(project)).find(({ $processing }) => $processing?.includes('blurred'))!
+  const file = await fetch(`${server.url}/${project}/${made.$media_filename}`)
+  const picture = sharp(Buffer.from(await file.arrayBuffer()))
+  const { width: full_width, height: full_height } = await picture.metadata()
+  expect([full_width, full_height]).toEqual([3600, 2700])
+  const contrast = async (top: number) => {
+    const area = picture.clone().extract({ left: 1300, top, width: 1000, height: 20 })
+    return (await sharp(await area.toBuffer()).stats()).channels[0]!.stdev
+  }
+  expect(await contrast(1340)).toBeLessThan(8)
+  expect(await contrast(400)).toBeGreaterThan(100)
+})
+
+test('a photo that is dragged from the library makes a module of a story', async () => {
+  const project = await makeProject('dragged')
+  const photo = await sharp({ create: { width: 300, height: 200, channels: 3, background: 'red' } })
+    .png()
+    .toBuffer()
+  await admin.upload(`${project}/_upload`, 'red.png', photo)
+  await admin.post(`${project}/publications/_create`, {
+    title: 'Story',
+    requested_slug: 'story',
+    template: 'story_with_sections',
+    $admins: 'everyone',
+  })
+  const page = await openPanes('dragged', [
+    { type: 'collect', size: 50 },
+    { type: 'publish', size: 50, folder: 'story' },
+  ])
+  await page.getByRole('button', { name: 'Write' }).waitFor()
+  await page.locator('[data-key]').hover()
+  await page.locator('[data-key] [draggable=true]').hover()
+  await page.mouse.down()
+  await page.mouse.move(600, 400, { steps: 3 })
+  await page.getByText('Drop here').hover({ force: true })
+  await page.mouse.up()
+  await expect
+    .poll(async () => (await admin.get(`${project}/publications/story`)).body.$files?.length)
+    .toBeGreaterThan(0)
+})
