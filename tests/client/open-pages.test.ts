@@ -140,3 +140,17 @@ test('a login that ends in one window ends in all, which offer it again and lose
   await page.locator('.ql-editor').getByText('Soup of the day').waitFor()
   expect((await admin.get(body.uploaded_meta.$path)).body.$content).toContain('of the day')
 })
+
+test('a project that moves takes along whoever has it open', async () => {
+  const { slug, path, address } = await makeProject()
+  await admin.post('spaces/_create', { title: 'Next year', requested_slug: 'next', $status: 'public' })
+  const page = await visit(address)
+  await page.getByRole('heading', { name: slug }).waitFor()
+  await admin.post(`${path}/_copy`, {
+    remove_source: true,
+    path_to_destination_type: 'spaces/next/projects',
+    new_meta: { title: 'Once more' },
+  })
+  await page.waitForURL(`**/+next/${slug}*`)
+  await page.getByRole('heading', { name: 'Once more' }).waitFor()
+})

@@ -18,7 +18,8 @@ export function useFolderPage({
 }: {
   path: ContentPath
   folder: Ref<FolderRecord | undefined>
-  onRemoved: (removed: ContentPath) => void
+  /** A folder that was moved goes on at the given path. */
+  onRemoved: (removed: ContentPath, goes_on_at?: ContentPath) => void
 }) {
   reportPage(path)
   watch(
@@ -30,6 +31,6 @@ export function useFolderPage({
   onHub('folder.removed', (removed) => {
     if (is_removed || !folder.value || !isWithin(path, removed.path)) return
     is_removed = true
-    onRemoved(removed.path)
+    onRemoved(removed.path, removed.moved_to && removed.moved_to + path.slice(removed.path.length))
   })
 }

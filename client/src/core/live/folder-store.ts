@@ -129,7 +129,7 @@ export function createFolderStore({
     if (running) running.outdated = true
   }
 
-  function folderRemoved({ path_to_folder }: ChangeNotices['folderRemoved']) {
+  function folderRemoved({ path_to_folder, moved_to }: ChangeNotices['folderRemoved']) {
     const key = keyOf(path_to_folder)
     const type = parentPath(key)
     apply([key, type], () => {
@@ -139,7 +139,7 @@ export function createFolderStore({
       const place = list?.findIndex(({ $path }) => $path === key) ?? -1
       if (place !== -1) list!.splice(place, 1)
     })
-    hub.emit('folder.removed', { path: path_to_folder })
+    hub.emit('folder.removed', { path: path_to_folder, moved_to })
   }
 
   return {
