@@ -30,6 +30,9 @@ export const values = {
   qr_code_summary: 'Create a QR code from a text or a link.',
   stopmotion_animation_instructions:
     'This recipe puts any number of images together to create a video in which they follow each other at an adjustable speed.<br> Accepted media: only images. The dimensions of the first image decide whether the video is in portrait or landscape.<br>Will create a new video.',
+  optimize_media: 'New version of a media',
+  trim_video: 'Shortened video',
+  png: 'Picture',
   image_tracking: 'Augmented reality',
   face_masks: 'The masks',
   ellipsis: 'Ellipsis',

@@ -31,6 +31,9 @@ export const values: Partial<Record<keyof typeof en, string>> = {
   qr_code_summary: 'Crea un codice QR da un testo o da un link.',
   stopmotion_animation_instructions:
     'Questa ricetta assembla un numero illimitato di immagini per creare un video in cui scorrono a una velocità regolabile.<br> Media accettati: solo immagini. Le dimensioni della prima immagine decidono se il video è verticale o orizzontale.<br>Crea un nuovo video.',
+  optimize_media: 'Nuova versione di un media',
+  trim_video: 'Video accorciato',
+  png: 'Immagine',
   image_tracking: 'Realtà aumentata',
   face_masks: 'Le maschere',
   ellipsis: 'Ellisse',
