@@ -30,6 +30,8 @@ export interface PublicationRecord extends FolderRecord {
   pagn_starts_on_page?: number
   pagn_right?: number
   pagn_bottom?: number
+  /** How many pages a book had when an editor last saw it laid out. */
+  number_of_book_pages?: number
 }
 
 export interface SectionEntry {
@@ -57,6 +59,44 @@ export interface SectionRecord extends FileRecord {
   section_description?: string
   section_type?: string
   modules_list?: MetaFilename[]
+}
+
+export type ChapterType = 'text' | 'gallery' | 'grid' | 'story'
+
+/** A chapter of a book. */
+export interface ChapterRecord extends SectionRecord {
+  /** Text when it is absent. */
+  section_type?: ChapterType
+  /** Empty for chapters that follow the one before on its page. */
+  section_starts_on_page?: '' | 'page' | 'left' | 'right'
+  /** The file that holds the text of a text chapter. */
+  main_text_meta?: MetaFilename
+  column_count?: number
+  row_count?: number
+  grid_areas?: GridArea[]
+  /** The pictures of a gallery; else the medias that the chapter's texts show. */
+  source_medias?: SourceMedia[]
+}
+
+/** A rectangle of a grid chapter, which holds a text or a picture. */
+export interface GridArea {
+  /** A letter; `A1` and `A2` go on with the text of `A`. */
+  id: string
+  /** Lines of the grid, counted from 1. */
+  column_start: number
+  column_end: number
+  row_start: number
+  row_end: number
+  source_medias?: SourceMedia[]
+  objectFit?: 'cover' | 'contain'
+  objectPosition?: string
+}
+
+/** The title, the picture and their layout on the first page of a book; a text file. */
+export interface CoverRecord extends FileRecord {
+  cover_type?: 'front'
+  cover_layout_mode?: '' | 'full_page' | 'text_top_image_down' | 'image_top_text_down'
+  source_medias?: SourceMedia[]
 }
 
 export type MediasModuleType = 'mosaic' | 'carousel' | 'files'

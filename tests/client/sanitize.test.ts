@@ -3,26 +3,41 @@ import { openBrowser } from '../support/browser.ts'
 import { addModule } from '../support/in-browser.ts'
 
 /** In a real browser, since only its parser tells what markup does. */
-test('stored text comes out as markup that can do no harm', async () => {
+async function expectShown(module: string, name: string, cases: (string | undefined)[][]) {
   const browser = await openBrowser()
   try {
     const page = await browser.newPage()
-    await addModule(page, 'client/src/core/sanitize.ts')
-    const cases = [
-      ['<b style="color: red">a</b><script>b</script>', '<b style="color: red">a</b>'],
-      ['<style>*{display:none}</style>a', 'a'],
-      ['<form action="https://x.example"><i>a</i></form>', '<i>a</i>'],
-      ['<a href="javascript:x">a</a>', '<a>a</a>'],
-      [
-        '<a href="https://x.example" target="_blank">a</a>',
-        '<a href="https://x.example" target="_blank">a</a>',
-      ],
-      ['<img src="x" onerror="b()">', '<img src="x">'],
-      [undefined, ''],
-    ]
+    await addModule(page, module)
     for (const [stored, shown] of cases)
-      expect(await page.evaluate(`tested.sanitize(${JSON.stringify(stored)})`)).toBe(shown)
+      expect(await page.evaluate(`tested.${name}(${JSON.stringify(stored)})`)).toBe(shown)
   } finally {
     await browser.close()
   }
-})
+}
+
+test('stored text comes out as markup that can do no harm', () =>
+  expectShown('client/src/core/sanitize.ts', 'sanitize', [
+    ['<b style="color: red">a</b><script>b</script>', '<b style="color: red">a</b>'],
+    ['<style>*{display:none}</style>a', 'a'],
+    ['<form action="https://x.example"><i>a</i></form>', '<i>a</i>'],
+    ['<a href="javascript:x">a</a>', '<a>a</a>'],
+    [
+      '<a href="https://x.example" target="_blank">a</a>',
+      '<a href="https://x.example" target="_blank">a</a>',
+    ],
+    ['<img src="x" onerror="b()">', '<img src="x">'],
+    [undefined, ''],
+  ]))
+
+test('so do the texts of books, which may hold frames', () =>
+  expectShown('client/src/publications/edition/document/sanitize-text.ts', 'sanitizeText', [
+    ['<p onclick="b()">a</p><script>b</script>', '<p dir="auto">a</p>'],
+    ['<li dir="rtl">a</li>', '<li dir="rtl">a</li>'],
+    [
+      '<iframe src="https://x.example" allowfullscreen></iframe>',
+      '<iframe src="https://x.example" allowfullscreen=""></iframe>',
+    ],
+    ['<iframe src="javascript:b()"></iframe>', ''],
+    ['<iframe srcdoc="<script>b</script>"></iframe>', ''],
+    ['<style>*{display:none}</style><form>a</form>', 'a'],
+  ]))

@@ -87,6 +87,9 @@ export interface HubEvents {
   /** A point of the canvas, in its own pixels. */
   'panzoom.panTo': { x: number; y: number }
 
+  /** The book goes to a chapter. */
+  'edition.zoomToSection': string
+
   'publication.map.openPin': ContentPath
   'publication.map.click': { longitude: number; latitude: number }
   'publication.map.disableTools': void

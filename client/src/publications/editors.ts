@@ -9,4 +9,5 @@ export const editors: Partial<Record<Template, () => Promise<{ default: Componen
   story: () => import('./story/StoryTemplate.vue'),
   story_with_sections: () => import('./story/StorySectionTemplate.vue'),
   page_by_page: () => import('./pages/PageTemplate.vue'),
+  edition: () => import('./edition/EditionTemplate.vue'),
 }

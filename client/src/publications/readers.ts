@@ -13,4 +13,5 @@ export const readers: Partial<Record<Template | 'captured_map', () => Promise<{ 
   story: () => import('./story/StoryTemplate.vue'),
   story_with_sections: () => import('./story/SectionWithPrint.vue'),
   page_by_page: () => import('./pages/PageExport.vue'),
+  edition: () => import('./edition/EditionExport.vue'),
 }

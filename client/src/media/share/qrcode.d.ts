@@ -7,6 +7,12 @@ declare module 'qrcode/lib/browser.js' {
       text: string,
       options: { width: number; margin: number },
     ): Promise<void>
+    /** Calls back before it returns. */
+    toDataURL(
+      text: string,
+      options: { scale: number },
+      callback: (error: Error | null, address?: string) => void,
+    ): void
   }
   export default generator
 }

@@ -1,0 +1,75 @@
+import { Previewer } from 'pagedjs'
+import postcss from 'postcss'
+import flatten from 'postcss-nesting'
+import { confine } from '../styles/confine.ts'
+
+export interface Layout {
+  /** Holds all pages; it may be moved to another place. */
+  box: HTMLElement
+  total: number
+  /** Takes the styles of these pages away, once nobody sees them any more. */
+  forget: () => void
+}
+
+let number_of_layouts = 0
+
+/**
+ * Lays a document out into pages, in a place that nobody sees but that has a size. Only one layout may run at a time.
+ * Nothing else uses the library: it knows just this page, and puts its styles into the head.
+ */
+export async function layOut({
+  document_html,
+  styles,
+  place,
+}: {
+  document_html: string
+  styles: string
+  place: HTMLElement
+}): Promise<Layout> {
+  const name = `layout-${++number_of_layouts}`
+  const box = Object.assign(document.createElement('div'), { className: name })
+  place.replaceChildren(box)
+  const previewer = new Previewer()
+  const forget = () => previewer.polisher.destroy()
+
+  // Rules reach these pages and nothing else: neither those before them, which are still read, nor our tools.
+  const { polisher, chunker } = previewer
+  const insert = polisher.insert.bind(polisher)
+  polisher.insert = (styles) => insert(confine(styles, `.${name}`))
+
+  // It would load every typeface that the page knows, and not wait for the right ones.
+  chunker.loadFonts = () => Promise.resolve()
+
+  try {
+    // It finds breaks and named pages only by rules that aren't nested, and in a document that has these classes itself.
+    const { css } = postcss([flatten()]).process(styles, { from: undefined })
+    const source = `<div class="edition book">${document_html || '<div></div>'}</div>`
+    await loadTypefaces({ source, css, box, name })
+    const { total } = await previewer.preview(source, [{ [document.baseURI]: css }], box)
+    return { box, total, forget }
+  } catch (error) {
+    forget()
+    box.remove()
+    throw error
+  }
+}
+
+/** Sets the text once, so that the browser loads what it needs: words are measured in their own typefaces. */
+async function loadTypefaces({
+  source,
+  css,
+  box,
+  name,
+}: {
+  source: string
+  css: string
+  box: HTMLElement
+  name: string
+}) {
+  const sheet = Object.assign(document.createElement('style'), { textContent: confine(css, `.${name}`) })
+  const text = document.createRange().createContextualFragment(source)
+  box.append(sheet, text)
+  box.getBoundingClientRect()
+  await document.fonts.ready
+  box.replaceChildren()
+}

@@ -1,0 +1,27 @@
+/** The library comes without types; these are the parts that the engine uses. */
+declare module 'pagedjs' {
+  export interface Page {
+    element: HTMLElement
+    /** Counted from 0. */
+    position: number
+  }
+
+  interface Flow {
+    pagesArea: HTMLElement
+    pages: Page[]
+    /** How many pages there are. */
+    total: number
+    /** The document after the sheet has removed what it doesn't show. */
+    source: DocumentFragment
+  }
+
+  export class Previewer {
+    chunker: Partial<Flow> & { loadFonts: () => Promise<unknown> }
+    polisher: {
+      insert: (styles: string) => HTMLStyleElement
+      /** Takes all its styles out of the page. */
+      destroy: () => void
+    }
+    preview(document: string, styles: Record<string, string>[], place: HTMLElement): Promise<Flow>
+  }
+}

@@ -1,0 +1,26 @@
+import DOMPurify from 'dompurify'
+import { rules } from '@/core/sanitize.ts'
+
+/** A purifier of its own, so that its hooks change no other text. */
+const purifier = DOMPurify(window)
+
+/** Players and documents from the web, and the documents that lie beside an exported page. */
+const FRAMED = /^(https?:\/\/|\.\/medias\/)/i
+
+purifier.addHook('uponSanitizeElement', (node, { tagName }) => {
+  if (tagName === 'iframe' && !FRAMED.test((node as Element).getAttribute('src') ?? ''))
+    (node as Element).remove()
+})
+
+/** Each paragraph, heading and list item is written in the direction of its own first word. */
+purifier.addHook('afterSanitizeAttributes', (node) => {
+  if (/^(P|H\d|LI)$/.test(node.tagName) && !node.hasAttribute('dir')) node.setAttribute('dir', 'auto')
+})
+
+/** The markup of a book's text, as far as it can do no harm. */
+export const sanitizeText = (markup: string): string =>
+  purifier.sanitize(markup, {
+    ...rules,
+    ADD_TAGS: ['iframe'],
+    ADD_ATTR: [...rules.ADD_ATTR, 'frameborder', 'allowfullscreen', 'allow'],
+  })
