@@ -64,4 +64,6 @@ export const edition: Record<keyof typeof en, string> = {
   continue: 'Continuer',
   click_on_another_cell_to_continue: 'Cliquez sur une cellule vide pour créer une zone chaînée.',
   embed_attr_width: 'Définir la largeur du média en centimètres',
+  book_has_no_pages:
+    'Les pages de ce livre ne peuvent pas être affichées. Rien n’est perdu : vous pouvez le lire comme une page web.',
 }

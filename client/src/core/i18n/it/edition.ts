@@ -21,4 +21,6 @@ export const edition: Partial<Record<keyof typeof en, string>> = {
   copy_paste_to_include_media_or_click_to_add_at_cursor:
     'Copia e incolla per includere questo media, oppure clicca per aggiungerlo nella posizione del cursore.',
   show_preview: "Mostra l'anteprima",
+  book_has_no_pages:
+    'Le pagine di questo libro non possono essere mostrate. Niente è perso: puoi leggerlo come pagina web.',
 }

@@ -7,6 +7,8 @@ export interface Layout {
   /** Holds all pages; it may be moved to another place. */
   box: HTMLElement
   total: number
+  /** In pixels of CSS. */
+  page_width: number
   /** Takes the styles of these pages away, once nobody sees them any more. */
   forget: () => void
 }
@@ -46,7 +48,8 @@ export async function layOut({
     const source = `<div class="edition book">${document_html || '<div></div>'}</div>`
     await loadTypefaces({ source, css, box, name })
     const { total } = await previewer.preview(source, [{ [document.baseURI]: css }], box)
-    return { box, total, forget }
+    const page_width = box.querySelector('.pagedjs_page')!.getBoundingClientRect().width
+    return { box, total, page_width, forget }
   } catch (error) {
     forget()
     box.remove()

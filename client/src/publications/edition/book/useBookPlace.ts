@@ -1,0 +1,58 @@
+import { nextTick, type Ref } from 'vue'
+import type { MetaFilename } from '#common/publications.ts'
+import { root } from '@/core/root.ts'
+import { scrollerOf } from '@/kit/layout/scroller-of.ts'
+import type PanZoom3 from '../../viewport/PanZoom3.vue'
+import { chapterParts } from './chapter-positions.ts'
+import { notePlace } from './keep-place.ts'
+
+/** Before a chapter that is shown, so that one sees where it begins. */
+const MARGIN = 200
+
+/** What people see of a book: it stays in place when the pages change, and goes to chapters. */
+export function useBookPlace({
+  preview,
+  canvas,
+}: {
+  preview: Readonly<Ref<HTMLElement | null>>
+  /** Absent where the whole page scrolls. */
+  canvas: Readonly<Ref<InstanceType<typeof PanZoom3> | null>>
+}) {
+  const frame = (): Element | null => canvas.value?.$el ?? scrollerOf(preview.value!)
+  const frameRect = () => frame()?.getBoundingClientRect() ?? new DOMRect(0, 0, innerWidth, innerHeight)
+
+  /** The frame's top left corner on the canvas, in pixels of the screen. */
+  function corner() {
+    const content = preview.value!.getBoundingClientRect()
+    const { left, top } = frameRect()
+    return { x: left - content.left, y: top - content.top }
+  }
+
+  return {
+    /** Puts new pages in the place of the former ones. */
+    exchange(former: HTMLElement | undefined, box: HTMLElement) {
+      const howFarMoved = former && notePlace(former, frameRect())
+      preview.value!.replaceChildren(box)
+      if (!howFarMoved) return
+      const { x, y } = howFarMoved(box)
+      if (!x && !y) return
+      const from = corner()
+      if (canvas.value) canvas.value.scrollTo(from.x + x, from.y + y, { absolute: true })
+      else (frame() ?? document.scrollingElement!).scrollBy(x, y)
+    },
+
+    /** Without a name, to the first page. */
+    async goTo(meta_filename?: MetaFilename) {
+      await nextTick()
+      const target = meta_filename
+        ? chapterParts(preview.value!).find(({ dataset }) => dataset.chapterMetaFilename === meta_filename)
+        : preview.value!.querySelector('.pagedjs_page')
+      if (!target || !canvas.value) return
+      const content = preview.value!.getBoundingClientRect()
+      const { left, top } = target.getBoundingClientRect()
+      const margin = root.is_mobile_view ? 0 : MARGIN
+      const point = [left - content.left - margin, top - content.top - margin] as const
+      canvas.value.scrollTo(...point, { duration: 1000, absolute: true })
+    },
+  }
+}
