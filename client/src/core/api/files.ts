@@ -73,10 +73,16 @@ export function fileRequests({ http, hub, store, ask, answered }: Context) {
     },
 
     /** The text of a media as it lies there: records don't bring long ones along. */
-    async getText({ media, only_beginning = false }: { media: FileRecord; only_beginning?: boolean }) {
-      const headers = only_beginning ? { Range: 'bytes=0-19999' } : {}
+    async getText({
+      media,
+      bytes,
+    }: {
+      media: FileRecord
+      /** How much of its beginning is enough. */ bytes?: number
+    }) {
+      const headers = bytes ? { Range: `bytes=0-${bytes - 1}` } : {}
       const address = `${makeMediaFileURL(media)}?v=${+new Date(media.$date_modified ?? 0)}`
-      return (await http.get<string>(address, { headers, responseType: 'text' })).data
+      return (await http.get<string>(address, { baseURL: '', headers, responseType: 'text' })).data
     },
 
     /** Resolves with the copy's meta file name. */

@@ -6,6 +6,9 @@ import { awaited } from '../page/publication-ready.ts'
 /** No browser shows longer ones in a useful way. */
 const longest = 16_000_000
 
+/** More than fits into any preview. */
+const preview_length = 10_000
+
 /**
  * The text of a media. Those for which its list had no room are fetched here, so that only what is shown travels; of a
  * preview, the beginning. It is undefined while it comes, and when it can't be shown.
@@ -16,7 +19,7 @@ export function useText(file: () => FileRecord, { is_preview = (): boolean => fa
 
   const fetchText = async (media: FileRecord) => {
     if (!is_preview() && (media.$infos?.size ?? 0) > longest) return undefined
-    return api.getText({ media, only_beginning: is_preview() }).catch(() => undefined)
+    return api.getText({ media, bytes: is_preview() ? 2 * preview_length : undefined }).catch(() => undefined)
   }
   watch(
     () => file().$content === undefined && `${file().$path} ${file().$date_modified}`,
@@ -31,8 +34,13 @@ export function useText(file: () => FileRecord, { is_preview = (): boolean => fa
     { immediate: true },
   )
 
+  const all = computed(() => file().$content ?? own.value?.text)
+  const is_cut = computed(() => is_preview() && (all.value?.length ?? 0) >= preview_length)
+
   return {
-    text: computed(() => file().$content ?? own.value?.text),
+    // a list that draws hundreds of whole texts stands still
+    text: computed(() => (is_cut.value ? all.value!.slice(0, preview_length) : all.value)),
+    is_whole: computed(() => !is_cut.value),
     /** It is there to be opened by itself. */
     has_failed: computed(() => own.value !== undefined && own.value.text === undefined),
   }

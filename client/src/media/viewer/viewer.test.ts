@@ -67,7 +67,7 @@ test('a text that came without its words fetches them, or says where they are', 
   const getText = vi.spyOn(api, 'getText').mockResolvedValue('Once upon a time')
   expect((await show('long', { context: 'full' })).text()).toBe('Once upon a time')
   await show('long')
-  expect(getText.mock.calls.map(([asked]) => asked.only_beginning)).toEqual([false, true])
+  expect(getText.mock.calls.map(([asked]) => asked.bytes)).toEqual([undefined, 20_000])
 
   getText.mockRejectedValue(new Error('offline'))
   const wrapper = await show('long', { context: 'full' })
