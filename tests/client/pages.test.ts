@@ -1,0 +1,173 @@
+import { execFile } from 'node:child_process'
+import { mkdtemp, readdir, rm } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import path from 'node:path'
+import { promisify } from 'node:util'
+import type { Browser, Page } from 'playwright-core'
+import sharp from 'sharp'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { listener, login, type Visitor } from '../support/api.ts'
+import { openBrowser } from '../support/browser.ts'
+import { startTestServer, type TestServer } from '../support/server.ts'
+
+const run = promisify(execFile)
+const project = 'spaces/class/projects/posters'
+
+let browser: Browser
+let server: TestServer
+let admin: Visitor
+
+beforeAll(async () => {
+  browser = await openBrowser()
+  server = await startTestServer()
+  admin = await login(server.url)
+  await admin.post('spaces/_create', { title: 'Class', requested_slug: 'class', $status: 'public' })
+  const fields = { title: 'Posters', requested_slug: 'posters', $status: 'public', $admins: 'everyone' }
+  await admin.post('spaces/class/projects/_create', fields)
+})
+afterAll(async () => {
+  await browser.close()
+  await server.stop()
+})
+
+/** Pages of which each holds one rectangle. */
+async function makePages(slug: string, { rectangle = {}, count = 1, ...fields }: Record<string, unknown>) {
+  const pages = Array.from({ length: Number(count) }, (_, place) => ({ id: `page${place}` }))
+  await admin.post(`${project}/publications/_create`, {
+    ...{ title: slug, requested_slug: slug, template: 'page_by_page', $status: 'public' },
+    ...{ $admins: 'parent_contributors', layout_mode: 'screen', page_width: 500, page_height: 400 },
+    ...{ pages, ...fields },
+  })
+  const publication = `${project}/publications/${slug}`
+  const module = { module_type: 'rectangle', background_color: '#52c5b9', source_medias: [] }
+  const place = { x: 100, y: 100, width: 120, height: 100 }
+  let path_to_meta = ''
+  for (const { id: page_id } of pages) {
+    const made = { ...module, ...place, page_id, ...(rectangle as object) }
+    const { body } = await admin.post(`${publication}/_upload`, made)
+    path_to_meta = `${publication}/${body.meta_filename}`
+  }
+  const stored = async () => (await admin.get(path_to_meta)).body
+  return { publication, path_to_meta, stored }
+}
+
+async function openPage(slug: string, device = {}) {
+  const context = await browser.newContext({ viewport: { width: 1100, height: 800 }, ...device })
+  const page = await context.newPage()
+  page.setDefaultTimeout(30_000)
+  const panes = JSON.stringify([{ type: 'publish', size: 100, folder: slug, page_id: 'page0' }])
+  await page.goto(`${server.url}/+class/posters?projectpanes=${encodeURIComponent(panes)}`)
+  await box(page).waitFor()
+  await page.locator('._projectPanes').evaluate('panes => panes.scrollIntoView({ behavior: "instant" })')
+  return page
+}
+
+const box = (page: Page) => page.locator('.ddr-content')
+async function centreOf(page: Page) {
+  const { x, y, width, height } = (await box(page).boundingBox())!
+  return [x + width / 2, y + height / 2] as const
+}
+
+/** Takes hold of the rectangle, and lets go after what happens `meanwhile`. */
+async function drag(page: Page, by: [number, number], meanwhile?: () => Promise<unknown>) {
+  await box(page).click()
+  await page.locator('.ddr-box.active').waitFor()
+  const [x, y] = await centreOf(page)
+  await page.mouse.move(x, y)
+  await page.mouse.down()
+  await page.mouse.move(x + by[0], y + by[1], { steps: 5 })
+  await meanwhile?.()
+  await page.mouse.up()
+}
+
+test('what somebody drags stays in their hand while another changes it, and both changes last', async () => {
+  const { stored, path_to_meta } = await makePages('shared', {})
+  const [ana, ben] = await Promise.all([openPage('shared'), openPage('shared')])
+  const [x] = await centreOf(ana)
+  await drag(ana, [50, 30], async () => {
+    await admin.patch(path_to_meta, { x: 300, width: 200 })
+    await expect.poll(async () => (await box(ben).boundingBox())!.width).toBe(200)
+    expect(await centreOf(ana)).toContain(x + 50)
+  })
+  await expect.poll(stored).toMatchObject({ x: 150, y: 130, width: 200, height: 100 })
+  for (const page of [ana, ben])
+    await expect.poll(async () => (await box(page).boundingBox())!.width).toBe(200)
+})
+
+test('what can not be saved goes back to where it is stored', async () => {
+  await makePages('refused', {})
+  const page = await openPage('refused')
+  const [before] = await centreOf(page)
+  await page.route('**/*.meta.txt', (route) =>
+    route.request().method() === 'PATCH' ? route.fulfill({ status: 500, json: {} }) : route.fallback(),
+  )
+  await drag(page, [60, 0])
+  await page.getByText("Value couldn't be saved").waitFor()
+  await expect.poll(async () => (await centreOf(page))[0]).toBe(before)
+})
+
+test('two fingers zoom the page, also when they begin on what one finger would move', async () => {
+  const { stored } = await makePages('touched', {})
+  const page = await openPage('touched', { hasTouch: true })
+  await box(page).tap()
+  await page.locator('.ddr-box.active').waitFor()
+  const [x, y] = await centreOf(page)
+  const cdp = await page.context().newCDPSession(page)
+  const touch = (type: 'touchStart' | 'touchMove' | 'touchEnd', ...xs: number[]) =>
+    cdp.send('Input.dispatchTouchEvent', { type, touchPoints: xs.map((x, id) => ({ x, y, id })) })
+  await touch('touchStart', x - 20)
+  await touch('touchMove', x - 40)
+  await touch('touchStart', x - 40, x + 40)
+  for (const by of [50, 60, 70, 80]) await touch('touchMove', x - by, x + by)
+  await touch('touchEnd')
+  await expect.poll(async () => Math.round((await box(page).boundingBox())!.width)).toBe(240)
+  expect(await stored()).toMatchObject({ x: 100, y: 100 })
+})
+
+/** Whether a pink outline is seen at each side of a sheet. */
+async function edgesOf(file: string) {
+  const { data, info } = await sharp(file).removeAlpha().raw().toBuffer({ resolveWithObject: true })
+  const { width, height } = info
+  const isPink = (x: number, y: number) => {
+    const [red, green, blue] = data.subarray((y * width + x) * 3)
+    return red! > 150 && green! < 150 && blue! > 150
+  }
+  const [middle, centre] = [width >> 2, height >> 1]
+  const near = [0, 1, 2, 3]
+  return [
+    near.some((depth) => isPink(depth, centre)),
+    near.some((depth) => isPink(width - 1 - depth, centre)),
+    near.some((depth) => isPink(middle, depth)),
+    near.some((depth) => isPink(middle, height - 1 - depth)),
+  ]
+}
+
+test.each([
+  ['a screen', { layout_mode: 'screen', page_width: 960, page_height: 700 }, 1, 3],
+  ['facing pages', { layout_mode: 'print', page_width: 210, page_height: 297, page_spreads: true }, 2, 2],
+])(
+  'a document of %s has a sheet for each, with all four edges',
+  async (what, format, side_by_side, sheets) => {
+    const { page_width: width, page_height: height } = format
+    const frame = { module_type: 'text', outline_width: 2, outline_color: '#ff00ff' }
+    const rectangle = { x: 0, y: 0, width, height, ...frame }
+    const { publication } = await makePages(what.replace(' ', '-'), { ...format, rectangle, count: 3 })
+    const { body } = await admin.post(`${publication}/_export`, {
+      ...{ recipe: 'pdf', suggested_file_name: 'x', layout_mode: format.layout_mode },
+      ...{ page_width: width * side_by_side, page_height: height },
+    })
+    const { heard, close } = await listener(server.url, [`task_${body.task_id}`], admin.credentials)
+    const end = () => heard.find(({ name }) => name === 'taskEnded')?.notice
+    await expect.poll(end, { timeout: 110_000 }).toMatchObject({ event: 'completed' })
+    close()
+
+    const folder = await mkdtemp(path.join(tmpdir(), 'tresk-sheets-'))
+    const { $path, $media_filename } = end().message.file
+    const document = path.join(server.content, path.dirname($path), $media_filename)
+    await run('pdftoppm', ['-r', '150', '-png', document, path.join(folder, 'sheet')])
+    const files = (await readdir(folder)).sort()
+    expect(files.length).toBe(sheets)
+    expect(await edgesOf(path.join(folder, files.at(-1)!))).toEqual([true, true, true, true])
+    await rm(folder, { recursive: true })
+  },
+)
