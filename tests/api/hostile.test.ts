@@ -1,5 +1,7 @@
 import { readdir, readFile } from 'node:fs/promises'
+import { createConnection } from 'node:net'
 import path from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
 import { afterAll, beforeAll, describe, expect, it } from 'vitest'
 import { login, signUp, visitor, type Visitor } from '../support/api.ts'
 import { startTestServer, type TestServer } from '../support/server.ts'
@@ -154,6 +156,41 @@ it('passwords stay on the server, also in archives and logs', async () => {
     expect(text.length).toBeGreaterThan(100)
     for (const secret of [stored, 'very secret', ana.credentials.token]) expect(text).not.toContain(secret)
   }
+})
+
+it('no stray connection ends the server', async () => {
+  const upgrade = 'Connection: Upgrade\r\nUpgrade: websocket\r\nSec-WebSocket-Version: 13\r\n'
+  const key = 'Sec-WebSocket-Key: dGhlIHNhbXBsZSBub25jZQ==\r\n'
+  for (const address of [
+    '//[/isSharedb',
+    '/isSharedb?path_to_meta=%',
+    '/socket.io/?EIO=4&transport=websocket',
+    '/x',
+  ]) {
+    const stream = createConnection(Number(new URL(server.url).port)).on('error', () => {})
+    stream.write(`GET ${address} HTTP/1.1\r\nHost: x\r\n${upgrade}${key}\r\n\xff\xff\xff\xff`)
+    await wait(100)
+    stream.resetAndDestroy()
+  }
+  await wait(100)
+  expect((await stranger.get('spaces')).status).toBe(200)
+})
+
+it('a drawing that never ends hides no list and keeps no project', async () => {
+  const { body } = await admin.post(`${space}/projects/_create`, { title: 'Drawing', $status: 'public' })
+  const drawing = `${space}/projects/${body.new_folder_slug}`
+  const blur =
+    '<filter id="b" x="-1" y="-1" width="3" height="3"><feGaussianBlur stdDeviation="300"/></filter>'
+  const shapes = '<rect width="4000" height="4000" filter="url(#b)"/>'.repeat(4000)
+  const svg = `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 4000 4000">${blur}${shapes}</svg>`
+  const upload = admin.upload(`${drawing}/_upload`, 'endless.svg', svg)
+  await expect.poll(async () => (await admin.get(drawing)).body.$files.length).toBe(1)
+  await admin.patch(drawing, { $preview: 'endless.svg.meta.txt' })
+  const first = await Promise.race([admin.get(`${space}/projects`), upload])
+  expect(first.body).toContainEqual(expect.objectContaining({ title: 'Drawing' }))
+  const removed = await Promise.race([admin.delete(drawing), upload])
+  expect(removed.body).toEqual({ status: 'ok' })
+  await upload
 })
 
 it('with an instance password nothing opens without it', async () => {
