@@ -56,6 +56,7 @@ test('an upload becomes a media with its meta file', async () => {
     $status: 'private',
     $password: '_active',
     $date_created: new Date(1741856759981),
+    $location: { latitude: 0, longitude: 3 },
     caption: 'Us',
   })
   expect(file).not.toHaveProperty('other')

@@ -2,7 +2,8 @@ import { rm } from 'node:fs/promises'
 import type { IncomingMessage } from 'node:http'
 import { CodedError, codeOf } from '#common/errors.ts'
 import { ROOT } from '#common/paths.ts'
-import type { ContentPath, Fields, FileRecord, Place } from '#common/records.ts'
+import { positionOf } from '#common/places.ts'
+import type { ContentPath, Fields, FileRecord } from '#common/records.ts'
 import { dev } from '../../log/dev-log.ts'
 import { asideIn } from '../disk/aside.ts'
 import { readFolderMeta } from '../folders/read.ts'
@@ -125,8 +126,7 @@ export async function initMeta({
   if (Array.isArray($authors)) meta.$authors = $authors
   const type = $type || (media_filename && typeByExtension(media_filename))
   if (type) meta.$type = type
-  const place = $location as Place | undefined
-  if (place?.latitude && place.longitude) meta.$location = place
+  if (positionOf($location)) meta.$location = $location
   else if (type === 'image' && media_filename && path_to_folder) {
     const gps = await mediaMaker
       .getGPSFromFile(getPathToMedia(path_to_folder, media_filename))

@@ -1,3 +1,4 @@
+import { positionOf } from '#common/places.ts'
 import type { MetaFilename, ModuleType, ShapeType } from '#common/publications.ts'
 import type { ContentPath, Fields, FileRecord, SourceMedia } from '#common/records.ts'
 import { api } from '@/core/api.ts'
@@ -80,8 +81,7 @@ export async function createFromMedias(
   return made
 }
 
-const placeOf = ({ $location }: JoiningMedia) =>
-  $location && Object.keys($location).length ? { location: $location } : {}
+const placeOf = ({ $location }: JoiningMedia) => (positionOf($location) ? { location: $location } : {})
 
 /** A media of the publication's own, in a module of its own. */
 async function createWithOwnMedia(

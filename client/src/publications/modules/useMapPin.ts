@@ -1,4 +1,5 @@
 import { computed, inject, nextTick, onBeforeUnmount, onMounted, ref, type Ref } from 'vue'
+import { positionOf } from '#common/places.ts'
 import type { ModuleRecord } from '#common/publications.ts'
 import type { ContentPath, Fields } from '#common/records.ts'
 import { api } from '@/core/api.ts'
@@ -33,10 +34,7 @@ export function useMapPin({
   const path = () => module().$path
   const openPin = () => hub.emit('publication.map.openPin', path())
 
-  const has_place = computed(() => {
-    const { latitude, longitude } = module().location ?? {}
-    return Boolean(latitude && longitude)
-  })
+  const has_place = computed(() => positionOf(module().location) !== undefined)
   const is_open = computed(() => getMapOptions().opened_pin_path === path())
   const picture = computed(
     () => getMapOptions().pins_infos.find((pin) => pin.path === path())?.pin_preview_src,
