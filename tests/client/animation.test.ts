@@ -1,0 +1,94 @@
+import { readFile } from 'node:fs/promises'
+import path from 'node:path'
+import type { Browser, Page } from 'playwright-core'
+import sharp from 'sharp'
+import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
+import { login, type Visitor } from '../support/api.ts'
+import { openBrowserWithCamera } from '../support/browser.ts'
+import { startTestServer, type TestServer } from '../support/server.ts'
+
+let browser: Browser
+let server: TestServer
+let admin: Visitor
+const project = 'spaces/class/projects/dance'
+
+beforeAll(async () => {
+  browser = await openBrowserWithCamera()
+  server = await startTestServer()
+  admin = await login(server.url)
+  await admin.post('spaces/_create', { title: 'Class', requested_slug: 'class', $status: 'public' })
+  const fields = { title: 'Dance', requested_slug: 'dance', $status: 'public', $admins: 'everyone' }
+  await admin.post('spaces/class/projects/_create', fields)
+})
+afterAll(async () => {
+  await browser.close()
+  await server.stop()
+})
+
+// Every open camera takes its share of the processor.
+afterEach(() => Promise.all(browser.contexts().map((context) => context.close())))
+
+/** A tablet of its own. */
+async function openCamera(pane: object) {
+  const context = await browser.newContext({ viewport: { width: 1000, height: 700 } })
+  const page = await context.newPage()
+  page.setDefaultTimeout(30_000)
+  const panes = JSON.stringify([{ type: 'capture', size: 100, ...pane }])
+  await page.goto(`${server.url}/+class/dance?projectpanes=${encodeURIComponent(panes)}`)
+  return page
+}
+
+const press = (page: Page, name: string) => page.getByRole('button', { name, exact: true }).click()
+const tiles = (page: Page) => page.locator('._pictureTile:not(.is--waiting)')
+
+test('two tablets take pictures for one animation, and none is missing in its film', async () => {
+  const ana = await openCamera({ mode: 'stopmotion' })
+  await press(ana, 'Take a photo')
+  await tiles(ana).waitFor()
+  const ben = await openCamera({ mode: 'stopmotion', stopmotion: 'untitled' })
+  await tiles(ben).waitFor()
+  for (let count = 2; count <= 6; count += 2) {
+    await Promise.all([press(ana, 'Take a photo'), press(ben, 'Take a photo')])
+    for (const page of [ana, ben]) await expect.poll(() => tiles(page).count()).toBe(count + 1)
+  }
+
+  await press(ben, 'Photo 4')
+  await press(ana, 'First image')
+  await press(ana, 'Delete this image')
+  await press(ana, 'Confirm removal')
+  await expect.poll(() => tiles(ben).count()).toBe(6)
+  expect(await ben.locator('._pictureTile.is--active').getAttribute('aria-label')).toBe('Photo 3')
+
+  await press(ana, 'Assemble')
+  await press(ana, 'Save')
+  const films = async () => (await admin.get(project)).body.$files
+  await expect.poll(films, { timeout: 60_000 }).toHaveLength(1)
+  expect((await films())[0]).toMatchObject({ $type: 'video', $infos: { duration: 1.5 } })
+  await ana.getByRole('button', { name: 'Stopmotion list' }).waitFor()
+})
+
+test('one colour of the picture gives way to another', async () => {
+  const page = await openCamera({ mode: 'photo' })
+  // The effects are drawn by the processor here, so the picture is a small one.
+  await press(page, 'Settings')
+  await page.getByLabel('Custom').check()
+  await page.getByLabel('Width').fill('160')
+  await page.getByLabel('Height').fill('120')
+  await page.getByText('160 × 120').waitFor()
+  await press(page, 'Effects')
+  await page.getByLabel('Overlay').check()
+  await press(page, 'Choose color in video')
+  await page.locator('._livePicture canvas').click({ position: { x: 360, y: 200 } })
+  await page.getByRole('button', { name: 'Choose color in video' }).waitFor()
+  await press(page, 'Take a photo')
+  await press(page, 'Save')
+  await page.getByText('Media saved').waitFor()
+
+  const [{ $media_filename }] = (await admin.get(project)).body.$files.filter(
+    ({ $type }: { $type: string }) => $type === 'image',
+  )
+  const photo = sharp(await readFile(path.join(server.content, project, $media_filename)))
+  const point = photo.extract({ left: 80, top: 20, width: 1, height: 1 })
+  const [red, green] = await point.raw().toBuffer()
+  expect([red! > 200, green! < 120]).toEqual([true, true])
+})
