@@ -31,9 +31,7 @@ let by_ana: object
 beforeEach(async () => {
   cleanUp = await makeTestContent()
   await tokens.init()
-  server = createServer()
-  serverRTC(server, { sweep_every })
-  await once(server.listen(0), 'listening')
+  await listen(sweep_every)
   sockets = []
   await store('spaces/s/meta.txt', '')
   await store(`${project}/meta.txt`, `"$contributors" = ["${ana}"]`)
@@ -47,6 +45,18 @@ afterEach(async () => {
   await tokens.updateTokensFile()
   await cleanUp()
 })
+
+async function listen(sweep_every: number) {
+  server = createServer()
+  serverRTC(server, { sweep_every })
+  await once(server.listen(0), 'listening')
+}
+
+/** For texts so long that this process, which is both sides here, may not answer in time. */
+async function listenPatiently() {
+  server.close()
+  await listen(60_000)
+}
 
 async function store(file: ContentPath, fields: string) {
   const full_path = path.join(runtime.pathToUserContent, file)
@@ -209,6 +219,7 @@ describe('nothing that somebody sends ends the relay:', () => {
   })
 
   it('a text that grows beyond what can be saved', async () => {
+    await listenPatiently()
     const { doc, socket } = await edit()
     await create(doc, 'a'.repeat(longest_body - 1000))
     expect(await type(doc, 0, 'b'.repeat(500))).toBeUndefined()
@@ -218,6 +229,7 @@ describe('nothing that somebody sends ends the relay:', () => {
   })
 
   it('an attribute that is long and stands everywhere', async () => {
+    await listenPatiently()
     const { doc, socket } = await edit()
     const colours = Array.from({ length: 2000 }, (_, n) => ({ insert: 'a', attributes: { color: n } }))
     await outcome((answer) => doc.create(new Delta(colours) as never, 'rich-text', answer))
@@ -229,6 +241,7 @@ describe('nothing that somebody sends ends the relay:', () => {
 })
 
 it('changes are kept up to a limit, and whoever is further behind reads the text anew', async () => {
+  await listenPatiently()
   const { doc } = await edit()
   await create(doc, 'Once\n')
   const behind = doc.version!

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import type { Server } from 'node:http'
+import type { Socket } from 'node:net'
 import { Duplex } from 'node:stream'
 import quillDelta from 'quill-delta'
 import ShareDB from 'sharedb'
@@ -30,6 +31,9 @@ interface Writer {
   id: string
   socket: WebSocket
   isAlive: boolean
+  /** What its messages travel through. A long one keeps the answer to a ping waiting, but its bytes arrive. */
+  stream: Socket
+  received: number
   /** The one document that the connection is about. */
   _path_to_edited_doc: string
   credentials: Credentials
@@ -71,16 +75,20 @@ export function serverRTC(server: Server, { sweep_every = 5000 } = {}) {
     if (!request.url?.split('?')[0]!.includes(relay_path)) return
     const id = documentOf(request.url)
     if (id === undefined) return void stream.end('HTTP/1.1 400 Bad Request\r\nConnection: close\r\n\r\n')
-    sockets.handleUpgrade(request, stream, head, (socket) => inBackground('shared text', open(socket, id)))
+    sockets.handleUpgrade(request, stream, head, (socket) =>
+      inBackground('shared text', open(socket, stream as Socket, id)),
+    )
   })
 
   /** The upgrade is answered before the check: the hub ends those that wait. Until then nothing is read. */
-  async function open(socket: WebSocket, id: string) {
+  async function open(socket: WebSocket, stream: Socket, id: string) {
     socket.pause()
     const writer: Writer = {
       id: randomUUID(),
       socket,
       isAlive: true,
+      stream,
+      received: 0,
       _path_to_edited_doc: id,
       credentials: credentialsFrom(socket.protocol),
     }
@@ -111,12 +119,14 @@ export function serverRTC(server: Server, { sweep_every = 5000 } = {}) {
   /** Ends connections that no longer answer and forgets the texts that nobody edits. */
   function sweep() {
     for (const writer of writers) {
-      if (!writer.isAlive) {
+      const { bytesRead } = writer.stream
+      if (!writer.isAlive && writer.received === bytesRead) {
         writer.socket.terminate()
         writers.delete(writer)
         continue
       }
       writer.isAlive = false
+      writer.received = bytesRead
       writer.socket.ping()
     }
     const edited = new Set([...writers].map((writer) => writer._path_to_edited_doc))
