@@ -62,7 +62,7 @@ export interface AppInfos {
   is_desktop: boolean
   page_is_standalone_html: boolean
   stadia_maps_api_key: string
-  /** Where people reach this instance; pages that were opened from elsewhere need it. */
+  /** Where people reach the instance from which this page was exported. */
   public_address?: string
   /** The address of an instance that offers free medias. */
   resources_base_url: string

@@ -22,6 +22,7 @@ export interface PageValues {
   custom_fonts?: CustomFont[]
   stadia_maps_api_key?: string
   resources_base_url?: string
+  public_address?: string
   /** The page is a file of its own that shows one publication, `folder_data`. */
   page_is_standalone_html?: boolean
   folder_data?: FolderRecord
@@ -38,6 +39,7 @@ export async function renderPage(values: PageValues): Promise<string> {
     page_is_standalone_html: standalone,
     stadia_maps_api_key: values.stadia_maps_api_key ?? '',
     resources_base_url: values.resources_base_url ?? '',
+    public_address: values.public_address,
     instance_meta,
     custom_fonts: values.custom_fonts ?? [],
   }

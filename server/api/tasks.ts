@@ -6,6 +6,7 @@ import { dev } from '../log/dev-log.ts'
 import { journal } from '../log/journal.ts'
 import { may } from '../rights/allow.ts'
 import { Refusal } from '../rights/refusal.ts'
+import { runtime } from '../runtime.ts'
 import { getFile } from '../store/file.ts'
 import { updateFolder } from '../store/folder.ts'
 import { Exporter } from '../tasks/exporter.ts'
@@ -25,13 +26,15 @@ interface Start {
 }
 
 /** Answers with the task's id at once; the task itself tells those who follow it how it goes. */
-function startTask({ place, caller, response }: Call, { event, finish, ...wish }: Start) {
+function startTask({ place, caller, request, response }: Call, { event, finish, ...wish }: Start) {
   const { path_to_folder } = place
   const additional_meta = {
     ...unsigned(wish.folder_to_export_to, asRecord(wish.instructions.additional_meta)),
     ...signed(wish.folder_to_export_to, caller.person),
   }
-  const instructions = { ...wish.instructions, additional_meta }
+  // What is printed leads readers to where people are, and not to where the server finds itself.
+  const public_address = runtime.settings.url || request.get('origin')
+  const instructions = { ...wish.instructions, additional_meta, public_address }
   const task = new Exporter({ ...wish, path_to_folder, instructions })
   const about = event === 'export' ? { folder_to_export_to: wish.folder_to_export_to } : {}
   const tell = (outcome: string, details: Fields) =>

@@ -9,39 +9,44 @@ import { getFiles } from '../../store/file.ts'
 import { getFolder } from '../../store/folder.ts'
 import { getPathToMedia } from '../../store/paths.ts'
 import { createZIPFromFolder } from '../../store/transfer/zip.ts'
+import { optional, text } from '../instructions.ts'
 import { recipe } from '../recipe.ts'
 
 /** Parts of the client that an exported page carries inside itself. */
 const left_out = ['build.js', 'bundle.js', 'assets', '.vite']
 
 /** Packs a publication with all it shows into an archive that opens without any server. */
-export const loadPageAndExport = recipe({}, async ({ path_to_folder, work_folder, report }) => {
-  report(5)
-  const folder = await getFolder({ path_to_folder })
-  const embedded = await getFiles({ path_to_folder, embed_source: true })
-  report(24)
+export const loadPageAndExport = recipe(
+  { public_address: optional(text) },
+  async ({ path_to_folder, work_folder, report }, { public_address }) => {
+    report(5)
+    const folder = await getFolder({ path_to_folder })
+    const embedded = await getFiles({ path_to_folder, embed_source: true })
+    report(24)
 
-  const { medias, rename } = nameMedias()
-  const $files = embedded.map((file) => withOwnMedias(file, rename))
-  const page = join(work_folder, 'page')
-  await mkdir(join(page, 'medias'), { recursive: true })
-  for (const [i, media] of [...medias.values()].entries()) {
-    report(25 + (50 * i) / medias.size)
-    await copyMedia(media, page)
-  }
-  report(76)
-  const html = await renderPage({
-    page_is_standalone_html: true,
-    folder_data: { ...folder, $files },
-    stadia_maps_api_key: runtime.settings.stadia_maps_api_key,
-  })
-  await writeFile(join(page, 'index.html'), html)
-  await copyClient(join(page, '_client'))
-  report(80)
-  const archive = await createZIPFromFolder({ full_path_to_folder: page })
-  report(95)
-  return archive
-})
+    const { medias, rename } = nameMedias()
+    const $files = embedded.map((file) => withOwnMedias(file, rename))
+    const page = join(work_folder, 'page')
+    await mkdir(join(page, 'medias'), { recursive: true })
+    for (const [i, media] of [...medias.values()].entries()) {
+      report(25 + (50 * i) / medias.size)
+      await copyMedia(media, page)
+    }
+    report(76)
+    const html = await renderPage({
+      page_is_standalone_html: true,
+      folder_data: { ...folder, $files },
+      stadia_maps_api_key: runtime.settings.stadia_maps_api_key,
+      public_address,
+    })
+    await writeFile(join(page, 'index.html'), html)
+    await copyClient(join(page, '_client'))
+    report(80)
+    const archive = await createZIPFromFolder({ full_path_to_folder: page })
+    report(95)
+    return archive
+  },
+)
 
 interface NamedMedia {
   /** As it lies on this server. */

@@ -15,6 +15,7 @@ const loadPageAndPrint = (format: 'pdf' | 'png') =>
       layout_mode: orElse(word('print', 'screen'), 'print'),
       make_preview: flag,
       ...{ view_mode: optional(text), style: optional(text), display: optional(text), view: optional(text) },
+      public_address: optional(text),
     },
     (
       { path_to_folder, reportBetween },

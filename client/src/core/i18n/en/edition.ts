@@ -62,4 +62,5 @@ export const edition = {
   click_on_another_cell_to_continue: 'Click on an empty cell to create a chained area.',
   embed_attr_width: 'Set the width of the media in centimeters',
   book_has_no_pages: 'The pages of this book can’t be shown. Nothing is lost: you can read it as a web page.',
+  no_chapter_yet: 'This book has no chapter yet.',
 } as const

@@ -66,4 +66,5 @@ export const edition: Record<keyof typeof en, string> = {
   embed_attr_width: 'Définir la largeur du média en centimètres',
   book_has_no_pages:
     'Les pages de ce livre ne peuvent pas être affichées. Rien n’est perdu : vous pouvez le lire comme une page web.',
+  no_chapter_yet: 'Ce livre n’a pas encore de chapitre.',
 }

@@ -23,4 +23,5 @@ export const edition: Partial<Record<keyof typeof en, string>> = {
   show_preview: "Mostra l'anteprima",
   book_has_no_pages:
     'Le pagine di questo libro non possono essere mostrate. Niente è perso: puoi leggerlo come pagina web.',
+  no_chapter_yet: 'Questo libro non ha ancora capitoli.',
 }

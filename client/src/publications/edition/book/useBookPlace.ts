@@ -44,13 +44,15 @@ export function useBookPlace({
     /** Without a name, to the first page. */
     async goTo(meta_filename?: MetaFilename) {
       await nextTick()
-      const target = meta_filename
+      const page = '.pagedjs_page'
+      const part = meta_filename
         ? chapterParts(preview.value!).find(({ dataset }) => dataset.chapterMetaFilename === meta_filename)
-        : preview.value!.querySelector('.pagedjs_page')
-      if (!target || !canvas.value) return
+        : preview.value!.querySelector(page)
+      if (!part || !canvas.value) return
+      // A phone shows the page from edge to edge.
+      const [target, margin] = root.is_mobile_view ? [part.closest(page)!, 0] : [part, MARGIN]
       const content = preview.value!.getBoundingClientRect()
       const { left, top } = target.getBoundingClientRect()
-      const margin = root.is_mobile_view ? 0 : MARGIN
       const point = [left - content.left - margin, top - content.top - margin] as const
       canvas.value.scrollTo(...point, { duration: 1000, absolute: true })
     },

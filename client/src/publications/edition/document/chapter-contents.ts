@@ -35,6 +35,10 @@ export const markdownOf = (
   { view_mode, find }: Book,
 ) => parseMarkdown(text, { view_mode, getMediaSrc: (source) => findNamedMedia({ source, beside, find }) })
 
+/** The file that holds a text chapter's text. */
+export const mainTextOf = ({ $files, $path }: PublicationRecord, { main_text_meta }: ChapterRecord) =>
+  main_text_meta ? $files?.find((file) => file.$path === `${$path}/${main_text_meta}`) : undefined
+
 function textOf({ main_text_meta, source_medias }: ChapterRecord, book: Book) {
   const file = main_text_meta && book.find({ meta_filename: main_text_meta })
   if (!file || !file.$content?.trim()) return ''
