@@ -9,6 +9,8 @@ export const isDrag = (pointer_type: string, from: Point, to: Point) =>
   Math.hypot(to.x - from.x, to.y - from.y) > (STILL[pointer_type] ?? 0)
 
 interface Press extends Point {
+  /** Where the pointer has gone while nothing followed it yet. */
+  latest: Point
   target: Element
   pans: boolean
 }
@@ -37,9 +39,10 @@ export function useGestures(frame: Ref<HTMLElement | undefined>, { mousePans, on
     const may_pan = pointerType !== 'mouse' || mousePans()
     if (!presses.size) follow()
     const pans = may_pan && !target.closest(KEEPS_POINTER)
-    presses.set(pointerId, { x, y, target, pans })
+    presses.set(pointerId, { x, y, latest: { x, y }, target, pans })
     if (presses.size < 2) return
     event.stopPropagation()
+    for (const held of presses.values()) Object.assign(held, held.latest)
     begin()
   }
 
@@ -51,6 +54,7 @@ export function useGestures(frame: Ref<HTMLElement | undefined>, { mousePans, on
   function move({ pointerId, pointerType, clientX: x, clientY: y }: PointerEvent) {
     const press = presses.get(pointerId)
     if (!press) return
+    press.latest = { x, y }
     if (!is_dragging.value) {
       if (!press.pans || !isDrag(pointerType, press, { x, y })) return
       begin()
