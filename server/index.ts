@@ -30,7 +30,8 @@ function readSettings(): Settings {
   const base: Settings = readJSON('settings_base.json')
   const other = process.argv.find((argument) => argument.startsWith('--settings='))
   const file = other ? other.slice('--settings='.length) : 'settings.json'
-  if (!existsSync(path.resolve(runtime.appRoot, file))) {
+  runtime.settings_file = path.resolve(runtime.appRoot, file)
+  if (!existsSync(runtime.settings_file)) {
     // starting without it would use the everyday content
     if (other) stop(`The settings file ${file} does not exist.`)
     console.log("INDEX / didn't find override settings, using base settings")

@@ -76,11 +76,16 @@ export interface PagePrinting {
   reportProgress: (percent: number) => void
 }
 
+/** The account with which a new installation begins. */
+export const first_account = 'authors/admin'
+
 /** The values of this process, set by the start sequence and read at the moment of use. */
 export const runtime = {
   appRoot: '',
   appInfos: { name: '', productName: '', version: '', port: 0, homeURL: '' } as AppInfosOfProcess,
   settings: {} as Settings,
+  /** The absolute path of the file with this installation's own settings; it need not exist. */
+  settings_file: '',
   is_desktop: false,
   shell: undefined as DesktopShell | undefined,
   pathToUserContent: '',

@@ -1,6 +1,7 @@
 import { mkdir, writeFile } from 'node:fs/promises'
 import path from 'node:path'
 import { expect, test, vi } from 'vitest'
+import { dev } from './log/dev-log.ts'
 import { runtime } from './runtime.ts'
 import { login } from './store/folder.ts'
 import { useTestContent } from './store/testing/setup.ts'
@@ -35,4 +36,15 @@ test('a password chosen in the settings is not shown, and may be written as a nu
   runtime.settings.default_admin_password = 1234
   expect(await shownPassword()).toBeUndefined()
   await login({ path_to_folder, submitted_password: '1234' })
+})
+
+test('requests don’t push the password out of the terminal before somebody has logged in', async () => {
+  process.stdout.isTTY = true
+  expect(await shownPassword()).toBeDefined()
+  const print = vi.mocked(console.log).mockClear()
+  dev.logapi('a visit')
+  expect(print).not.toHaveBeenCalled()
+  dev.hideRequests(false)
+  dev.logapi('a visit')
+  expect(print).toHaveBeenCalledOnce()
 })

@@ -1,26 +1,29 @@
 import { randomInt } from 'node:crypto'
-import path from 'node:path'
-import { runtime } from './runtime.ts'
+import { existsSync } from 'node:fs'
+import { dev } from './log/dev-log.ts'
+import { first_account, runtime } from './runtime.ts'
 import { readFolderMeta, updateFolder } from './store/folder.ts'
 import { getLocalIPs } from './local-ips.ts'
 
-const admin = 'authors/admin'
-
 /** Tells whoever started the server where everything is, and at the first start how to log in. */
 export async function welcome() {
-  const { appInfos, settings, pathToUserContent, appRoot } = runtime
+  const { appInfos, settings, pathToUserContent, settings_file } = runtime
   const password = await giveAdminPassword()
   const others = getLocalIPs().map((ip) => `${settings.protocol}://${ip}:${appInfos.port}`)
   const lines = [
     ['Open', appInfos.homeURL],
     ['From other devices', others.join('  ')],
     ['Everything is kept in', pathToUserContent],
-    ['Settings', `${path.join(appRoot, 'settings.json')} (settings.example.json shows how)`],
+    [
+      'Settings',
+      existsSync(settings_file) ? settings_file : `${settings_file} (settings.example.json shows how)`,
+    ],
     ['To stop', 'Ctrl+C'],
   ].filter(([, value]) => value)
   console.log(`\n  tresk is ready.\n`)
   for (const [name, value] of lines) console.log(`  ${name!.padEnd(22)} ${value}`)
   if (password) {
+    dev.hideRequests(true) // or they would push the password out of the terminal before it is written down
     console.log(`\n  Log in as "admin" with the password   ${password}`)
     console.log('  Write it down: it is shown only now. You can change it on the page of the account.')
   }
@@ -32,14 +35,14 @@ export async function welcome() {
 
 /** An administrator's account without a password gets one, or nobody could log in. Answers with a drawn one. */
 async function giveAdminPassword(): Promise<string | undefined> {
-  const stored = await readFolderMeta(admin).catch(() => undefined)
+  const stored = await readFolderMeta(first_account).catch(() => undefined)
   if (!stored || stored.$password) return
   const chosen = runtime.settings.default_admin_password
   // whoever writes the settings may leave out the quotes around `1234`
   const $password = chosen ? String(chosen) : readablePassword()
   // nobody who has a window looks at a console; whoever closes it unread gets another password at the next start
   if (!chosen && runtime.shell && !(await runtime.shell.showBox(firstLogin($password)))) return
-  await updateFolder({ path_to_folder: admin, data: { $password } })
+  await updateFolder({ path_to_folder: first_account, data: { $password } })
   return chosen ? undefined : $password
 }
 

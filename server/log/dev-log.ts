@@ -8,6 +8,9 @@ type Colour = Parameters<typeof styleText>[0]
 const longest = 350
 const [afterFile, afterOperation] = process.platform === 'win32' ? [' . ', ' : '] : [' • ', ' – ']
 
+/** Whether the lines of requests stay away, so that what stands above them can still be read. */
+let hides_requests = false
+
 const flags = { debug: false, verbose: false, livereload: false }
 const inDetail = () => flags.debug && flags.verbose
 
@@ -65,7 +68,7 @@ function aboutError(error: Error): string {
 
 export const dev = {
   log: kind('', 'white', () => true),
-  logapi: kind('↓ ', 'blue', () => true),
+  logapi: kind('↓ ', 'blue', () => flags.debug || !hides_requests),
   logfunction: kind('~ ', 'magenta', () => flags.debug),
   logverbose: kind('- ', 'gray', inDetail),
   logpackets: kind('* ', 'green', inDetail),
@@ -80,6 +83,11 @@ export const dev = {
 
   space() {
     if (flags.verbose) console.log()
+  },
+
+  /** In a terminal, leaves requests out until it is called with `false`. */
+  hideRequests(hides: boolean) {
+    hides_requests = hides && process.stdout.isTTY
   },
 
   isDebug: () => flags.debug,

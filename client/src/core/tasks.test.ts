@@ -55,7 +55,7 @@ it.each<[string, () => void, string]>([
 it('says so when the server takes no task, and starts the next one afresh', async () => {
   const { start, state, failure } = effectScope().run(() => useTask())!
   await start(() => Promise.reject({ code: 'not_allowed' }))
-  expect([state.value, failure.value]).toEqual(['failed', 'task_has_failed'])
+  expect([state.value, failure.value]).toEqual(['failed', 'action_not_allowed'])
   start(async () => 'b')
   expect([state.value, failure.value]).toEqual(['running', undefined])
 })

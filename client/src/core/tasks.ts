@@ -2,8 +2,9 @@ import { computed, onScopeDispose, reactive, ref, shallowRef, watch } from 'vue'
 import { codeOf } from '#common/errors.ts'
 import type { FileRecord } from '#common/records.ts'
 import { api } from './api.ts'
+import { explain } from './explain.ts'
 import { hub } from './hub.ts'
-import { t, tValue } from './i18n/index.ts'
+import { t } from './i18n/index.ts'
 
 /** Long work on the server that this page has started. */
 export interface Task {
@@ -68,12 +69,6 @@ hub.on('room.closed', ({ room }) => {
   for (const { id } of [...tasks])
     if (room === roomOf(id)) end(id, { state: 'failed', failure: t('task_was_lost') })
 })
-
-/** Reasons with a text of their own; the others are for the server's log. */
-function explain(reason: string) {
-  const text = tValue(reason)
-  return text === reason ? t('task_has_failed') : text
-}
 
 async function fileOf(task: Task): Promise<FileRecord | undefined> {
   if (task.state === 'running')

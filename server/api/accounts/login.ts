@@ -1,5 +1,6 @@
 import { dev } from '../../log/dev-log.ts'
 import { createAndStoreToken, revokeToken } from '../../rights/tokens.ts'
+import { first_account } from '../../runtime.ts'
 import * as store from '../../store/folder.ts'
 import { action, named } from '../handling/action.ts'
 import { recoverPassword, resetPassword } from './recover-password.ts'
@@ -15,6 +16,7 @@ export const loginToFolder = action({
     dev.logapi({ path_to_folder })
     const submitted_password = typeof body.$password === 'string' ? body.$password : ''
     await store.login({ path_to_folder, submitted_password })
+    if (path_to_folder === first_account) dev.hideRequests(false)
     const token = createAndStoreToken({ path_to_folder })
     dev.logpackets(`Successfully logged in to folder ${path_to_folder}`)
     return { answer: { status: 'ok', token } }

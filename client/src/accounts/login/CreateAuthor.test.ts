@@ -48,7 +48,7 @@ test('an administrator makes an account for somebody else, behind the signup pas
 
   create.mockRejectedValueOnce({ code: 'unique_field_taken', err_infos: 'name' }).mockResolvedValue('ana')
   await send()
-  expect(toasts.at(-1)!.message).toBe('name_taken : name')
+  expect(toasts.at(-1)!.message).toBe('name_taken : Ana')
   create.mockClear()
   await Promise.all([send(), send()]) // Enter, twice
   expect(create).toHaveBeenCalledExactlyOnceWith({

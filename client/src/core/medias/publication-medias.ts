@@ -2,6 +2,7 @@ import { codeOf } from '#common/errors.ts'
 import { lastSegment } from '#common/paths.ts'
 import type { ContentPath, SourceMedia } from '#common/records.ts'
 import { api } from '../api.ts'
+import { explain } from '../explain.ts'
 import { t } from '../i18n/index.ts'
 import { getParent } from '../paths.ts'
 import { toast } from '../toasts.ts'
@@ -34,7 +35,7 @@ async function copyInto(path_to_destination_folder: ContentPath, path: ContentPa
   try {
     return await api.copyFile({ path, path_to_destination_folder })
   } catch (error) {
-    toast.error(`${t('media_couldnt_be_sent')} (${codeOf(error)})`)
+    toast.error(`${t('media_couldnt_be_sent')}\n${explain(codeOf(error))}`)
     throw error
   }
 }

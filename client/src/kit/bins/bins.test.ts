@@ -57,10 +57,10 @@ test('a removal that failed says so and can be tried again', async () => {
   const menu = await show(RemoveMenu2, { path: 'spaces/a' })
   deleteItem.mockRejectedValueOnce({ code: 'folder_is_missing' })
   await click('confirm_removal')
-  expect(dialog()!.textContent).toContain('folder_is_missing')
+  expect(dialog()!.textContent).toContain('is_gone')
   expect(menu.emitted('removedSuccessfully')).toBeUndefined()
 
   await click('confirm_removal')
-  expect(dialog()!.textContent).not.toContain('folder_is_missing')
+  expect(dialog()!.textContent).not.toContain('is_gone')
   expect(menu.emitted('removedSuccessfully')).toEqual([[]])
 })

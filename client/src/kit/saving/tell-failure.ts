@@ -1,11 +1,12 @@
 import { codeOf, type ErrorCode } from '#common/errors.ts'
-import { t, tValue } from '@/core/i18n/index.ts'
+import { explain } from '@/core/explain.ts'
+import { t } from '@/core/i18n/index.ts'
 import { toast } from '@/core/toasts.ts'
 
 /** Says that a change wasn't saved, and why. */
 export function tellFailure(code: ErrorCode) {
   toast.error(t('couldntbesaved'))
-  toast.error(code === 'ERR_NETWORK' ? t('connection_lost_in') : tValue(code))
+  toast.error(explain(code))
 }
 
 const told = new WeakSet<object>()

@@ -95,7 +95,7 @@ test('a film is cut between the chosen moments, and never from a later one to an
   start().click()
   await settle()
   expect(optimizeFile.mock.calls[0]![0].instructions).toMatchObject({ trim_start: 8, trim_end: 9.87 })
-  expect(document.body.textContent).toContain('task_has_failed')
+  expect(document.body.textContent).toContain('action_not_allowed')
   button('retry')!.click()
   await settle()
   expect(optimizeFile).toHaveBeenCalledTimes(2)

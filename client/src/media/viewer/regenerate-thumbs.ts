@@ -1,7 +1,8 @@
 import { codeOf } from '#common/errors.ts'
 import type { ContentPath } from '#common/records.ts'
 import { api } from '@/core/api.ts'
-import { t, tValue } from '@/core/i18n/index.ts'
+import { explain } from '@/core/explain.ts'
+import { t } from '@/core/i18n/index.ts'
 import { toast } from '@/core/toasts.ts'
 
 /** Has the previews of a media made again, and says how it went. The new ones come with the folder's notices. */
@@ -11,6 +12,6 @@ export async function regenerateThumbs(path: ContentPath) {
     toast.success(t('thumbs_regenerated'))
   } catch (error) {
     const code = codeOf(error)
-    toast.error(tValue(code === 'unknown_error' ? 'failed_to_regenerate_thumbs' : code))
+    toast.error(explain(code === 'unknown_error' ? 'failed_to_regenerate_thumbs' : code))
   }
 }

@@ -137,7 +137,7 @@ test('a module that can’t be copied leaves no texts behind', async () => {
   vi.mocked(api.copyFile).mockResolvedValueOnce('text-1').mockRejectedValueOnce({ code: 'ENOSPC' })
   await expect(duplicateModuleWithSourceMedias({ og_module: publication.$files[2]! })).rejects.toBeDefined()
   expect(vi.mocked(api.deleteItems).mock.lastCall?.[0].meta_filenames).toEqual(['text-1'])
-  expect(toasts.at(-1)?.message).toBe('ENOSPC')
+  expect(toasts.at(-1)?.message).toBe('task_has_failed')
 })
 
 test('a removed module takes its own texts along, but none that another module shows', async () => {

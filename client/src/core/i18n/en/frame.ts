@@ -30,6 +30,7 @@ export const frame = {
   folder_not_public: 'This content is not public, to access it its author must make it public.',
   today: 'Today',
   part_is_missing: 'A part of the program is missing here. Load the page again to go on.',
+  is_gone: 'This is no longer here.',
   task_has_failed: 'This could not be finished. Please try again.',
   task_was_lost: 'The server was started again meanwhile, and this work was lost. Please begin it once more.',
 } as const

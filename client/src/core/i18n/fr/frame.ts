@@ -34,6 +34,7 @@ export const frame: Record<keyof typeof en, string> = {
   folder_not_public: 'Ce contenu n’est pas public. Pour y accéder, son auteur doit le rendre public.',
   today: 'Aujourd’hui',
   part_is_missing: 'Il manque ici une partie du programme. Rechargez la page pour continuer.',
+  is_gone: 'Ceci n’existe plus.',
   task_has_failed: 'Ce travail n’a pas pu être terminé. Vous pouvez réessayer.',
   task_was_lost: 'Le serveur a redémarré entre-temps et ce travail a été perdu. Vous pouvez le relancer.',
 }

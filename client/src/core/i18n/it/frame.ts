@@ -32,6 +32,7 @@ export const frame: Partial<Record<keyof typeof en, string>> = {
   action_not_allowed: 'Questa azione non è autorizzata',
   confidentiality: 'Privacy',
   part_is_missing: 'Qui manca una parte del programma. Ricarica la pagina per continuare.',
+  is_gone: 'Questo non c’è più.',
   task_has_failed: 'Non è stato possibile terminare il lavoro. Puoi riprovare.',
   task_was_lost:
     'Nel frattempo il server è stato riavviato e questo lavoro è andato perso. Puoi avviarlo di nuovo.',
