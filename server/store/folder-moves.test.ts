@@ -287,7 +287,13 @@ test('a history names every change and no secret', async () => {
   const meta = await getFolder({ path_to_folder })
   await appendCreated({ path_to_folder, meta })
   await writeFile(getPathToUserContent(`${path_to_folder}/meta_archive.jsonl`), 'broken\n', { flag: 'a' })
-  const data = { title: 'New', $password: 'secret', general_password: 'secret', $path: 'x' }
+  const data = {
+    title: 'New',
+    $password: 'secret',
+    general_password: 'secret',
+    images_list: ['a'],
+    $path: 'x',
+  }
   await appendUpdated({ path_to_folder, data, author_path: 'authors/a' })
 
   const [created, ...updates] = await getEntries({ path_to_folder })

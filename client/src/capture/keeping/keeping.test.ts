@@ -31,7 +31,6 @@ function open({ path = 'garden', must_validate_media = true, modes = ['photo' as
         modes: () => modes,
         must_validate_media: () => must_validate_media,
         handOver: () => undefined,
-        location: () => undefined,
         is_idle: () => true,
         insertMedia: (name) => inserted.push(name),
       })

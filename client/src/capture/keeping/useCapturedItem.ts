@@ -1,5 +1,5 @@
 import { computed, onBeforeUnmount, ref, shallowRef, watch } from 'vue'
-import type { ContentPath, Place } from '#common/records.ts'
+import type { ContentPath } from '#common/records.ts'
 import { hub } from '@/core/hub.ts'
 import { t } from '@/core/i18n/index.ts'
 import { toast } from '@/core/toasts.ts'
@@ -15,7 +15,6 @@ interface Options {
   must_validate_media: () => boolean
   /** What is captured goes to whoever opened the view. */
   handOver: () => ((item: CapturedItem) => void) | undefined
-  location: () => Place | undefined
   /** Nothing is being captured at this moment. */
   is_idle: () => boolean
   insertMedia: (meta_filename: string) => void
@@ -66,7 +65,6 @@ export function useCapturedItem(options: Options) {
         fav,
         $origin: options.origin(),
         $type: type === 'svg' ? 'image' : type,
-        ...(options.location() && { $location: options.location() }),
       },
       isTaken: (meta_filename) => saved.has(meta_filename),
     })

@@ -71,7 +71,7 @@ test('a page without encryption says which address to open', async () => {
   Object.defineProperty(navigator, 'mediaDevices', { configurable: true, value: undefined })
   const { view } = await open()
   expect(view.find('.u-errorMsg').text()).toBe('capture_needs_https')
-  expect(view.emitted('hasFinishedLoading')).toHaveLength(1)
+  expect(view.find('[role=status]').exists()).toBe(false)
 })
 
 test('a size that the camera refuses gives way to the one before, although the sound works', async () => {
