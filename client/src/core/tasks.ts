@@ -14,6 +14,8 @@ export interface Task {
   state: 'running' | 'completed' | 'failed' | 'aborted'
   /** Percent. */
   progress: number
+  /** Others are made first. */
+  is_waiting?: boolean
   /** What it made. */
   file?: FileRecord
   /** Why there is nothing, in words for people. */
@@ -55,9 +57,9 @@ hub.on('task.started', ({ task_id, instructions }) => {
   const { recipe } = instructions
   follow(task_id, typeof recipe === 'string' ? recipe : undefined)
 })
-hub.on('task.status', ({ task_id, progress }) => {
+hub.on('task.status', ({ task_id, progress, is_waiting }) => {
   const task = running(task_id)
-  if (task) task.progress = progress
+  if (task) Object.assign(task, { progress, is_waiting })
 })
 hub.on('task.ended', (ended) => {
   const { task_id, event: state } = ended
@@ -134,6 +136,8 @@ export function useTask() {
     state,
     /** Percent, for `AnimatedCounter`. */
     progress: computed(() => task.value?.progress ?? 0),
+    /** It hasn't begun: others are made first. */
+    is_waiting: computed(() => task.value?.is_waiting === true),
     file: computed(() => task.value?.file),
     failure: computed(() => refusal.value ?? task.value?.failure),
   }

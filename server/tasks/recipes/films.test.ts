@@ -67,9 +67,10 @@ test('a picture lasts as long as the sound on it', async () => {
 })
 
 test.each([
-  { duration: 3, frames: 50 },
-  { duration: 1, frames: 25 },
-])('a film with another sound lasts the $duration seconds that are wanted', async ({ duration, frames }) => {
+  { duration: 3, length: 3, frames: 50 },
+  { duration: 1, length: 1, frames: 25 },
+  { duration: undefined, length: 2, frames: 50 },
+])('a film with another sound lasts $length seconds when $duration are wanted', async ({ duration, length, frames }) => {
   const made = await runFilmTask({
     ...{
       recipe: 'mix_audio_and_video',
@@ -78,7 +79,7 @@ test.each([
     },
     duration,
   })
-  expect(made).toMatchObject({ length: expect.closeTo(duration, 1), frames })
+  expect(made).toMatchObject({ length: expect.closeTo(length, 1), frames })
 })
 
 test('a stop-motion film shows each picture for its time, to the frame', async () => {

@@ -3,7 +3,7 @@ import { mediaInput } from '../../media/ffmpeg-tracker.ts'
 import { convertAndCopyImage } from '../../media/images.ts'
 import { examineFilm, fitInto, PHOTO_COLOURS } from '../../media/videos.ts'
 import { makeFilm } from '../film.ts'
-import { media, number, output } from '../instructions.ts'
+import { media, number, optional, output } from '../instructions.ts'
 import { recipe } from '../recipe.ts'
 
 const sound = ['-c:a', 'aac', '-b:a', '192k']
@@ -34,12 +34,13 @@ export const mixAudioAndImage = recipe(
   },
 )
 
-/** Puts a sound on a film in place of its own. */
+/** Puts a sound on a film in place of its own. Without a `duration` it lasts as long as the longer of them. */
 export const mixAudioAndVideo = recipe(
-  { base_video_path: media, base_audio_path: media, duration: number({ min: 0.01 }), ...output },
+  { base_video_path: media, base_audio_path: media, duration: optional(number({ min: 0.01 })), ...output },
   async (job, { base_video_path, base_audio_path, duration, output_width, output_height, video_bitrate }) => {
     job.report(5)
-    const { frame_rate, colours } = await examineFilm(base_video_path)
+    const { frame_rate, colours, length } = await examineFilm(base_video_path)
+    duration ??= Math.max(length, (await examineFilm(base_audio_path)).length)
     const filters = [
       ...fitInto(output_width, output_height),
       ...colours,
