@@ -1,11 +1,11 @@
 import type { App } from 'vue'
 import { kitComponents } from '@/kit/global-components.ts'
 import { later } from '@/kit/layout/later.ts'
+import MakePane from '@/makes/MakePane.vue'
 import { mediaComponents } from '@/media/global-components.ts'
 import { textComponents } from '@/text/global-components.ts'
 import DebugBtn from './DebugBtn.vue'
 import NotFound from './pages/NotFound.vue'
-import * as standIns from './stand-ins.ts'
 
 /** For the few who administer. */
 const AdminSettings: typeof import('@/admin/settings/AdminSettings.vue').default = later(
@@ -36,13 +36,13 @@ const CaptureView: typeof import('@/capture/CaptureView.vue').default = later(
 
 /** What every template may use without importing it; each room adds its own. */
 const globalComponents = {
-  ...standIns,
   ...kitComponents,
   ...mediaComponents,
   ...textComponents,
   AdminSettings,
   CaptureView,
   DebugBtn,
+  MakePane,
   MediaPicker,
   NotFound,
   PickMediaFromProjects,

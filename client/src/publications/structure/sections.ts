@@ -41,7 +41,10 @@ export async function createSection2({
   return meta_filename
 }
 
-/** Begins an empty list, unless somebody else did so in the same moment. */
+/**
+ * Begins a list that is empty, or whose sections have lost their files, unless somebody else did so in the same moment.
+ * Resolves with the name of the section that is there.
+ */
 export async function createFirstSection({
   publication,
   group = 'sections_list',
@@ -50,14 +53,17 @@ export async function createFirstSection({
   publication: PublicationRecord
   group?: SectionsGroup
   additional_meta?: Fields
-}) {
+}): Promise<MetaFilename> {
+  const gone = namesOf(getSectionsList({ publication, group }))
   const meta_filename = await uploadSection(publication, additional_meta)
-  let is_first = true
+  let first = meta_filename
   await listSection({ publication, group, meta_filename }, (entries) => {
-    is_first = !entries.length
-    return is_first ? [{ meta_filename }] : undefined
+    first = namesOf(entries).find((name) => !gone.includes(name)) ?? meta_filename
+    return first === meta_filename ? [{ meta_filename }] : undefined
   })
-  if (!is_first) await discard({ publication_path: publication.$path, meta_filenames: [meta_filename] })
+  if (first !== meta_filename)
+    await discard({ publication_path: publication.$path, meta_filenames: [meta_filename] })
+  return first
 }
 
 async function uploadSection(publication: PublicationRecord, additional_meta: Fields) {

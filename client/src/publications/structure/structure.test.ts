@@ -167,7 +167,8 @@ describe('sections', () => {
 
   test('only one person begins an empty story', async () => {
     stored().sections_list = publication.sections_list = []
-    await Promise.all([createFirstSection({ publication }), createFirstSection({ publication })])
+    const begun = [createFirstSection({ publication }), createFirstSection({ publication })]
+    expect(await Promise.all(begun)).toEqual(['new-1', 'new-1'])
     expect(chapters()).toEqual(['new-1'])
     expect(stored('new-2')).toBeUndefined()
   })
