@@ -70,17 +70,20 @@ test.each([
   { duration: 3, length: 3, frames: 50 },
   { duration: 1, length: 1, frames: 25 },
   { duration: undefined, length: 2, frames: 50 },
-])('a film with another sound lasts $length seconds when $duration are wanted', async ({ duration, length, frames }) => {
-  const made = await runFilmTask({
-    ...{
-      recipe: 'mix_audio_and_video',
-      base_video_path: media['green.mp4'],
-      base_audio_path: media['song.mp3'],
-    },
-    duration,
-  })
-  expect(made).toMatchObject({ length: expect.closeTo(length, 1), frames })
-})
+])(
+  'a film with another sound lasts $length seconds when $duration are wanted',
+  async ({ duration, length, frames }) => {
+    const made = await runFilmTask({
+      ...{
+        recipe: 'mix_audio_and_video',
+        base_video_path: media['green.mp4'],
+        base_audio_path: media['song.mp3'],
+      },
+      duration,
+    })
+    expect(made).toMatchObject({ length: expect.closeTo(length, 1), frames })
+  },
+)
 
 test('a stop-motion film shows each picture for its time, to the frame', async () => {
   const images_list = [
