@@ -1,7 +1,7 @@
 export interface Result {
   /** How many times as long ours takes, or the figure itself where nothing is comparable. */
   figure: number
-  unit: '×' | 'MB'
+  unit: '×' | 'MB' | 'requests'
   detail: string
 }
 

@@ -15,6 +15,7 @@ import { listener, visitor } from '../support/api.ts'
 import { startTestServer, type TestServer } from '../support/server.ts'
 import { compare, quantile, ratio, type Result } from './compare.ts'
 import { copyGallery, gallery, makeGallery, makeProjects, makeTopic, photo, space, topic } from './content.ts'
+import { homePage, projectPage, requestsOf, slownessOf } from './pages.ts'
 
 /**
  * Measures what the house promises about its speed, each against the bare work that can't be avoided. It judges
@@ -38,6 +39,14 @@ const budgets: { work: string; at_most: number; measure: (bench: Bench) => Promi
   { work: 'upload of a 300 MB film', at_most: 2, measure: upload },
   { work: 'download of a 300 MB film', at_most: 1.5, measure: download },
   { work: 'small requests while a class of 30 works', at_most: 5, measure: classroom },
+  { work: 'home page on a slow tablet', at_most: 2, measure: slownessOf(homePage) },
+  { work: 'home page, requests of the first visit', at_most: 20, measure: requestsOf(homePage, 'first') },
+  { work: 'project with 300 photos on a slow tablet', at_most: 2, measure: slownessOf(projectPage) },
+  {
+    work: 'project page, requests of the second visit',
+    at_most: 15,
+    measure: requestsOf(projectPage, 'later'),
+  },
 ]
 
 /** Reads an answer to its end without keeping it. */
@@ -262,7 +271,7 @@ try {
   for (const { work, at_most, measure } of budgets) {
     if (wanted.length && !wanted.some((word) => work.includes(word))) continue
     const { figure, unit, detail } = await measure({ server, bare })
-    const shown = `${figure.toFixed(unit === 'MB' ? 0 : 2)} ${unit}`
+    const shown = `${figure.toFixed(unit === '×' ? 2 : 0)} ${unit}`
     const mark = figure > at_most ? '  over' : ''
     console.log(`${work.padEnd(44)}${shown.padStart(9)}   at most ${at_most} ${unit}   (${detail})${mark}`)
   }
