@@ -41,6 +41,9 @@ export interface PresenceNotices {
 
 export type RoomNotices = ChangeNotices & TaskNotices
 
+/** With each folder and list the server says when it began to read it. A room that is joined later tells the rest. */
+export const read_at_header = 'x-read-at'
+
 /** The record that a socket presents when it connects. */
 export interface SocketHandshake {
   sessionID?: string | null
@@ -74,7 +77,8 @@ export interface ServerToClientEvents {
 }
 
 export interface ClientToServerEvents {
-  joinRoom: (request: JoinRoom, joined?: (admitted: boolean) => void) => void
+  /** Whoever is admitted learns when the room last heard of a change, by the clock of `read_at_header`. */
+  joinRoom: (request: JoinRoom, joined?: (last_change: number | false) => void) => void
   leaveRoom: (request: { room: string }) => void
   trackUsers: () => void
   leaveUsers: () => void

@@ -6,6 +6,9 @@ type Events = {
   [Name in keyof RoomNotices]: [room: string, notice: RoomNotices[Name]]
 } & { [Name in keyof PresenceNotices]: [notice: PresenceNotices[Name]] } & { restartApp: [] }
 
+/** Milliseconds by a clock that never goes back while the server runs. */
+export const moment = () => performance.timeOrigin + performance.now()
+
 /** The bus between those who change something and those who pass it on. */
 export const notices = new EventEmitter<Events>()
 const emit = notices.emit.bind(notices)

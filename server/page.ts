@@ -10,8 +10,11 @@ import {
 import type { FolderRecord } from '#common/records.ts'
 import type { SchemaItem } from '#common/schema.ts'
 import { runtime } from './runtime.ts'
+import { filesOfView } from './view-files.ts'
 
 export interface PageValues {
+  /** Its path, decoded: what is shown there is loaded with the page. */
+  address?: string
   schema?: SchemaItem
   debug_mode?: boolean
   /** The client comes from its development server and follows its sources. */
@@ -31,6 +34,7 @@ export interface PageValues {
 /** The one page of the client, whatever its address. */
 export async function renderPage(values: PageValues): Promise<string> {
   const standalone = values.page_is_standalone_html === true
+  const is_built = !standalone && !values.is_livereload
   const instance_meta = { ...empty_instance, ...values.instance_meta }
   const app_infos: Omit<PageGlobals['app_infos'], 'is_desktop'> = {
     schema: values.schema ?? {},
@@ -54,6 +58,7 @@ export async function renderPage(values: PageValues): Promise<string> {
     `<title>${escapeHTML(instance_meta.name || 'tresk')}</title>`,
     `<link rel="shortcut icon" href="${escapeHTML(values.favicon_url || '_client/favicon.ico')}" />`,
     '<link rel="manifest" href="site.webmanifest" />',
+    is_built && (await linksToView(values.address ?? '')),
     '<link rel="stylesheet" href="_client/fonts/fira.css" />',
     '<link rel="stylesheet" href="_client/fonts/default_fonts.css" />',
   ]
@@ -74,6 +79,21 @@ export async function renderPage(values: PageValues): Promise<string> {
   </body>
 </html>
 `
+}
+
+/** The browser asks for everything at once that the page will need. Only it knows which language is spoken. */
+async function linksToView(address: string) {
+  const { scripts, sheets, texts } = await filesOfView(address)
+  return [
+    `<script>{
+      const texts = ${json(texts)}
+      const spoken = localStorage.getItem('language') || navigator.language.slice(0, 2)
+      for (const file of texts[spoken] || texts.en)
+        document.head.append(Object.assign(document.createElement('link'), { rel: 'modulepreload', href: '_client/' + file }))
+    }</script>`,
+    ...sheets.map((file) => `<link rel="stylesheet" href="_client/${file}" />`),
+    ...scripts.map((file) => `<link rel="modulepreload" href="_client/${file}" />`),
+  ].join('\n    ')
 }
 
 function clientScripts(is_livereload = false) {

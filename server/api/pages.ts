@@ -15,6 +15,7 @@ export async function loadIndex(request: Request, response: Response) {
   const settings = await readInstance()
   const thumb = await thumbsOfInstance(settings)
   const page = await renderPage({
+    address: decoded(request.path),
     schema: runtime.settings.schema,
     debug_mode: dev.isDebug(),
     is_livereload: dev.isLivereload(),
@@ -30,6 +31,14 @@ export async function loadIndex(request: Request, response: Response) {
     resources_base_url: runtime.settings.resources_base_url,
   })
   response.send(page)
+}
+
+function decoded(address: string) {
+  try {
+    return decodeURIComponent(address)
+  } catch {
+    return address
+  }
 }
 
 export function loadPerf(_request: Request, response: Response) {

@@ -157,7 +157,7 @@ describe('rooms', () => {
   it('of tasks that no server remembers stay closed', async () => {
     const { client } = await connect()
     const task = new Exporter({ path_to_folder: project, folder_to_export_to: project, instructions: {} })
-    expect(await join(client, { room: `task_${task.id}` })).toBe(true)
+    expect(await join(client, { room: `task_${task.id}` })).toBeGreaterThan(0)
     expect(await join(client, { room: 'task_before-the-restart' })).toBe(false)
   })
 

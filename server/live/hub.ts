@@ -17,6 +17,7 @@ import { credentialsOf, personOf, type Credentials } from '../rights/credentials
 import { isOwn, withoutOwn } from '../rights/own-fields.ts'
 import { hasInstancePassword } from '../rights/instance-passwords.ts'
 import { isOpen } from '../tasks/exporter.ts'
+import { lastChangeOf, noteChange } from './last-changes.ts'
 import * as sessions from './sessions.ts'
 import { lastTold, remember } from './task-notices.ts'
 import * as users from './users.ts'
@@ -103,8 +104,8 @@ function roomOf(request: unknown): string {
   return typeof room === 'string' ? room : ''
 }
 
-/** Resolves with whether the window was let in. */
-async function join(socket: Window, request: unknown): Promise<boolean> {
+/** Resolves with when the room last changed once the window is let in, and with `false` when it isn't. */
+async function join(socket: Window, request: unknown): Promise<number | false> {
   const room = roomOf(request)
   const credentials = credentialsOf(request)
   const { rooms } = socket.data
@@ -117,7 +118,7 @@ async function join(socket: Window, request: unknown): Promise<boolean> {
   const told = lastTold(room)
   if (told?.name === 'taskStatus') socket.emit('taskStatus', told.notice)
   if (told?.name === 'taskEnded') socket.emit('taskEnded', told.notice)
-  return true
+  return lastChangeOf(room)
 }
 
 async function trackUsers(socket: Window) {
@@ -151,6 +152,7 @@ async function mayListen(socket: Window, room: string, credentials: Credentials)
 function relay(hub: Hub) {
   for (const name of relayed) {
     notices.on(name, (room: string, notice: RoomNotices[typeof name]) => {
+      noteChange(room)
       if (name === 'taskStatus' || name === 'taskEnded') remember(room, { name, notice } as never)
       if (name === 'fileCreated' || name === 'fileUpdated')
         return void tellOfFile(hub, room, name as 'fileCreated', notice as RoomNotices['fileCreated'])

@@ -1,4 +1,5 @@
 import axios, { type AxiosInstance, type AxiosResponse } from 'axios'
+import { read_at_header } from '#common/notices.ts'
 import type { ContentPath } from '#common/records.ts'
 import { accountRequests } from './api/accounts.ts'
 import { address, type Context } from './api/context.ts'
@@ -44,8 +45,12 @@ export function createApi({
 
   const store = createFolderStore({
     hub,
-    fetch: (path) => ask(http.get<unknown>(address(path))),
+    async fetch(path) {
+      const { data, headers } = await answered(http.get<unknown>(address(path)))
+      return { data, read_at: Number(headers[read_at_header] ?? 0) }
+    },
     isJoined: (room) => rooms.isJoined(room),
+    hasHeardSince: (room, read_at) => rooms.hasHeardSince(room, read_at),
   })
   const rooms = createRooms({ hub, login, store: () => store })
 
@@ -54,19 +59,18 @@ export function createApi({
   const accounts = accountRequests(context)
   const folders = folderRequests(context)
 
-  /** Joined first, so that no change slips between the fetch and the room. */
+  /** For the whole visit. */
   async function follow(path: string, read: () => Promise<unknown>) {
-    await rooms.join({ room: path, pinned: true })
+    rooms.join({ room: path, pinned: true })
     await read().catch(() => console.warn(`${path} is not known yet`))
   }
 
-  /** Every screen asks who people are and what the person may do. */
-  async function followPeople() {
+  const followAuthors = () => follow('authors', () => folders.getFolders({ path: 'authors' }))
+
+  /** Every screen asks what the person may do. */
+  async function followOneself() {
     const { token_path } = login.tokenpath
-    await Promise.all([
-      follow('authors', () => folders.getFolders({ path: 'authors' })),
-      token_path && follow(token_path, () => folders.getFolder({ path: token_path })),
-    ])
+    if (token_path) await follow(token_path, () => folders.getFolder({ path: token_path }))
   }
 
   return {
@@ -82,11 +86,12 @@ export function createApi({
     join: rooms.join,
     leave: rooms.leave,
 
-    /** Starts the live connection. The accounts and one's own stay followed for the whole visit. */
+    /** Starts the live connection and waits for one's own account; the names of the others may come later. */
     async init() {
       await accounts.restoreLogin()
       connection.open()
-      await followPeople()
+      followAuthors()
+      await followOneself()
     },
 
     async loginToFolder(account: { path: ContentPath; password: string }) {
@@ -98,7 +103,7 @@ export function createApi({
       await accounts.submitGeneralPassword(submitted)
       // Until now the server refused it every room.
       connection.renew()
-      await followPeople()
+      await Promise.all([followAuthors(), followOneself()])
       return true
     },
 

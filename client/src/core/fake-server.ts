@@ -1,5 +1,6 @@
 import axios, { AxiosError, type InternalAxiosRequestConfig } from 'axios'
 import mitt from 'mitt'
+import { read_at_header } from '#common/notices.ts'
 import { createApi } from './api.ts'
 import type { HubEvents } from './hub.ts'
 import type { LiveSocket } from './live/rooms.ts'
@@ -24,7 +25,8 @@ export function fakeServer(answers: Record<string, unknown> = {}) {
     requests.push({ name, data, authorization: String(config.headers.Authorization) })
     const answer = name in answers ? answers[name] : new Refusal(404, 'not_found')
     const found = await (typeof answer === 'function' ? answer(data) : answer)
-    const response = { status: 200, statusText: '', headers: {}, config, data: structuredClone(found) }
+    const headers = { [read_at_header]: String(Date.now()) }
+    const response = { status: 200, statusText: '', headers, config, data: structuredClone(found) }
     if (!(found instanceof Refusal)) return response
     const { status, body } = found
     throw new AxiosError('refused', 'ERR_BAD_REQUEST', config, {}, { ...response, status, data: body })
@@ -36,6 +38,9 @@ export function fakeServer(answers: Record<string, unknown> = {}) {
   const api = createApi({ http, hub, connect: () => socket as unknown as LiveSocket })
   return { api, hub, socket, answers, requests, names: () => requests.map(({ name }) => name) }
 }
+
+/** When the rooms last changed. */
+const long_ago: number = 1
 
 /** A socket whose server side is the test: `receive` is what the server sends, `sent` what it got. */
 function fakeSocket() {
@@ -50,7 +55,7 @@ function fakeSocket() {
     refused: new Set<string | undefined>(),
     async emitWithAck(name: string, payload: { room?: string }) {
       socket.emit(name, payload)
-      return !socket.refused.has(payload.room)
+      return socket.refused.has(payload.room) ? false : long_ago
     },
     connect() {
       socket.connected = true

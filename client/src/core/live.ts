@@ -48,9 +48,9 @@ function useLive<Found extends object>(path: Path, read: (path: ContentPath) => 
         is_loading.value = Boolean(now)
       }
       if (!now) return
-      const joined = api.join({ room: now })
+      // Read meanwhile: the store reads again if something changed before the room opened.
+      api.join({ room: now })
       onCleanup(() => api.leave({ room: now }))
-      await joined
       try {
         const answer = await read(now)
         if (left) return

@@ -1,7 +1,9 @@
 import { CodedError } from '#common/errors.ts'
 import { lastSegment, ROOT } from '#common/paths.ts'
+import { read_at_header } from '#common/notices.ts'
 import type { Fields } from '#common/records.ts'
 import { dev } from '../../log/dev-log.ts'
+import { moment } from '../../notices.ts'
 import { may, mayOpen } from '../../rights/allow.ts'
 import { hasGeneralPassword } from '../../rights/instance-passwords.ts'
 import { fileShownTo } from '../../rights/own-fields.ts'
@@ -15,12 +17,18 @@ import { namesIn, outcomeOf } from '../handling/batches.ts'
 import type { Call } from '../handling/router.ts'
 import { personal_fields, shownTo, without } from '../handling/shown.ts'
 
+/** So that a window which joins the room meanwhile knows whether it missed a change. */
+const noteBeginning = ({ response }: Call) => response.set(read_at_header, String(moment()))
+
 export const getFolders = action({
   event: 'get_folders',
   about: named('path_to_type'),
   failure: ({ place }) => `Failed to get folders from ${place.path_to_type}`,
   any_origin: true,
-  async run({ place: { path_to_type }, caller }) {
+  async run(call) {
+    const { place, caller } = call
+    const { path_to_type } = place
+    noteBeginning(call)
     const folders = await store.getFolders({ path_to_type })
     const details = { path_to_type, folders_count: folders.length }
     return { answer: await shownTo(caller.person, folders), details }
@@ -32,7 +40,11 @@ export const getFolder = action({
   about: named('path_to_folder'),
   failure: ({ place }) => `Failed to get folder ${place.path_to_folder}`,
   any_origin: true,
-  async run({ place: { path_to_folder }, caller, request: { query } }) {
+  async run(call) {
+    const { place, caller, request } = call
+    const { path_to_folder } = place
+    const { query } = request
+    noteBeginning(call)
     const folder = await store.getFolder({ path_to_folder, detailed: query.detailed === 'true' })
     if (query.no_files !== 'true') {
       const files = await getFiles({ path_to_folder })

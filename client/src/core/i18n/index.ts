@@ -47,13 +47,20 @@ function find(key: string): string | undefined {
   }
 }
 
+let first_texts = Promise.resolve()
+
+/** Resolves once the first texts are there, or can't be had. */
+export const textsArrived = () => first_texts
+
 /** Starts in the language chosen earlier, else in the browser's. Until its texts arrive, keys show as themselves. */
 export function i18n(): Promise<void> {
   current.value =
     codes.find((code) => code === localStorage.getItem('language')) ??
     codes.find((code) => navigator.language.includes(code)) ??
     'en'
-  return changeLocale(current.value)
+  const loaded = changeLocale(current.value)
+  first_texts = loaded.catch(() => {})
+  return loaded
 }
 
 /** Changes everything on screen at once; when the texts can't be loaded, nothing changes. */

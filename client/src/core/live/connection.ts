@@ -7,7 +7,14 @@ import type { LiveSocket, Rooms } from './rooms.ts'
 
 /** Makes the socket without opening it; `auth` is asked for at every connection. */
 export type Connect = (auth: () => SocketHandshake) => LiveSocket
-export const connectToServer: Connect = (auth) => io({ autoConnect: false, auth: (send) => send(auth()) })
+export const connectToServer: Connect = (auth) =>
+  io({
+    autoConnect: false,
+    // Some school networks let no web socket through.
+    transports: ['websocket', 'polling'],
+    tryAllTransports: true,
+    auth: (send) => send(auth()),
+  })
 
 /** The live connection: rooms, change notices, tasks, and who else is here. */
 export function createConnection({

@@ -13,11 +13,15 @@ type Entry = FolderRecord | FolderRecord[]
 
 interface Fetch {
   answer: Promise<Entry>
-  /** The room was joined before the fetch began, so no change was missed since. */
-  joined: boolean
   /** Changes that arrived meanwhile: the answer may be older than they are. */
   meanwhile: (() => void)[]
   outdated: boolean
+}
+
+/** What the server answered, and when it began to read it, by its own clock. */
+export interface Answer {
+  data: unknown
+  read_at: number
 }
 
 const GOOD_WITHOUT_ROOM = 2000
@@ -30,13 +34,16 @@ export function createFolderStore({
   hub,
   fetch,
   isJoined,
+  hasHeardSince,
 }: {
   hub: Hub
-  fetch: (path: ContentPath) => Promise<unknown>
+  fetch: (path: ContentPath) => Promise<Answer>
   isJoined: (room: ContentPath) => boolean
+  hasHeardSince: (room: ContentPath, read_at: number) => boolean
 }) {
   const store = reactive<Record<ContentPath, Entry>>({})
-  const fetched = new Map<ContentPath, { at: number; joined: boolean }>()
+  /** When each was fetched, and whether no change was missed since. */
+  const fetched = new Map<ContentPath, { at: number; joined: boolean; read_at: number }>()
   const fetches = new Map<ContentPath, Fetch>()
 
   const keyOf = (path: ContentPath) => normalizeRoomPath(path.split('?')[0]) || ROOT
@@ -60,20 +67,27 @@ export function createFolderStore({
   /** Asks the server; callers who ask at the same time share one request. */
   function refresh(key: ContentPath): Promise<Entry> {
     const running = fetches.get(key)
-    if (running && !running.outdated && (running.joined || !isJoined(key))) return running.answer
-    const current: Fetch = { answer: run(), joined: isJoined(key), meanwhile: [], outdated: false }
+    if (running && !running.outdated) return running.answer
+    const current: Fetch = { answer: run(), meanwhile: [], outdated: false }
     fetches.set(key, current)
     return current.answer
 
     async function run(): Promise<Entry> {
       try {
-        const answer = await fetch(key)
+        let joined = isJoined(key)
+        let { data: answer, read_at } = await fetch(key)
+        // The room opened meanwhile, after a change that it doesn't tell again.
+        if (!joined && isJoined(key) && !hasHeardSince(key, read_at)) {
+          joined = true
+          ;({ data: answer, read_at } = await fetch(key))
+        }
+        joined ||= hasHeardSince(key, read_at)
         if (!answer || typeof answer !== 'object') throw { code: 'unknown_error' }
         const replaced = fetches.get(key) !== current
         if (replaced && key in store) return store[key]!
         keep(key, answer as Entry)
         for (const change of current.meanwhile) change()
-        if (!current.outdated) fetched.set(key, { at: Date.now(), joined: current.joined })
+        if (!current.outdated) fetched.set(key, { at: Date.now(), joined, read_at })
         if (!(key in store)) throw { code: 'not_found' }
         return store[key]!
       } catch (error) {
@@ -164,7 +178,9 @@ export function createFolderStore({
      * fetched even if no screen has asked yet.
      */
     async catchUp(path: ContentPath, { needed }: { needed: boolean }) {
-      if (path in store ? fetched.get(path)?.joined : !needed) return
+      const last = fetched.get(path)
+      if (last) last.joined ||= hasHeardSince(path, last.read_at)
+      if (path in store ? last?.joined : !needed) return
       await refresh(path).catch((error) => console.warn(`${path} stays as it was`, error))
     },
 

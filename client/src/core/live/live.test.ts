@@ -105,16 +105,23 @@ it.each([
   expect(api.store).not.toHaveProperty(project)
 })
 
-it('follows a room that opens late, and reads again what it may have missed', async () => {
-  const { api, socket, answers } = await connected({ [`GET ${project}`]: { $path: project, title: 'Old' } })
-  let admit = (_admitted: boolean) => {}
+it.each([
+  ['reads again what changed before', Infinity, 'New', 2],
+  ['doesn’t when nothing did', 1, 'Old', 1],
+])('follows a room that opens late, and %s', async (_what, last_change, title, requests) => {
+  const { api, socket, answers, names } = await connected({
+    [`GET ${project}`]: { $path: project, title: 'Old' },
+  })
+  let admit = (_last_change: number) => {}
   socket.emitWithAck = () => new Promise((resolve) => (admit = resolve))
   const joined = api.join({ room: project })
   const shown = await api.getFolder({ path: project })
   answers[`GET ${project}`] = { $path: project, title: 'New' }
-  admit(true)
+  admit(last_change)
   await joined
-  await vi.waitFor(() => expect(shown.title).toBe('New'))
+  await vi.waitFor(() => expect(shown.title).toBe(title))
+  expect(await api.getFolder({ path: project })).toBe(shown)
+  expect(names().filter((name) => name === `GET ${project}`)).toHaveLength(requests)
 })
 
 it('asks again for what no room keeps current, after two seconds or a change of our own', async () => {

@@ -14,6 +14,8 @@ interface Subscription {
   pinned: boolean
   /** The server sends this room's notices now. */
   joined: boolean
+  /** When the room last heard of a change before it was joined, by the server's clock. */
+  last_change: number
   waiting: (() => void)[]
 }
 
@@ -31,9 +33,10 @@ export function createRooms({ hub, login, store }: { hub: Hub; login: Login; sto
     const answer = socket.emitWithAck('joinRoom', { room, ...login.identity() })
     const admitted = await answer.catch(() => undefined)
     if (admitted === undefined || rooms.get(room) !== subscription || !socket.connected) return
-    subscription.joined = admitted
+    subscription.joined = admitted !== false
+    subscription.last_change = Number(admitted)
     stopWaiting(subscription)
-    if (admitted) await store().catchUp(room, { needed: subscription.pinned })
+    if (subscription.joined) await store().catchUp(room, { needed: subscription.pinned })
     else hub.emit('room.closed', { room })
   }
 
@@ -44,11 +47,23 @@ export function createRooms({ hub, login, store }: { hub: Hub; login: Login; sto
   return {
     isJoined: (room: ContentPath) => rooms.get(room)?.joined ?? false,
 
+    /** Whether everything that happened since the server read a folder was heard, or is still to be. */
+    hasHeardSince(room: ContentPath, read_at: number) {
+      const subscription = rooms.get(room)
+      return Boolean(subscription?.joined && subscription.last_change < read_at)
+    },
+
     /** Follows a room. Resolves once its notices arrive, or soon after when the connection is slow. */
     join({ room, pinned = false }: { room: ContentPath; pinned?: boolean }): Promise<void> {
       const name = normalizeRoomPath(room)
       if (!name) return Promise.resolve()
-      const subscription = rooms.get(name) ?? { ref_count: 0, pinned, joined: false, waiting: [] }
+      const subscription = rooms.get(name) ?? {
+        ref_count: 0,
+        pinned,
+        joined: false,
+        last_change: Infinity,
+        waiting: [],
+      }
       rooms.set(name, subscription)
       subscription.pinned ||= pinned
       if (subscription.ref_count++ === 0) enter(name, subscription)
