@@ -94,8 +94,6 @@ async function measure(context: BrowserContext, address: string, pictures: numbe
   await tools.send('Network.enable')
   await tools.send('Network.emulateNetworkConditions', line)
   await tools.send('Emulation.setCPUThrottlingRate', { rate: processor })
-  let requests = 0
-  page.on('request', () => requests++)
   await page.goto(address, { waitUntil: 'commit' })
   const whole = await page.waitForFunction(
     `[...document.images].filter(({ complete, naturalWidth }) => complete && naturalWidth).length >= ${pictures}
@@ -104,7 +102,11 @@ async function measure(context: BrowserContext, address: string, pictures: numbe
     { polling: 'raf', timeout: 120_000 },
   )
   const time = (await whole.jsonValue()) as number
-  await page.waitForLoadState('networkidle')
+  await page.waitForLoadState('networkidle', { timeout: 10_000 }).catch(() => {})
+  // What comes from the browser's own store takes no bytes.
+  const requests = await page.evaluate<number>(
+    `1 + performance.getEntriesByType('resource').filter(({ transferSize }) => transferSize).length`,
+  )
   await page.close()
   return { time, requests }
 }

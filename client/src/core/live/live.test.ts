@@ -113,7 +113,7 @@ it.each([
     [`GET ${project}`]: { $path: project, title: 'Old' },
   })
   let admit = (_last_change: number) => {}
-  socket.emitWithAck = () => new Promise((resolve) => (admit = resolve))
+  socket.emitWithAck = () => new Promise<number>((resolve) => (admit = resolve))
   const joined = api.join({ room: project })
   const shown = await api.getFolder({ path: project })
   answers[`GET ${project}`] = { $path: project, title: 'New' }
