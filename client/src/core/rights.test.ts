@@ -38,3 +38,9 @@ it('gives visitors what is open to everyone', () => {
   expect(rights({ ...project, $contributors: 'everyone' })).toEqual([true, true, false])
   expect(setDefaultContentAdmins()).toBe('everyone')
 })
+
+it('warns administrators of the place who would leave their own list', () => {
+  app_infos.instance_meta.$admins = [ana]
+  const may = ($admins: string[]) => canLoggedinEditFolder({ folder: { $path: '.', $admins } })
+  expect([may([ana]), may(['authors/bo'])]).toEqual([true, false])
+})

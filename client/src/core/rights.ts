@@ -12,7 +12,7 @@ export const connected_as = computed(() => {
   return token_path ? (api.store[token_path] as FolderRecord | undefined) : undefined
 })
 
-const instance = { ...app_infos.instance_meta, $path: ROOT }
+const instance = app_infos.instance_meta
 
 export const is_instance_admin = computed(() =>
   isInstanceAdmin({ instance, person: connected_as.value?.$path }),
@@ -77,7 +77,8 @@ function standingIn(folder: RightsFields): Standing {
   const path = folder.$path ?? ROOT
   const above = folderLine(path).slice(1)
   return {
-    instance,
+    // of the root itself, the record at hand counts, which may hold what somebody is about to save
+    instance: folder.$path === ROOT ? { ...instance, ...folder } : instance,
     line: [folder, ...above.map((path) => getFromCache(path) ?? { $path: path })],
     person: connected_as.value?.$path,
     policy: policyOf(path),
