@@ -63,4 +63,8 @@ export const edition = {
   embed_attr_width: 'Set the width of the media in centimeters',
   book_has_no_pages: 'The pages of this book can’t be shown. Nothing is lost: you can read it as a web page.',
   no_chapter_yet: 'This book has no chapter yet.',
+  how_to_arrange_areas:
+    'Drag an area to move it, or its corner to change its size. You can also use the arrow keys, with Shift for the size.',
+  add_area_in_cell: 'Add an area: column {column}, row {row}',
+  styles_cant_be_used: 'The styles can’t be used yet. Until then, the pages stay as they were.',
 } as const

@@ -67,4 +67,9 @@ export const edition: Record<keyof typeof en, string> = {
   book_has_no_pages:
     'Les pages de ce livre ne peuvent pas être affichées. Rien n’est perdu : vous pouvez le lire comme une page web.',
   no_chapter_yet: 'Ce livre n’a pas encore de chapitre.',
+  how_to_arrange_areas:
+    'Glissez une zone pour la déplacer, ou son coin pour changer sa taille. Les flèches du clavier le font aussi, avec Maj pour la taille.',
+  add_area_in_cell: 'Ajouter une zone : colonne {column}, ligne {row}',
+  styles_cant_be_used:
+    'Les styles ne sont pas encore utilisables. En attendant, les pages restent comme elles étaient.',
 }

@@ -24,4 +24,8 @@ export const edition: Partial<Record<keyof typeof en, string>> = {
   book_has_no_pages:
     'Le pagine di questo libro non possono essere mostrate. Niente è perso: puoi leggerlo come pagina web.',
   no_chapter_yet: 'Questo libro non ha ancora capitoli.',
+  how_to_arrange_areas:
+    'Trascina un’area per spostarla, o il suo angolo per cambiarne la dimensione. Puoi anche usare le frecce, con Maiusc per la dimensione.',
+  add_area_in_cell: 'Aggiungi un’area: colonna {column}, riga {row}',
+  styles_cant_be_used: 'Gli stili non si possono ancora usare. Nel frattempo le pagine restano com’erano.',
 }

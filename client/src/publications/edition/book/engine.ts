@@ -1,7 +1,6 @@
 import { Previewer } from 'pagedjs'
-import postcss from 'postcss'
-import flatten from 'postcss-nesting'
-import { confine } from '../styles/confine.ts'
+import { handleAllChains } from '../grids/text-flow.ts'
+import { confine, readSheet } from '../styles/confine.ts'
 
 export interface Layout {
   /** Holds all pages; it may be moved to another place. */
@@ -44,10 +43,12 @@ export async function layOut({
 
   try {
     // It finds breaks and named pages only by rules that aren't nested, and in a document that has these classes itself.
-    const { css } = postcss([flatten()]).process(styles, { from: undefined })
+    const css = readSheet(styles)
     const source = `<div class="edition book">${document_html || '<div></div>'}</div>`
     await loadTypefaces({ source, css, box, name })
-    const { total } = await previewer.preview(source, [{ [document.baseURI]: css }], box)
+    const { total, source: text } = await previewer.preview(source, [{ [document.baseURI]: css }], box)
+    if (text.textContent?.trim() && !showsWords(box)) throw new Error('Its styles leave no word of the book')
+    handleAllChains(box)
     const page_width = box.querySelector('.pagedjs_page')!.getBoundingClientRect().width
     return { box, total, page_width, forget }
   } catch (error) {
@@ -56,6 +57,10 @@ export async function layOut({
     throw error
   }
 }
+
+/** With margins wider than the page, or letters higher, one empty page comes out and no error. */
+const showsWords = (box: HTMLElement) =>
+  [...box.querySelectorAll<HTMLElement>('.pagedjs_page_content')].some((page) => page.innerText.trim())
 
 /** Sets the text once, so that the browser loads what it needs: words are measured in their own typefaces. */
 async function loadTypefaces({

@@ -3,6 +3,7 @@ import type { FileRecord, SourceMedia } from '#common/records.ts'
 import { t } from '@/core/i18n/index.ts'
 import { lastSegment } from '#common/paths.ts'
 import { getModulesForSection } from '../../structure/lookups.ts'
+import { gridOf } from '../grids/grid-content.ts'
 import { pictureAttributes, type ViewMode } from './figures.ts'
 import { parseMarkdown } from './markdown.ts'
 import { attributes, escapeMarkup } from './markup.ts'
@@ -16,10 +17,11 @@ export interface Book {
   find: FindMedia
 }
 
-/** The content of each type of chapter as markup. Grids join them in `../grids/`. */
-const contents: Partial<Record<ChapterType, (chapter: ChapterRecord, book: Book) => string>> = {
+/** The content of each type of chapter as markup. */
+const contents: Record<ChapterType, (chapter: ChapterRecord, book: Book) => string> = {
   text: textOf,
   gallery: galleryOf,
+  grid: gridOf,
   story: storyOf,
 }
 

@@ -63,8 +63,16 @@ export function chapterNode(
 }
 
 /** The whole book as one document: the cover, then each chapter in a section of its own. */
-export const documentOf = ({ cover, chapters }: ContentNodes): string =>
-  [...(cover ? [coverMarkup(cover)] : []), ...chapters.map(chapterMarkup)].join('\n\n')
+export const documentOf = (nodes: ContentNodes): string =>
+  markupOf(nodes)
+    .map(({ html }) => html)
+    .join('\n\n')
+
+/** The same in its parts. */
+export const markupOf = ({ cover, chapters }: ContentNodes) => [
+  ...(cover ? [{ key: 'cover', html: coverMarkup(cover) }] : []),
+  ...chapters.map((chapter) => ({ key: chapter.meta_filename, html: chapterMarkup(chapter) })),
+]
 
 function coverMarkup({ title, image, layout_mode }: CoverNode) {
   return [

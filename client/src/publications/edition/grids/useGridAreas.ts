@@ -1,0 +1,89 @@
+import { computed } from 'vue'
+import { lastSegment } from '#common/paths.ts'
+import type { ChapterRecord, GridArea, PublicationRecord } from '#common/publications.ts'
+import type { FileRecord, SourceMedia } from '#common/records.ts'
+import { api } from '@/core/api.ts'
+import { getGridEmbeddedSourceMedias, getSourceMedia } from '@/core/medias/source-medias.ts'
+import { stepsBy } from '@/kit/lists/order.ts'
+import { telling } from '@/kit/saving/tell-failure.ts'
+import { useStepSave } from '@/kit/saving/useStepSave.ts'
+import { deleteOwnMedias, discard } from '../../structure/modules.ts'
+import { addAreaAtCell, chainOf, gridSizeOf, letterOf, type Cell } from './areas.ts'
+
+const by_id = stepsBy((area: GridArea) => area.id)
+
+export const isText = (file?: FileRecord) => file?.$type === 'text' || file?.content_type === 'markdown'
+
+interface Place {
+  chapter: ChapterRecord
+  publication: PublicationRecord
+}
+
+/** The areas of a grid chapter, which several people may arrange and fill at once. */
+export function useGridAreas(place: Place) {
+  const { value: areas, change } = useStepSave<readonly GridArea[]>({
+    path: () => place.chapter.$path,
+    stored: () => ({ grid_areas: place.chapter.grid_areas }),
+    read: ({ grid_areas }) => (grid_areas as GridArea[] | undefined) ?? [],
+    write: (grid_areas) => ({
+      grid_areas,
+      source_medias: getGridEmbeddedSourceMedias({ grid_areas: [...grid_areas] }),
+    }),
+  })
+  const size = computed(() => gridSizeOf(place.chapter))
+
+  const fileOf = ({ source_medias }: GridArea) =>
+    getSourceMedia({ source_media: source_medias?.[0], folder_path: place.publication.$path })
+
+  /** A text fills all areas of its chain. */
+  function getAreaType(area: GridArea): 'text' | 'image' | undefined {
+    if (isText(fileOf(chainOf(letterOf(area), areas.value)[0]!))) return 'text'
+    const file = fileOf(area)
+    if (isText(file)) return 'text'
+    return file?.$type === 'image' ? 'image' : undefined
+  }
+
+  const addArea = (cell: Cell, continued?: string) => change(addAreaAtCell(cell, continued))
+  const changeArea = (id: string, fields: Partial<GridArea>) => change(by_id.changed(id, fields))
+
+  /** Its text goes last: should the list not be saved, nothing is lost. */
+  async function removeArea(id: string) {
+    let removed: GridArea | undefined
+    const is_removed = await change((areas) => {
+      removed = areas.find((area) => area.id === id) ?? removed
+      return by_id.without(id)(areas)
+    })
+    const file = removed && fileOf(removed)
+    const text = removed?.source_medias?.[0]?.meta_filename
+    if (!is_removed || !text || !isText(file)) return
+    await deleteOwnMedias({ publication_path: place.publication.$path, meta_filenames: [text] }).catch(
+      console.warn,
+    )
+  }
+
+  /** Gives an empty area a text of its own; resolves with its name, or with nothing when there is none. */
+  async function createText(id: string) {
+    const publication_path = place.publication.$path
+    const { meta_filename } = await telling(() =>
+      api.uploadText({
+        path: publication_path,
+        filename: `${lastSegment(place.chapter.$path)}-${id}_text.md`,
+        additional_meta: { content_type: 'markdown' },
+      }),
+    )
+    await change((areas) =>
+      areas.find((area) => area.id === id)?.source_medias?.length
+        ? undefined
+        : by_id.changed(id, { source_medias: [{ meta_filename }] })(areas),
+    )
+    const area = areas.value.find((area) => area.id === id)
+    if (area?.source_medias?.[0]?.meta_filename === meta_filename) return meta_filename
+    // Somebody else was faster, or it couldn't be saved.
+    await discard({ publication_path, meta_filenames: [meta_filename] })
+  }
+
+  const setPicture = (id: string, source_media: SourceMedia) =>
+    changeArea(id, { source_medias: [source_media], objectFit: 'cover', objectPosition: 'center' })
+
+  return { areas, size, fileOf, getAreaType, addArea, changeArea, removeArea, createText, setPicture }
+}
