@@ -95,6 +95,6 @@ export const generateLinkPaths = (chain: readonly GridArea[]) =>
     const from = chain[index]!
     const exit = { x: from.column_end - 1, y: (from.row_start + from.row_end) / 2 - 1 }
     const entry = { x: to.column_start - 1, y: (to.row_start + to.row_end) / 2 - 1 }
-    const bend = Math.abs(entry.x - exit.x) / 2
+    const bend = Math.min(Math.abs(entry.x - exit.x) / 2, 0.5)
     return `M ${exit.x} ${exit.y} C ${exit.x + bend} ${exit.y}, ${entry.x - bend} ${entry.y}, ${entry.x} ${entry.y}`
   })

@@ -10,7 +10,7 @@ const PSEUDO_ELEMENT = /(::[\w-]+(\([^)]*\))?|:(before|after|first-line|first-le
  * keep their weights, and so their order.
  */
 export function confine(styles: string, box: string): string {
-  const sheet = postcss.parse(styles)
+  const sheet = parse(styles)
   sheet.walkRules((rule) => {
     if ((rule.parent as { name?: string }).name?.endsWith('keyframes')) return
     rule.selectors = rule.selectors.map((selector) =>
