@@ -19,28 +19,22 @@ beforeAll(async () => {
 })
 afterAll(() => browser.close())
 
+const warning = /<div class="_textOverflowWarning"><span class="u-warning">(.*?)<\/span><\/div>/
+
 /** Runs a text through cells of the given heights; tells what each holds then, and in brackets its warning. */
-const flow = (html: string, heights: number[]) =>
-  page.evaluate(
-    ([html, heights]) => {
-      const cells = heights.map(
-        (height, place) =>
-          `<div class="grid-cell" style="height: ${height}px" data-grid-area-id="A" data-grid-area-is-chain-index="${place}">${place ? '' : html}</div>`,
-      )
-      const book = document.body
-      // A page may hold them in any order.
-      book.innerHTML = `<div class="pagedjs_page">${cells.toReversed().join('')}</div>`
-      ;(window as unknown as { tested: { handleAllChains: (book: Element) => void } }).tested.handleAllChains(
-        book,
-      )
-      return [...book.querySelectorAll('.grid-cell')].reverse().map((cell) => {
-        const warning = cell.querySelector('._textOverflowWarning')
-        warning?.remove()
-        return cell.innerHTML + (warning ? ` [${warning.textContent}]` : '')
-      })
-    },
-    [html, heights] as const,
-  )
+async function flow(text: string, heights: number[]) {
+  const cells = heights.map((height, place) => {
+    const attributes = `data-grid-area-id="A" data-grid-area-is-chain-index="${place}"`
+    return `<div class="grid-cell" ${attributes} style="height: ${height}px">${place ? '' : text}</div>`
+  })
+  // A page may hold them in any order.
+  const book = `<div class="pagedjs_page">${cells.toReversed().join('')}</div>`
+  await page.evaluate(`document.body.innerHTML = ${JSON.stringify(book)}`)
+  await page.evaluate('tested.handleAllChains(document.body)')
+  const filled = await page.locator('.grid-cell').all()
+  const contents = await Promise.all(filled.map((cell) => cell.innerHTML()))
+  return contents.toReversed().map((content) => content.replace(warning, ' [$1]'))
+}
 
 const picture = (height: number) => `<svg class="media" width="20" height="${height}"></svg>`
 

@@ -19,5 +19,5 @@ test('a sheet can be read after every letter that somebody types', () => {
   const sheet = '/* a */ .a { color: red; p::before { content: "}" } } @page chapter:left { margin: 1mm }'
   for (let length = 0; length <= sheet.length; length++)
     expect(() => confine(readSheet(sheet.slice(0, length)), '.book')).not.toThrow()
-  expect(readSheet('.a { p { top: 0')).toMatch(/^\.a p \{\s*top: 0/)
+  expect(readSheet('.a { p { top: 0').trim()).toBe('.a p { top: 0}')
 })
