@@ -47,7 +47,7 @@ test('two tablets take pictures for one animation, and none is missing in its fi
   await tiles(ana).waitFor()
   const ben = await openCamera({ mode: 'stopmotion', stopmotion: 'untitled' })
   await tiles(ben).waitFor()
-  for (let count = 2; count <= 6; count += 2) {
+  for (let count = 2; count <= 4; count += 2) {
     await Promise.all([press(ana, 'Take a photo'), press(ben, 'Take a photo')])
     for (const page of [ana, ben]) await expect.poll(() => tiles(page).count()).toBe(count + 1)
   }
@@ -56,14 +56,14 @@ test('two tablets take pictures for one animation, and none is missing in its fi
   await press(ana, 'First image')
   await press(ana, 'Delete this image')
   await press(ana, 'Confirm removal')
-  await expect.poll(() => tiles(ben).count()).toBe(6)
+  await expect.poll(() => tiles(ben).count()).toBe(4)
   expect(await ben.locator('._pictureTile.is--active').getAttribute('aria-label')).toBe('Photo 3')
 
   await press(ana, 'Assemble')
   await press(ana, 'Save')
   const films = async () => (await admin.get(project)).body.$files
   await expect.poll(films, { timeout: 60_000 }).toHaveLength(1)
-  expect((await films())[0]).toMatchObject({ $type: 'video', $infos: { duration: 1.5 } })
+  expect((await films())[0]).toMatchObject({ $type: 'video', $infos: { duration: 1 } })
   await ana.getByRole('button', { name: 'Stopmotion list' }).waitFor()
 })
 

@@ -38,7 +38,6 @@ export function createConstraintsFromSelected(
     const { supported, enabled } = options.cursor
     return { video: supported ? cursorConstraint(enabled) : {}, audio, screen: camera }
   }
-  if (width < 0 || height < 0) throw new Error('Invalid video dimensions')
   const size = width && height ? { width: { exact: width }, height: { exact: height } } : {}
   return { video: { ...exactly(camera), ...size }, audio }
 }

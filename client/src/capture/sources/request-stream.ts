@@ -8,8 +8,8 @@ export interface Wanted {
 }
 
 export interface Answer {
-  stream: MediaStream
-  /** Why the picture is missing, although the sound is there. */
+  stream?: MediaStream
+  /** Why the picture is missing, although the sound may be there. */
   camera_failure?: unknown
 }
 
@@ -18,22 +18,19 @@ export interface Answer {
  * there, free and allowed, that one comes alone.
  */
 export async function requestStream({ video, audio, screen }: Wanted): Promise<Answer> {
-  const { mediaDevices } = navigator
-  if (!video && !audio) throw new DOMException('', 'NotFoundError')
   if (screen) return requestScreen({ video, audio, screen })
-  try {
-    return { stream: await mediaDevices.getUserMedia({ video, audio }) }
-  } catch (error) {
-    if (!video || !audio) throw error
+  const { mediaDevices } = navigator
+  const attempts = video && audio ? [{ video, audio }, { video }, { audio }] : [{ video, audio }]
+  let camera_failure: unknown
+  for (const attempt of attempts) {
+    try {
+      const stream = await mediaDevices.getUserMedia(attempt)
+      return attempt.video || !video ? { stream } : { stream, camera_failure }
+    } catch (error) {
+      if (attempt.video || !video) camera_failure = error
+    }
   }
-  try {
-    return { stream: await mediaDevices.getUserMedia({ video }) }
-  } catch (camera_failure) {
-    const stream = await mediaDevices.getUserMedia({ audio }).catch(() => {
-      throw camera_failure
-    })
-    return { stream, camera_failure }
-  }
+  return { camera_failure }
 }
 
 /** Whoever closes the browser's list of screens without a choice has changed their mind: the sound goes on alone. */
@@ -43,10 +40,10 @@ async function requestScreen({ video, audio, screen }: Wanted): Promise<Answer> 
     screen?.deviceId === SCREEN
       ? mediaDevices.getDisplayMedia({ video: video || true })
       : mediaDevices.getUserMedia({ video })
-  const halves = await Promise.allSettled([picture, audio && mediaDevices.getUserMedia({ audio })])
-  const tracks = halves.flatMap((half) =>
+  const [shown, heard] = await Promise.allSettled([picture, audio && mediaDevices.getUserMedia({ audio })])
+  const tracks = [shown, heard].flatMap((half) =>
     half.status === 'fulfilled' && half.value ? half.value.getTracks() : [],
   )
-  if (tracks.length === 0) throw halves.find((half) => half.status === 'rejected')!.reason
-  return { stream: new MediaStream(tracks) }
+  if (tracks.length > 0) return { stream: new MediaStream(tracks) }
+  return { camera_failure: shown.status === 'rejected' ? shown.reason : undefined }
 }

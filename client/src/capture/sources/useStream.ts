@@ -14,7 +14,7 @@ import {
   type Selection,
 } from './devices.ts'
 import { reasonOf, whatIsMissing, withLineBreaks } from './failures.ts'
-import { requestStream, type Answer } from './request-stream.ts'
+import { requestStream } from './request-stream.ts'
 import { hasSize, isCustom, MEDIUM, predefined_resolutions, type Resolution } from './resolutions.ts'
 
 /** Some devices need a moment before they can be had again. */
@@ -62,14 +62,14 @@ export function useStream({
     return () => request !== latest_request
   }
 
-  function holdStream(stream: MediaStream) {
+  function holdStream(stream?: MediaStream) {
+    if (!stream) return
     local_stream = stream
     for (const track of stream.getTracks()) track.addEventListener('ended', () => initializeCaptureSettings())
     setStream(stream)
   }
 
   function endStream() {
-    if (!local_stream) return
     stopTracks(local_stream)
     local_stream = undefined
     setStream()
@@ -98,12 +98,9 @@ export function useStream({
     switchOptionsOn()
 
     const stored = readSelection()
-    const answer = await requestStream(looseConstraints(stored, options)).catch((error) => ({
-      camera_failure: error,
-    }))
-    const stream = 'stream' in answer ? answer.stream : undefined
-    if (isStale()) return stream && stopTracks(stream)
-    if (stream) holdStream(stream)
+    const { stream, camera_failure } = await requestStream(looseConstraints(stored, options))
+    if (isStale()) return stopTracks(stream)
+    holdStream(stream)
 
     try {
       connected_devices.value = await listDevices()
@@ -113,9 +110,9 @@ export function useStream({
     if (isStale()) return
     selected_devices.value = chooseDevices(connected_devices.value, stored, stream)
     takeNoteOfSize(stream)
-    settle(answer)
-    const is_welcome = !answer.camera_failure || !connected_devices.value.some(isCamera)
-    if (!is_welcome) {
+    settle(camera_failure)
+    // Whoever has no camera at all may still want to record sounds.
+    if (camera_failure && connected_devices.value.some(isCamera)) {
       toast.error(`${t('couldnt_load_getusermedia')}\n${failure.value}`)
       show()
     } else if (stream && !fitsSelection(stream)) await setCameraStreamFromDefaults()
@@ -127,23 +124,20 @@ export function useStream({
     const resolution = desired_camera_resolution.value
     await releaseDevices()
     if (isStale()) return
-    let answer: Answer | { camera_failure: unknown }
-    try {
-      answer = await requestStream(createConstraintsFromSelected(selected_devices.value, resolution, options))
-    } catch (error) {
-      answer = { camera_failure: error }
-    }
-    if (isStale()) return 'stream' in answer && stopTracks(answer.stream)
-    if ('stream' in answer) holdStream(answer.stream)
-    settle(answer)
-    if (!answer.camera_failure) {
+    const { stream, camera_failure } = await requestStream(
+      createConstraintsFromSelected(selected_devices.value, resolution, options),
+    )
+    if (isStale()) return stopTracks(stream)
+    holdStream(stream)
+    settle(camera_failure)
+    if (!camera_failure) {
       last_working_resolution = { ...resolution }
       return
     }
 
     show()
     toast.error(
-      `${withLineBreaks(t('failed_to_start_streams_change_source_or_res'))}\n${reasonOf(answer.camera_failure)}`,
+      `${withLineBreaks(t('failed_to_start_streams_change_source_or_res'))}\n${reasonOf(camera_failure)}`,
     )
     if (isCustom(resolution) || !last_working_resolution) return
     unavailable_camera_resolutions.value.push(resolution.label)
@@ -152,7 +146,7 @@ export function useStream({
     await chooseResolution(before)
   }
 
-  function settle({ camera_failure }: { camera_failure?: unknown }) {
+  function settle(camera_failure: unknown) {
     failure.value = camera_failure ? reasonOf(camera_failure) : undefined
     is_loading.value = false
   }
@@ -242,6 +236,6 @@ export function useStream({
 
 const isCamera = (device: Device) => device.kind === 'videoinput' && !isScreen(device)
 
-function stopTracks(stream: MediaStream) {
-  for (const track of stream.getTracks()) track.stop()
+function stopTracks(stream?: MediaStream) {
+  for (const track of stream?.getTracks() ?? []) track.stop()
 }

@@ -74,4 +74,5 @@ export const capture = {
   capture_is_kept: 'It is still here: try again, or download it to this device.',
   nothing_was_recorded:
     'Nothing was recorded. Check the camera and the microphone in the settings, then try again.',
+  stopmotion_was_removed: 'This animation has been deleted',
 } as const

@@ -79,4 +79,5 @@ export const capture: Record<keyof typeof en, string> = {
   capture_is_kept: 'Votre capture est toujours là : réessayez, ou téléchargez-la sur cet appareil.',
   nothing_was_recorded:
     'Rien n’a été enregistré. Vérifiez la caméra et le microphone dans les réglages, puis réessayez.',
+  stopmotion_was_removed: 'Cette animation a été supprimée',
 }

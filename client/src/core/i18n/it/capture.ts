@@ -69,4 +69,5 @@ export const capture: Partial<Record<keyof typeof en, string>> = {
   capture_is_kept: 'È ancora qui: riprovare, oppure scaricarlo su questo dispositivo.',
   nothing_was_recorded:
     'Non è stato registrato nulla. Controllare la fotocamera e il microfono nelle impostazioni, poi riprovare.',
+  stopmotion_was_removed: 'Questa animazione è stata eliminata',
 }
