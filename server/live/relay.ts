@@ -48,6 +48,9 @@ const longest_message = 2 * longest_body
 /** What a connection may have to read yet; whoever is slower reads the text anew. */
 const longest_backlog = 16_000_000
 
+/** Until then, writers in a folder that was moved save their last words at its new place. */
+const time_to_follow = 3000
+
 /**
  * Passes what somebody types on to everybody who edits the same text. It keeps no text: each editor saves its own
  * through the API.
@@ -148,7 +151,11 @@ export function serverRTC(server: Server, { sweep_every = 5000 } = {}) {
   const endAt = (path: ContentPath) => writersAt(path).forEach((writer) => end(writer, closings.removed))
   notices.on('fileRemoved', (_room, { path_to_meta }) => endAt(path_to_meta))
   notices.on('filesRemoved', (_room, { paths_to_meta }) => paths_to_meta.forEach(endAt))
-  notices.on('folderRemoved', (_room, { path_to_folder }) => endAt(path_to_folder))
+  notices.on('folderRemoved', (_room, { path_to_folder, moved_to }) => {
+    // whoever writes in what went elsewhere first saves their last words there
+    if (moved_to) setTimeout(endAt, time_to_follow, path_to_folder).unref()
+    else endAt(path_to_folder)
+  })
   notices.on('folderUpdated', (room, { path_to_folder, changed_data }) => {
     const rights_changed = path_to_folder === ROOT || rights_fields.some((field) => field in changed_data)
     if (room === path_to_folder && rights_changed)

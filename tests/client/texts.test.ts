@@ -132,6 +132,35 @@ test('a text that is removed while somebody writes it stays away', async () => {
   expect(await page.getByText("couldn't be saved").count()).toBe(0)
 })
 
+test('words typed while their project moves to another space go along', async () => {
+  const project = 'projects/farm'
+  for (const space of ['here', 'there'])
+    await admin.post('spaces/_create', { title: space, requested_slug: space, $status: 'public' })
+  await admin.post('spaces/here/projects/_create', {
+    title: 'Farm',
+    requested_slug: 'farm',
+    $status: 'draft',
+  })
+  await admin.post(`spaces/here/${project}/notes_todo/_create`, { title: 'Tasks', requested_slug: 'tasks' })
+  const task = `${project}/notes_todo/tasks/feed.txt.meta.txt`
+  const list = `spaces/here/${project}/notes_todo/tasks`
+  await admin.upload(`${list}/_upload`, 'feed.txt', '<p>The hens</p>', { title: 'Feed', state: 'todo' })
+  const panes = encodeURIComponent(JSON.stringify([{ type: 'notes_todo', size: 100 }]))
+  const page = await visit(browser, `${server.url}/+here/farm?projectpanes=${panes}`, admin)
+  pages.push(page)
+  await page.getByRole('article').getByRole('button', { name: 'Open' }).click()
+  await page.getByRole('article').getByRole('button', { name: 'Edit' }).last().click()
+  await page.locator('.ql-editor:focus').waitFor()
+  await page.keyboard.type(' and the goat')
+
+  const where = { path_to_destination_type: 'spaces/there/projects', new_meta: { title: 'Farm' } }
+  await admin.post(`spaces/here/${project}/_copy`, { ...where, remove_source: true })
+  await page.waitForURL('**/+there/farm*')
+  await eventually(async () => (await admin.get(`spaces/there/${task}`)).body.$content).toContain(
+    'and the goat',
+  )
+})
+
 test('who may not write any longer is told so, and readers find no way to write', async () => {
   const reader = await open()
   expect(await reader.getByRole('button', { name: 'Edit' }).count()).toBe(0)

@@ -17,8 +17,8 @@ export function useRemoval(path: () => string | undefined) {
   const hasFolder = () => Boolean(api.store[parentPath(path() ?? '')])
   const isIn = (removed: string) => isWithin(path() ?? '', removed)
 
-  onHub('folder.removed', ({ path }) => {
-    if (isIn(path)) is_removed = true
+  onHub('folder.removed', ({ path, moved_to }) => {
+    if (isIn(path) && !moved_to) is_removed = true
   })
   onHub('hooks.deleteItem', ({ path }) => {
     if (isIn(path)) is_removed = is_own_doing = true

@@ -1,8 +1,10 @@
 import { ref } from 'vue'
 import { codeOf, type ErrorCode } from '#common/errors.ts'
 import { inTurn } from '#common/in-turn.ts'
+import { isWithin } from '#common/paths.ts'
 import type { ContentPath } from '#common/records.ts'
 import { api } from '@/core/api.ts'
+import { hub, type HubEvents } from '@/core/hub.ts'
 import { t } from '@/core/i18n/index.ts'
 import { saveBeforeReload } from '@/core/page/late.ts'
 import { toast } from '@/core/toasts.ts'
@@ -44,9 +46,12 @@ export class TextSaver {
   private is_closed = false
   private readonly stopSaving = saveBeforeReload(() => this.save({ delay: 0 }))
   private readonly options: Options
+  private path: ContentPath
 
   constructor(options: Options) {
     this.options = options
+    this.path = options.path
+    hub.on('folder.removed', this.goAlong)
     window.addEventListener('pagehide', this.sendLastWords)
     window.addEventListener('beforeunload', this.holdBack)
     document.addEventListener('visibilitychange', this.saveWhenHidden)
@@ -78,7 +83,7 @@ export class TextSaver {
   save({ delay = 300 } = {}): Promise<void> {
     clearTimeout(this.timer)
     this.status.value = 'saving'
-    return inTurn(this.options.path, async () => {
+    return inTurn(this.path, async () => {
       await wait(delay)
       try {
         const is_saved = this.is_unsaved && (await this.store())
@@ -100,6 +105,7 @@ export class TextSaver {
     clearTimeout(this.timer)
     clearTimeout(this.timer_for_others)
     this.stopSaving()
+    hub.off('folder.removed', this.goAlong)
     window.removeEventListener('pagehide', this.sendLastWords)
     window.removeEventListener('beforeunload', this.holdBack)
     document.removeEventListener('visibilitychange', this.saveWhenHidden)
@@ -113,10 +119,10 @@ export class TextSaver {
   }
 
   private async store() {
-    const { path, field, write, takeIn } = this.options
+    const { field, write, takeIn } = this.options
     let sent = ''
     await changeMeta({
-      path,
+      path: this.path,
       known: { [field]: this.known },
       change: async (stored) => {
         const theirs = String(stored[field] ?? '')
@@ -136,11 +142,18 @@ export class TextSaver {
     if (this.has_failed) this.timer = setTimeout(() => this.save(), TRY_AGAIN_AFTER)
   }
 
+  /** The text went elsewhere with its project: its last words follow. */
+  private goAlong = ({ path, moved_to }: HubEvents['folder.removed']) => {
+    if (!moved_to || !isWithin(this.path, path)) return
+    this.path = moved_to + this.path.slice(path.length)
+    if (this.is_unsaved) this.save({ delay: 0 })
+  }
+
   private sendLastWords = () => {
     if (!this.is_unsaved) return true
-    const { path, field, write, isCurrent } = this.options
+    const { field, write, isCurrent } = this.options
     const known = isCurrent() ? {} : { [field]: this.known }
-    return api.updateMetaOnLeave({ path, new_meta: { [field]: write() }, known })
+    return api.updateMetaOnLeave({ path: this.path, new_meta: { [field]: write() }, known })
   }
 
   /** Phones end hidden pages without a word. */
