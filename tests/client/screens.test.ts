@@ -14,6 +14,7 @@ beforeAll(async () => {
   browser = await openBrowser()
   server = await startTestServer()
   admin = await login(server.url)
+  await admin.patch('', { enable_chats: true, enable_events: true })
 })
 afterAll(async () => {
   await browser.close()
@@ -21,8 +22,8 @@ afterAll(async () => {
 })
 
 const sample = '/+espace-de-test/le-ciel-par-la-fenetre'
-const withPane = (type: string) =>
-  `${sample}?projectpanes=${encodeURIComponent(JSON.stringify([{ type, size: 100 }]))}`
+const withPane = (type: string, opened: object = {}) =>
+  `${sample}?projectpanes=${encodeURIComponent(JSON.stringify([{ type, size: 100, ...opened }]))}`
 
 /** Every room adds its main screens: where they are, and a text that stands there once all is drawn. */
 const screens: { screen: string; address: string; text: string; open?: (page: Page) => Promise<unknown> }[] =
@@ -31,6 +32,26 @@ const screens: { screen: string; address: string; text: string; open?: (page: Pa
     { screen: 'a space', address: '/+espace-de-test', text: 'Le ciel par la fenêtre' },
     { screen: 'a project', address: sample, text: 'Choose a pane to start!' },
     { screen: 'the pictures of a project', address: withPane('collect'), text: 'Add text' },
+    {
+      screen: 'a media',
+      address: withPane('collect', { focus: 'lundi.jpg.meta.txt' }),
+      text: 'Credit/reference',
+    },
+    { screen: 'the publications of a project', address: withPane('publish'), text: 'Cinq jours de ciel' },
+    {
+      screen: 'a story',
+      address: withPane('publish', { folder: 'cinq-jours-de-ciel' }),
+      text: 'Chaque matin à dix heures',
+    },
+    { screen: 'the camera', address: withPane('capture'), text: 'Photo' },
+    { screen: 'the tasks of a project', address: withPane('notes_todo'), text: 'New task' },
+    { screen: 'the chats of a project', address: withPane('chats'), text: 'List of topics' },
+    {
+      screen: 'the settings',
+      address: '/',
+      text: 'Name of',
+      open: (page) => page.getByRole('button', { name: 'Settings' }).click(),
+    },
     {
       screen: 'a dialog',
       address: '/+espace-de-test',

@@ -25,4 +25,5 @@ export const chats = {
   path: 'Location',
   message_not_sent: 'Your message couldn’t be sent. It is still in the field.',
   send: 'Send',
+  no_topics: 'Nobody has begun a topic yet.',
 } as const

@@ -59,6 +59,7 @@ export const kit = {
   warning_wont_be_able_to_edit:
     'Warning! By changing this setting, you will no longer be able to edit this content.',
   items_in_bin: 'Items in the trash',
+  kept_in_bin: 'The trash keeps it for 30 days.',
   bin_removal_notice: 'Items in the trash are automatically removed after 30 days.',
   restore: 'Restore',
   remove_for_good: 'Remove for good',

@@ -28,4 +28,5 @@ export const chats: Record<keyof typeof en, string> = {
   path: 'Emplacement',
   message_not_sent: 'Votre message n’a pas pu être envoyé. Il est resté dans le champ.',
   send: 'Envoyer',
+  no_topics: 'Personne n’a encore lancé de sujet.',
 }

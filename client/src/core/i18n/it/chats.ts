@@ -3,4 +3,5 @@ import type { chats as en } from '../en/chats.ts'
 export const chats: Partial<Record<keyof typeof en, string>> = {
   message_not_sent: 'Non è stato possibile inviare il messaggio. È ancora nel campo.',
   send: 'Invia',
+  no_topics: 'Nessuno ha ancora aperto un argomento.',
 }

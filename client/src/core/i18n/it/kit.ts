@@ -56,4 +56,5 @@ export const kit: Partial<Record<keyof typeof en, string>> = {
   close_without_saving: 'Chiudi senza salvare',
   warning_wont_be_able_to_edit:
     'Attenzione! Cambiando questa impostazione non potrai più modificare questo contenuto.',
+  kept_in_bin: 'Resta nel cestino per 30 giorni.',
 }
