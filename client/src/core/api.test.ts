@@ -29,7 +29,7 @@ describe('who asks', () => {
 
   it('is told to no other site, whatever path a link names', () => {
     const url = 'https://example.org/authors/ana/_resetPassword'
-    expect(http.getUri({ url })).toBe(`${location.origin}/_api2/${url}`)
+    expect(http.addressOf({ url })).toBe(`${location.origin}/_api2/${url}`)
   })
 
   it('is restored at the next visit, and forgotten only when the server refuses it', async () => {

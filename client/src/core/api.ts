@@ -1,11 +1,12 @@
-import axios, { type AxiosInstance, type AxiosResponse } from 'axios'
 import { read_at_header } from '#common/notices.ts'
 import type { ContentPath } from '#common/records.ts'
 import { accountRequests } from './api/accounts.ts'
 import { address, type Context } from './api/context.ts'
+import { sendByBrowser } from './api/browser-sender.ts'
 import { createProcessError } from './api/failures.ts'
 import { fileRequests } from './api/files.ts'
 import { folderRequests } from './api/folders.ts'
+import { createHttp, type Http, type HttpAnswer } from './api/http.ts'
 import { instanceRequests } from './api/instance.ts'
 import { createLogin } from './api/login.ts'
 import { sharedTextRequests } from './api/shared-texts.ts'
@@ -21,27 +22,23 @@ export function createApi({
   hub,
   connect = connectToServer,
 }: {
-  http: AxiosInstance
+  http: Http
   hub: Hub
   connect?: Connect
 }) {
   const login = createLogin({ hub })
   const processError = createProcessError({ http, hub, login })
 
-  // Read anew for each request, unless the request brings its own.
-  Object.defineProperty(http.defaults.headers.common, 'Authorization', {
-    enumerable: true,
-    get: login.authorization,
-  })
+  http.authorization = login.authorization
 
-  async function answered<Data>(request: Promise<AxiosResponse<Data>>) {
+  async function answered<Data>(request: Promise<HttpAnswer<Data>>) {
     try {
       return await request
     } catch (error) {
       throw await processError(error)
     }
   }
-  const ask = async <Data>(request: Promise<AxiosResponse<Data>>) => (await answered(request)).data
+  const ask = async <Data>(request: Promise<HttpAnswer<Data>>) => (await answered(request)).data
 
   const store = createFolderStore({
     hub,
@@ -138,6 +135,5 @@ export function createApi({
 
 export type Api = ReturnType<typeof createApi>
 
-/** Paths may come from a link: none may carry the login to another site. */
-export const http = axios.create({ baseURL: `${location.origin}/_api2`, allowAbsoluteUrls: false })
+export const http = createHttp({ base_url: `${location.origin}/_api2`, send: sendByBrowser })
 export const api = createApi({ http, hub })

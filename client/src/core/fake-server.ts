@@ -1,6 +1,7 @@
-import axios, { AxiosError, type InternalAxiosRequestConfig } from 'axios'
 import mitt from 'mitt'
 import { read_at_header } from '#common/notices.ts'
+import type { Sender } from './api/browser-sender.ts'
+import { createHttp } from './api/http.ts'
 import { createApi } from './api.ts'
 import type { HubEvents } from './hub.ts'
 import type { LiveSocket } from './live/rooms.ts'
@@ -19,22 +20,24 @@ export class Refusal {
 export function fakeServer(answers: Record<string, unknown> = {}) {
   const requests: { name: string; data: unknown; authorization: string }[] = []
 
-  async function adapter(config: InternalAxiosRequestConfig) {
-    const name = `${config.method?.toUpperCase()} ${config.url}`
-    const data = typeof config.data === 'string' ? JSON.parse(config.data) : config.data
-    requests.push({ name, data, authorization: String(config.headers.Authorization) })
+  const send: Sender = async (_address, { method, url, data: asked, headers = {} }) => {
+    const name = `${method} ${url}`
+    const is_file = asked === undefined || asked instanceof Blob || asked instanceof FormData
+    const data = is_file ? asked : JSON.parse(JSON.stringify(asked))
+    requests.push({ name, data, authorization: headers.Authorization! })
     const answer = name in answers ? answers[name] : new Refusal(404, 'not_found')
     const found = await (typeof answer === 'function' ? answer(data) : answer)
-    const headers = { [read_at_header]: String(Date.now()) }
-    const response = { status: 200, statusText: '', headers, config, data: structuredClone(found) }
-    if (!(found instanceof Refusal)) return response
-    const { status, body } = found
-    throw new AxiosError('refused', 'ERR_BAD_REQUEST', config, {}, { ...response, status, data: body })
+    if (found instanceof Refusal) return { status: found.status, headers: {}, data: found.body }
+    return {
+      status: 200,
+      headers: { [read_at_header]: String(Date.now()) },
+      data: structuredClone(found),
+    }
   }
 
   const hub = mitt<Pick<HubEvents, keyof HubEvents>>()
   const socket = fakeSocket()
-  const http = axios.create({ adapter })
+  const http = createHttp({ base_url: '/_api2', send })
   const api = createApi({ http, hub, connect: () => socket as unknown as LiveSocket })
   return { api, hub, socket, answers, requests, names: () => requests.map(({ name }) => name) }
 }

@@ -1,20 +1,20 @@
-import type { AxiosInstance, AxiosResponse } from 'axios'
 import type { ContentPath } from '#common/records.ts'
 import { ROOT } from '#common/paths.ts'
 import type { Hub } from '../hub.ts'
 import type { FolderStore } from '../live/folder-store.ts'
+import type { Http, HttpAnswer } from './http.ts'
 import type { Login } from './login.ts'
 
 /** What the families of requests share. */
 export interface Context {
-  http: AxiosInstance
+  http: Http
   hub: Hub
   login: Login
   store: FolderStore
   /** Waits for an answer; a failure throws the error record. */
-  answered: <Data>(request: Promise<AxiosResponse<Data>>) => Promise<AxiosResponse<Data>>
+  answered: <Data>(request: Promise<HttpAnswer<Data>>) => Promise<HttpAnswer<Data>>
   /** The same, for those who only want the answer's data. */
-  ask: <Data>(request: Promise<AxiosResponse<Data>>) => Promise<Data>
+  ask: <Data>(request: Promise<HttpAnswer<Data>>) => Promise<Data>
 }
 
 /** The address of a folder or file below the API's base. The root folder is the base itself. */

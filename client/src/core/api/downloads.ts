@@ -1,8 +1,8 @@
-import type { AxiosResponse } from 'axios'
+import type { HttpAnswer } from './http.ts'
 
 /** Has the browser keep an answer as a file, under the name that the server gives it. */
-export function save({ data, headers }: AxiosResponse<Blob>, otherwise: string) {
-  const [, name] = String(headers['content-disposition'] ?? '').match(/filename="(.*)"/) ?? []
+export function save({ data, headers }: HttpAnswer<Blob>, otherwise: string) {
+  const [, name] = headers['content-disposition']?.match(/filename="(.*)"/) ?? []
   saveAs(data, name || otherwise)
 }
 

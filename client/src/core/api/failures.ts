@@ -1,10 +1,10 @@
-import { isAxiosError, type AxiosInstance } from 'axios'
 import type { ErrorCode, ErrorRecord } from '#common/errors.ts'
 import type { Hub } from '../hub.ts'
+import { HttpError, type Http } from './http.ts'
 import { refusals_of_token, type Login } from './login.ts'
 
 /** Turns a failed request into the record that callers catch, after doing what its code asks of the page. */
-export function createProcessError({ http, hub, login }: { http: AxiosInstance; hub: Hub; login: Login }) {
+export function createProcessError({ http, hub, login }: { http: Http; hub: Hub; login: Login }) {
   let checking: Promise<ErrorCode | undefined> | undefined
 
   /** Why the server takes the login no more; nothing while it does. Requests that fail together ask once. */
@@ -33,7 +33,7 @@ export function createProcessError({ http, hub, login }: { http: AxiosInstance; 
       hub.emit('app.prompt_general_password')
     if (code === 'not_allowed') hub.emit('app.notify_error', code)
 
-    const mishap = isAxiosError(error) ? [] : [error]
+    const mishap = error instanceof HttpError ? [] : [error]
     console.error(`processError – ${code ?? 'NO ERROR CODES'}`, ...mishap)
     return { code: code === 'ENOENT' ? 'folder_is_missing' : code, err_infos }
   }
@@ -41,7 +41,7 @@ export function createProcessError({ http, hub, login }: { http: AxiosInstance; 
 
 /** What the server said. Refused downloads carry their reason as a file. */
 async function answerOf(error: unknown): Promise<ErrorRecord> {
-  const data: unknown = isAxiosError(error) ? error.response?.data : undefined
+  const data: unknown = error instanceof HttpError ? error.response?.data : undefined
   if (!(data instanceof Blob)) return (data as ErrorRecord) ?? {}
   try {
     return JSON.parse(await data.text())

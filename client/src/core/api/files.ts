@@ -1,4 +1,3 @@
-import type { AxiosProgressEvent } from 'axios'
 import type { ErrorCode } from '#common/errors.ts'
 import { codeOf } from '#common/errors.ts'
 import type { ContentPath, Fields, FileRecord } from '#common/records.ts'
@@ -7,6 +6,7 @@ import { makeMediaFileURL } from '../medias/media-urls.ts'
 import { toast } from '../toasts.ts'
 import { address, inBatches, type Context } from './context.ts'
 import { save } from './downloads.ts'
+import type { UploadProgress } from './http.ts'
 import { formOf } from './uploads.ts'
 
 export interface Upload {
@@ -15,7 +15,7 @@ export interface Upload {
   /** Absent for an item that has only fields, among them perhaps the `url` that the server fetches. */
   file?: Blob
   additional_meta?: Fields
-  onProgress?: (event: AxiosProgressEvent) => void
+  onProgress?: (event: UploadProgress) => void
   abort_signal?: AbortSignal
 }
 
@@ -80,9 +80,9 @@ export function fileRequests({ http, hub, store, ask, answered }: Context) {
       media: FileRecord
       /** How much of its beginning is enough. */ bytes?: number
     }) {
-      const headers = bytes ? { Range: `bytes=0-${bytes - 1}` } : {}
+      const headers: Record<string, string> = bytes ? { Range: `bytes=0-${bytes - 1}` } : {}
       const address = `${makeMediaFileURL(media)}?v=${+new Date(media.$date_modified ?? 0)}`
-      return (await http.get<string>(address, { baseURL: '', headers, responseType: 'text' })).data
+      return (await http.get<string>(address, { base_url: '', headers, responseType: 'text' })).data
     },
 
     /** Resolves with the copy's meta file name. */

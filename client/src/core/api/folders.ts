@@ -1,12 +1,12 @@
-import type { AxiosProgressEvent } from 'axios'
 import { markFields } from '#common/field-marks.ts'
 import { ROOT } from '#common/paths.ts'
 import type { ContentPath, Fields, FileRecord, FolderRecord } from '#common/records.ts'
 import { address, type Context } from './context.ts'
 import { save } from './downloads.ts'
+import type { UploadProgress } from './http.ts'
 import { formOf } from './uploads.ts'
 
-type OnProgress = (event: AxiosProgressEvent) => void
+type OnProgress = (event: UploadProgress) => void
 
 export interface Bin<Item = FolderRecord | FileRecord> {
   size: number
@@ -181,7 +181,7 @@ export function folderRequests({ http, hub, login, store, ask, answered }: Conte
       const body = new Blob([JSON.stringify(new_meta)], { type: 'application/json' })
       const keepalive = body.size < longest_last_words
       const headers = { Authorization: login.authorization(), 'If-Match': markFields(known) }
-      fetch(`${http.defaults.baseURL}/${address(path)}`, { method: 'PATCH', keepalive, headers, body }).catch(
+      fetch(`${http.base_url}/${address(path)}`, { method: 'PATCH', keepalive, headers, body }).catch(
         () => {},
       )
       return keepalive

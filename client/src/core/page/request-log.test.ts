@@ -1,24 +1,17 @@
-import axios from 'axios'
 import { expect, it, vi } from 'vitest'
+import type { Sender } from '../api/browser-sender.ts'
+import { createHttp, HttpError } from '../api/http.ts'
 import { setupRequestDebugLogger } from './request-log.ts'
 
 it('prints requests and what came of them, but none of their secrets', async () => {
   const printed: unknown[] = []
   for (const print of ['log', 'groupCollapsed'] as const)
     vi.spyOn(console, print).mockImplementation((...line) => void printed.push(...line))
-  const http = axios.create({
-    adapter: async (config) => {
-      const answer = {
-        status: 200,
-        statusText: 'OK',
-        headers: {},
-        config,
-        data: { token: 'longtoken-1234567890' },
-      }
-      if (config.url !== 'lost') return answer
-      throw new axios.AxiosError('lost', 'ERR_NETWORK', config, {})
-    },
-  })
+  const send: Sender = async (_address, { url }) => {
+    if (url === 'lost') throw new HttpError('ERR_NETWORK')
+    return { status: 200, headers: {}, data: { token: 'longtoken-1234567890' } }
+  }
+  const http = createHttp({ base_url: '/_api2', send })
   setupRequestDebugLogger(http)
   const headers = {
     Authorization: '{"token":"headertoken-123","token_path":"authors/ana","general_password":"hush"}',

@@ -1,81 +1,45 @@
-import type { AxiosError, AxiosInstance, InternalAxiosRequestConfig } from 'axios'
+import type { Http, HttpRequest } from '../api/http.ts'
 import { toast } from '../toasts.ts'
-
-type Logged = InternalAxiosRequestConfig & { _startTime?: number }
 
 const secrets = ['token', '$password', 'new_password', 'general_password', 'signup_password', 'sessionID']
 const in_headers = ['token', 'general_password', 'sessionID']
 
 /** In debug mode, prints each request and what came of it to the console, without its secrets. */
-export function setupRequestDebugLogger(http: AxiosInstance) {
-  http.interceptors.request.use(
-    (request: Logged) => {
+export function setupRequestDebugLogger(http: Http) {
+  const began = new WeakMap<HttpRequest, number>()
+  const since = (request: HttpRequest) => Date.now() - began.get(request)!
+
+  http.listener = {
+    sent(request) {
       toast.log(nameOf(request), { delay: 3000 })
-      request._startTime = Date.now()
+      began.set(request, Date.now())
       print(`🔵 REQUEST ${nameOf(request)}`, {
-        'URL:': request.url,
-        'Method:': methodOf(request),
-        'Base URL:': request.baseURL,
-        'Full URL:': fullAddress(request),
-        'Query Params:': request.params,
+        'Full URL:': http.addressOf(request),
         'Headers:': shownHeaders(request),
         ...shownBody(request.data, 200),
       })
-      return request
     },
-    (error) => {
-      print('❌ REQUEST ERROR', { 'Error:': error, 'Message:': error?.message })
-      return Promise.reject(error)
-    },
-  )
-
-  http.interceptors.response.use(
-    (answer) => {
-      const duration = durationOf(answer.config)
-      print(`✅ RESPONSE ${nameOf(answer.config)} ${answer.status}${inBrackets(duration)}`, {
-        'Status:': `${answer.status} ${answer.statusText}`,
-        'URL:': answer.config.url,
-        'Response Headers:': answer.headers,
-        ...shownBody(answer.data, 500),
-        'Duration:': duration === undefined ? undefined : `${duration}ms`,
+    answered(request, { status, headers, data }) {
+      const duration = since(request)
+      print(`✅ RESPONSE ${nameOf(request)} ${status} (${duration}ms)`, {
+        'Response Headers:': headers,
+        ...shownBody(data, 500),
       })
-      return answer
     },
-    (error: AxiosError) => {
-      const { config, response, request } = error
-      const duration = durationOf(config)
-      print(`❌ ERROR ${config ? nameOf(config) : 'GET Unknown'}${inBrackets(duration)}`, {
-        'URL:': config?.url,
-        'Method:': config && methodOf(config),
+    failed(request, { code, response, stack }) {
+      const duration = since(request)
+      print(`❌ ERROR ${nameOf(request)} (${duration}ms)`, {
         ...(response
-          ? {
-              'Status:': `${response.status} ${response.statusText}`,
-              'Response Headers:': response.headers,
-              'Response Data:': masked(response.data),
-            }
-          : request
-            ? { 'No response received': '', 'Request:': nameOf(config ?? {}) }
-            : { 'Error Message:': error.message }),
-        'Stack:': error.stack,
-        'Duration:': duration === undefined ? undefined : `${duration}ms`,
+          ? { 'Status:': response.status, 'Response Data:': masked(response.data) }
+          : { 'No response received': code }),
+        'Stack:': stack,
       })
-      return Promise.reject(error)
     },
-  )
-
+  }
   console.log('Requests are logged')
 }
 
-type Request = Partial<Logged>
-
-const methodOf = ({ method }: Request) => (method ?? 'get').toUpperCase()
-const nameOf = (request: Request) => `${methodOf(request)} ${request.url || '/'}`
-const durationOf = (request?: Logged) => request?._startTime && Date.now() - request._startTime
-const inBrackets = (duration?: number) => (duration ? ` (${duration}ms)` : '')
-
-function fullAddress({ url = '', baseURL = location.origin }: Request) {
-  return url.startsWith('http') ? url : `${baseURL.replace(/\/+$/, '')}/${url.replace(/^\/+/, '')}`
-}
+const nameOf = ({ method, url }: HttpRequest) => `${method} ${url || '/'}`
 
 function print(title: string, lines: Record<string, unknown>) {
   console.groupCollapsed(title)
@@ -84,7 +48,7 @@ function print(title: string, lines: Record<string, unknown>) {
   console.groupEnd()
 }
 
-function shownHeaders({ headers }: Request) {
+function shownHeaders({ headers }: HttpRequest) {
   const { Authorization, ...others } = { ...headers }
   return { ...others, ...(Authorization && { Authorization: maskedHeader(String(Authorization)) }) }
 }
