@@ -1,3 +1,4 @@
+import { createHash } from 'node:crypto'
 import { existsSync, readFileSync } from 'node:fs'
 import type { Plugin } from 'vite'
 import { interface_fonts, publication_fonts, type Typeface } from './src/core/page/typefaces.ts'
@@ -12,7 +13,7 @@ export const fontSheets: Plugin = {
     for (const [name, typefaces] of Object.entries(sheets)) {
       const sheet = typefaces.map(facesOf).join('')
       this.emitFile({ type: 'asset', fileName: `fonts/${name}`, source: sheet })
-      for (const [, file] of sheet.matchAll(/url\((.+?)\)/g))
+      for (const [, file] of sheet.matchAll(/url\((.+?)\?/g))
         this.emitFile({
           type: 'asset',
           fileName: `fonts/${file}`,
@@ -22,7 +23,7 @@ export const fontSheets: Plugin = {
   },
   configureServer({ config, middlewares }) {
     middlewares.use(`${config.base}fonts`, (request, response, next) => {
-      const name = request.url?.slice(1) ?? ''
+      const name = request.url?.slice(1).split('?')[0] ?? ''
       if (name in sheets) {
         response.setHeader('Content-Type', 'text/css')
         response.end(sheets[name as keyof typeof sheets].map(facesOf).join(''))
@@ -32,6 +33,13 @@ export const fontSheets: Plugin = {
     })
   },
 }
+
+/** Browsers keep a file for as long as its address stays the same. */
+const markOf = (file: string) =>
+  createHash('sha256')
+    .update(readFileSync(new URL(file, packages)))
+    .digest('hex')
+    .slice(0, 8)
 
 function facesOf({ family, source, weights = [400, 700], is_substitute }: Typeface) {
   const variants = weights.flatMap((weight) => [`${weight}`, `${weight}-italic`])
@@ -46,7 +54,10 @@ function facesOf({ family, source, weights = [400, 700], is_substitute }: Typefa
       return face
         .replace(/^.*\n/, '')
         .replace(/font-family: .*;/, `font-family: '${family}';`)
-        .replace(/src: .*;/, `src: ${own}url(${source}/${file}) format('woff2');`)
+        .replace(
+          /src: .*;/,
+          `src: ${own}url(${source}/${file}?v=${markOf(`${source}/${file}`)}) format('woff2');`,
+        )
     })
     .join('')
 }

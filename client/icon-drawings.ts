@@ -1,18 +1,23 @@
 import { readFileSync } from 'node:fs'
 import type { Plugin } from 'vite'
-import { icon_names } from './src/core/icon-names.ts'
+import { first_icons, icon_names, type IconName } from './src/core/icon-names.ts'
 
-const module_name = 'virtual:icon-drawings'
+/** The drawings of the first screens come with the program, the others after them. */
+const modules: Record<string, (name: IconName) => boolean> = {
+  'virtual:icon-drawings/first': (name) => first_icons.includes(name),
+  'virtual:icon-drawings/others': (name) => !first_icons.includes(name),
+}
 
 /** Gives the client the drawings of the icons that it names, and none of the two thousand others. */
 export const iconDrawings: Plugin = {
   name: 'icon-drawings',
-  resolveId: (id) => (id === module_name ? `\0${module_name}` : undefined),
-  load: (id) => (id === `\0${module_name}` ? `export default ${JSON.stringify(readDrawings())}` : undefined),
-}
-
-function readDrawings() {
-  return Object.fromEntries(icon_names.map((name) => [name, drawing(name)]))
+  resolveId: (id) => (id in modules ? `\0${id}` : undefined),
+  load(id) {
+    const isPart = modules[id.slice(1)]
+    if (!isPart) return undefined
+    const drawings = icon_names.filter(isPart).map((name) => [name, drawing(name)])
+    return `export default ${JSON.stringify(Object.fromEntries(drawings))}`
+  },
 }
 
 /** The paths of an icon's file, each with its fill rule when it has one. */

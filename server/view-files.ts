@@ -2,9 +2,8 @@ import { readFile } from 'node:fs/promises'
 import path from 'node:path'
 import { runtime } from './runtime.ts'
 
-/** What the client's router shows at an address. Where nothing is named, it finds the files by itself, later. */
+/** What the client's router shows beside the home page. Where nothing is named, it finds the files by itself, later. */
 export const views: [address: RegExp, source: string][] = [
-  [/^\/$/, 'src/app/pages/HomeView.vue'],
   [/^\/\+[^/]+$/, 'src/app/pages/SpaceView.vue'],
   [/^\/\+[^/]+\/[^/]+$/, 'src/app/pages/ProjectView.vue'],
   [/^\/\+[^/]+\/[^/]+\/publications\//, 'src/app/pages/PublicationView.vue'],

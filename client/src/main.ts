@@ -8,6 +8,7 @@ import './app/styles/index.css'
 import { http } from './core/api.ts'
 import { i18n } from './core/i18n/index.ts'
 import { root, startRoot } from './core/root.ts'
+import { loadOtherIcons } from './kit/icons/drawings.ts'
 import { init_title_popper } from './core/page/tooltips.ts'
 
 i18n()
@@ -21,3 +22,6 @@ if (root.debug_mode)
 const app = createApp(App).use(router)
 registerGlobalComponents(app)
 app.mount('#app')
+
+// By then the first screen stands. Asked for later, they might be missed: the server may be away, or newer.
+setTimeout(loadOtherIcons, 5000)

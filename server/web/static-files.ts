@@ -1,15 +1,21 @@
 import path from 'node:path'
-import express, { type RequestHandler } from 'express'
+import express, { type RequestHandler, type Response } from 'express'
 import { runtime } from '../runtime.ts'
+
+/** For files whose address changes with their content. */
+const for_ever = 'public, max-age=31536000, immutable'
+const hasMark = ({ req }: Response) => req.query.v !== undefined
 
 /** Neither folder pages nor redirects: an uploaded `index.html` must not stand in for the home page. */
 const filesOnly = { index: false, redirect: false } as const
 
 export function contentFiles(): RequestHandler {
+  const thumbs = path.join(runtime.pathToUserContent, 'thumbs') + path.sep
   const files = express.static(runtime.pathToUserContent, {
     ...filesOnly,
     setHeaders(res, file) {
       res.type(path.extname(file))
+      if (file.startsWith(thumbs) && hasMark(res as Response)) res.set('Cache-Control', for_ever)
       // uploaded pages may run their scripts, but not as part of this site, where logins lie
       if (/html|xml/.test(String(res.get('Content-Type')))) {
         res.set('Content-Security-Policy', 'sandbox allow-scripts')
@@ -25,8 +31,10 @@ export const clientFiles = () =>
     ...filesOnly,
     setHeaders(res, file) {
       if (file.endsWith(`${path.sep}build.js`)) res.set('Cache-Control', 'no-cache')
-      else if (file.includes(`${path.sep}assets${path.sep}`)) {
-        res.set('Cache-Control', 'public, max-age=31536000, immutable')
-      }
+      else if (
+        file.includes(`${path.sep}assets${path.sep}`) ||
+        (file.endsWith('.woff2') && hasMark(res as Response))
+      )
+        res.set('Cache-Control', for_ever)
     },
   })

@@ -78,9 +78,9 @@ async function contentsOf(browser: Browser, address: string): Promise<Contents> 
   }
   const ofApi = answers.filter((answer) => answer.ok() && answer.url().includes('/_api2/'))
   const data = await Promise.all(ofApi.map((answer) => answer.text()))
-  const font = answers.find((answer) => answer.url().endsWith('.woff2'))
+  const font = answers.find((answer) => answer.url().includes('.woff2'))
   await context.close()
-  return { pictures, font: font && new URL(font.url()).pathname, data }
+  return { pictures, font: font?.url().slice(new URL(address).origin.length), data }
 }
 
 const picturesOf = (page: Page) =>

@@ -11,6 +11,7 @@ import { t } from '@/core/i18n/index.ts'
 import { loadPageAnew } from '@/core/page/late.ts'
 import { root } from '@/core/root.ts'
 import { toast } from '@/core/toasts.ts'
+import HomeView from './pages/HomeView.vue'
 
 declare module 'vue-router' {
   interface RouteMeta {
@@ -23,7 +24,7 @@ const PublicationView = () => import('./pages/PublicationView.vue')
 
 /** Tried from top to bottom. Screens test these names. */
 const routes: RouteRecordRaw[] = [
-  { path: '/', name: 'Accueil', component: () => import('./pages/HomeView.vue') },
+  { path: '/', name: 'Accueil', component: HomeView },
   { path: '/+:space_slug', name: 'Espace', component: () => import('./pages/SpaceView.vue') },
   { path: '/+:space_slug/:project_slug', name: 'Projet', component: () => import('./pages/ProjectView.vue') },
   {

@@ -5,8 +5,21 @@ type Time = Date | string | number
 /** A calendar day given alone is that day everywhere, not its midnight in Greenwich. */
 const toMoment = (date: Time) => new Date(/^\d{4}-\d\d-\d\d$/.test(String(date)) ? `${date}T00:00` : date)
 
-export const formatDate = (date: Time, options?: Intl.DateTimeFormatOptions) =>
-  toMoment(date).toLocaleDateString(language.value, options)
+/** Long lists show hundreds of dates, and each formatter takes longer to make than to use. */
+const formatters = new Map<string, Intl.DateTimeFormat>()
+
+function formatterFor(moment: Date, options?: Intl.DateTimeFormatOptions) {
+  // A formatter stays in the time zone in which it was made.
+  const key = [language.value, moment.getTimezoneOffset(), JSON.stringify(options)].join()
+  const formatter = formatters.get(key) ?? new Intl.DateTimeFormat(language.value, options)
+  formatters.set(key, formatter)
+  return formatter
+}
+
+export function formatDate(date: Time, options?: Intl.DateTimeFormatOptions) {
+  const moment = toMoment(date)
+  return isNaN(+moment) ? 'Invalid Date' : formatterFor(moment, options).format(moment)
+}
 
 export const formatTime = (date: Time, options?: Intl.DateTimeFormatOptions) =>
   new Date(date).toLocaleTimeString(language.value, options)
