@@ -62,7 +62,7 @@ test('what a finger painted over can’t be read in the large picture either, an
   await admin.upload(`${project}/_upload`, 'lines.png', await sharp(Buffer.from(drawing)).png().toBuffer())
   const panes = [{ type: 'collect', size: 100, focus: 'lines.png.meta.txt' }]
   const page = await openPanes('names', panes, { hasTouch: true })
-  await press(page, 'Toolbox 2')
+  await press(page, 'Toolbox 4')
   await press(page, 'Blur/anonymize')
   const canvas = page.locator('canvas')
   await page.waitForFunction("document.querySelector('canvas').width > 300")

@@ -32,6 +32,7 @@ const screens: { screen: string; address: string; text: string; open?: (page: Pa
     { screen: 'a space', address: '/+espace-de-test', text: 'Le ciel par la fenêtre' },
     { screen: 'a project', address: sample, text: 'Choose a pane to start!' },
     { screen: 'the pictures of a project', address: withPane('collect'), text: 'Add text' },
+    { screen: 'what can be made of medias', address: withPane('make'), text: 'Video assembly' },
     {
       screen: 'a media',
       address: withPane('collect', { focus: 'lundi.jpg.meta.txt' }),

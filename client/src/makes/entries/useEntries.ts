@@ -47,15 +47,19 @@ export function useEntries(make: () => MakeRecord, usable_types: MediaType[]) {
     try {
       await insertModuleMetaFilenamesToList2({
         publication,
-        section: section.value ?? {
-          $path: `${publication.$path}/${await createFirstSection({ publication })}`,
-        },
+        section: section.value ?? (await beginList()),
         index: place === -1 ? undefined : place,
         meta_filenames,
       })
     } catch {
       await discard({ publication_path: publication.$path, meta_filenames }) // It was told.
     }
+  }
+
+  async function beginList() {
+    const empty = { modules_list: [] }
+    const name = await createFirstSection({ publication: make(), additional_meta: empty })
+    return { $path: `${make().$path}/${name}`, ...empty }
   }
 
   /** Puts an entry at a place, counted from 0. */

@@ -1,0 +1,195 @@
+import { mkdtemp, readFile, rm } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import type { Browser, Locator, Page } from 'playwright-core'
+import sharp from 'sharp'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import type { FileRecord } from '../../common/records.ts'
+import { film, photo, tone } from '../../server/media/test-media.ts'
+import { login, type Visitor } from '../support/api.ts'
+import { openBrowserWithCamera } from '../support/browser.ts'
+import { startTestServer, type TestServer } from '../support/server.ts'
+
+let browser: Browser
+let server: TestServer
+let admin: Visitor
+
+const project = 'spaces/class/projects/garden'
+const stripes = ['red', 'lime', 'blue', 'gray', 'black', 'white', '0xc08040', 'yellow']
+
+beforeAll(async () => {
+  browser = await openBrowserWithCamera()
+  server = await startTestServer()
+  admin = await login(server.url)
+  const open = { $status: 'public', $admins: 'everyone' }
+  await admin.post('spaces/_create', { title: 'Class', requested_slug: 'class', ...open })
+  await admin.post('spaces/class/projects/_create', { title: 'Garden', requested_slug: 'garden', ...open })
+
+  const folder = await mkdtemp(join(tmpdir(), 'tresk-medias-'))
+  const striped = stripes.map((colour, n) => `color=${colour}:s=80x360:r=10:d=3[${n}]`).join(';')
+  const all = `${striped};${stripes.map((_, n) => `[${n}]`).join('')}hstack=${stripes.length}`
+  const medias: Record<string, (path: string) => Promise<unknown>> = {
+    'bees.mp4': (path) => film(path, '-f', 'lavfi', '-i', all, ...tone(3), '-pix_fmt', 'yuv420p'),
+    'song.mp3': (path) => film(path, ...tone(1)),
+    'red.png': (path) => photo(path, { colour: 'red' }),
+    'blue.png': (path) => photo(path, { colour: 'blue' }),
+  }
+  for (const [name, make] of Object.entries(medias)) {
+    await make(join(folder, name))
+    await admin.upload(`${project}/_upload`, name, await readFile(join(folder, name)))
+  }
+  await rm(folder, { recursive: true })
+})
+afterAll(async () => {
+  await browser.close()
+  await server.stop()
+})
+
+async function createMake(slug: string, fields: object, medias: string[] = []) {
+  const path = `${project}/makes/${slug}`
+  const make = { title: slug, requested_slug: slug, $admins: 'parent_contributors', ...fields }
+  await admin.post(`${project}/makes/_create`, make)
+  const modules_list = []
+  for (const name of medias) {
+    const source_medias = [{ meta_filename_in_project: `${name}.meta.txt` }]
+    const entry = { requested_slug: 'module', module_type: 'mosaic', source_medias }
+    modules_list.push((await admin.post(`${path}/_upload`, entry)).body.meta_filename)
+  }
+  if (!medias.length) return path
+  const { body } = await admin.post(`${path}/_upload`, { modules_list })
+  await admin.patch(path, { sections_list: [{ meta_filename: body.meta_filename }] })
+  return path
+}
+
+async function openPanes(...panes: object[]) {
+  const context = await browser.newContext({ viewport: { width: 1300, height: 900 } })
+  const page = await context.newPage()
+  page.setDefaultTimeout(60_000)
+  await page.goto(`${server.url}/+class/garden?projectpanes=${encodeURIComponent(JSON.stringify(panes))}`)
+  return page
+}
+const openMake = (make: string) => openPanes({ type: 'make', size: 100, make })
+const press = (page: Page | Locator, name: string) => page.getByRole('button', { name, exact: true }).click()
+
+/** The names of the medias in the film, as they are stored. */
+async function storedEntries(path: string): Promise<string[]> {
+  const { $files, sections_list = [] } = (await admin.get(path)).body
+  const find = (name: string): FileRecord =>
+    $files.find(({ $path }: FileRecord) => $path.endsWith(`/${name}`))
+  return sections_list.flatMap(({ meta_filename }: { meta_filename: string }) =>
+    find(meta_filename).modules_list.map(
+      (name: string) => find(name).source_medias[0].meta_filename_in_project.split('.')[0],
+    ),
+  )
+}
+
+test('two who begin a montage in the same moment both keep what they add', async () => {
+  const path = await createMake('together', { type: 'video_assemblage' })
+  const picks = { red: await openMake('together'), blue: await openMake('together') }
+  for (const [name, page] of Object.entries(picks)) {
+    await press(page, 'Import')
+    await page.getByLabel(`Select ${name}.png`).check()
+  }
+  await Promise.all(Object.values(picks).map((page) => press(page, 'Add (1)')))
+  await expect.poll(async () => (await storedEntries(path)).sort()).toEqual(['blue', 'red'])
+  expect((await admin.get(path)).body.sections_list).toHaveLength(1)
+  for (const page of Object.values(picks)) await page.getByRole('article', { name: 'Image 2' }).waitFor()
+})
+
+test('a long animation is put in order by the keys, draws little, and says what it leaves out', async () => {
+  const others = Array.from({ length: 150 }, () => 'blue.png')
+  const path = await createMake('long', { type: 'stopmotion_animation' }, ['red.png', 'song.mp3', ...others])
+  const page = await openMake('long')
+  const frames = page.getByRole('listitem').filter({ has: page.getByRole('combobox') })
+  await frames.nth(1).getByText('Not in the film').waitFor()
+  expect(await frames.count()).toBeLessThan(60)
+  expect(await page.getByRole('option').count()).toBeLessThan(60)
+
+  const next = frames.first().getByRole('button', { name: 'To the right' })
+  await next.focus()
+  await page.keyboard.press('Enter')
+  await page.keyboard.press('Enter')
+  await expect
+    .poll(async () => (await storedEntries(path)).slice(0, 4))
+    .toEqual(['song', 'blue', 'red', 'blue'])
+  const moved = frames.nth(2).getByRole('button', { name: 'To the right' })
+  expect(await moved.evaluate((button) => button.matches(':focus'))).toBe(true)
+
+  const place = frames.nth(2).getByRole('combobox')
+  await place.focus()
+  await place.selectOption('152')
+  await expect.poll(async () => (await storedEntries(path)).at(-1)).toBe('red')
+})
+
+/** The colours of the stripes of a film as the page shows it. */
+async function coloursIn(page: Page, video: Locator) {
+  await video.evaluate(async (film) => {
+    film.muted = true
+    await film.play()
+    await new Promise((resolve) => film.addEventListener('timeupdate', resolve, { once: true }))
+    film.pause()
+  })
+  await page.waitForTimeout(1000) // the buttons fade
+  const { x, y, width, height } = (await video.boundingBox())!
+  const screen = sharp(await page.screenshot()).removeAlpha()
+  const points = stripes.map((_, n) => ({
+    left: Math.round(x + (width * (n + 0.5)) / stripes.length),
+    top: Math.round(y + height / 4),
+  }))
+  return Promise.all(
+    points.map(async (point) => [
+      ...(await screen
+        .clone()
+        .extract({ ...point, width: 1, height: 1 })
+        .raw()
+        .toBuffer()),
+    ]),
+  )
+}
+
+test.each([
+  { effect_type: 'black_and_white' },
+  { effect_type: 'colored_filter', color_filter: '#fc4b60' },
+  { effect_type: 'mirror', flip: 'hflip' },
+])('the film has the colours that its preview shows: $effect_type', async (effect) => {
+  const slug = effect.effect_type.replaceAll('_', '-')
+  await createMake(slug, { type: 'video_effects', base_media_filename: 'bees.mp4.meta.txt', ...effect })
+  const page = await openMake(slug)
+  const preview = page.locator('._makePane video')
+  await preview.scrollIntoViewIfNeeded()
+  const expected = await coloursIn(page, preview)
+  await page.locator('._makePane').getByRole('button', { name: 'Make', exact: true }).click()
+  await press(page, 'Create new version')
+  await page.getByRole('button', { name: 'Save in the project' }).waitFor()
+  const made = await coloursIn(page, page.getByRole('dialog').locator('video'))
+  const differences = made.flat().map((part, place) => Math.abs(part - expected.flat()[place]!))
+  expect(Math.max(...differences)).toBeLessThan(16)
+})
+
+test('who speaks over a film stops with it, and a recording beside goes on', async () => {
+  const path = await createMake('voice', {
+    type: 'mix_audio_and_video',
+    base_video_filename: 'bees.mp4.meta.txt',
+  })
+  const page = await openPanes(
+    { type: 'capture', size: 50, mode: 'audio' },
+    { type: 'make', size: 50, make: 'voice' },
+  )
+  const [beside, make] = [page.locator('._pane').first(), page.locator('._makePane')]
+  await press(make, 'Live dubbing')
+  await press(make, 'Record audio')
+  await press(beside, 'Record audio')
+  await make.getByRole('button', { name: 'Play both at the same time' }).waitFor()
+  expect((await admin.get(path)).body.base_audio_filename).toMatch(/^audio-/)
+  expect(await beside.getByRole('button', { name: 'Stop recording' }).isVisible()).toBe(true)
+})
+
+test('a media leads to the make that begins with it', async () => {
+  const page = await openPanes({ type: 'collect', size: 100, focus: 'bees.mp4.meta.txt' })
+  await page.getByRole('button', { name: 'Toolbox' }).click()
+  await press(page, 'Sound on video')
+  await page.getByRole('button', { name: 'Pick a sound' }).waitFor()
+  const makes: Record<string, string>[] = (await admin.get(`${project}/makes`)).body
+  const make = makes.find(({ title }) => /^Sound on video-[0-9a-z]{3}$/.test(title!))
+  expect(make).toMatchObject({ type: 'mix_audio_and_video', base_video_filename: 'bees.mp4.meta.txt' })
+})
