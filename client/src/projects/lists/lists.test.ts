@@ -1,10 +1,13 @@
 import { mount } from '@vue/test-utils'
-import { h } from 'vue'
+import { h, ref } from 'vue'
 import { createMemoryHistory, createRouter } from 'vue-router'
 import { beforeEach, describe, expect, it, test, vi } from 'vitest'
 import type { FolderRecord } from '#common/records.ts'
 import { api } from '@/core/api.ts'
+import BaseModal2 from '@/kit/dialogs/BaseModal2.vue'
 import { kitComponents } from '@/kit/global-components.ts'
+import { settle, show } from '@/kit/test-page.ts'
+import FoldersList from './FoldersList.vue'
 import FoldersListWithFilter from './FoldersListWithFilter.vue'
 import { usePageFilters, type PageFilter } from './page-filters.ts'
 import { passesFilter, searchedText, sortFolders } from './select-folders.ts'
@@ -36,6 +39,17 @@ test('a search reads what people wrote, not the markup around it', () => {
   expect(['ete', 'tres grand', 'bois', 'fil'].every((words) => text.includes(words))).toBe(true)
   expect(text).not.toContain('strong')
   expect(searchedText(project, 'publication')).toBe('ete')
+})
+
+test('a dialog opened from a card stays when others empty the list', async () => {
+  const folders = ref([folder('a')])
+  const card = () => h(BaseModal2, () => h('input', { id: 'words' }))
+  await show(() => h(FoldersList, { folders: folders.value, empty_message: 'none' }, card))
+  const words = document.querySelector<HTMLInputElement>('#words')!
+  folders.value = []
+  await settle()
+  expect(document.body.textContent).toContain('none')
+  expect(words.isConnected).toBe(true)
 })
 
 test('filters test lists, texts and known people', () => {
