@@ -58,11 +58,12 @@ test.each<[what: string, html: string, heights: number[], cells: string[]]>([
   ],
   [
     'is a list, which goes on counting',
-    '<ol><li>a111</li><li>b222 c333</li><li>d444</li></ol>',
-    [40, 60],
+    '<ol><li>a111</li><li>b222 c333 d444</li><li>e555</li></ol>',
+    [40, 20, 60],
     [
       '<ol data-split-to=""><li>a111</li><li data-split-to="">b222 </li></ol>',
-      '<ol data-split-from="" start="3"><li data-split-from="" style="display: block;">c333</li><li>d444</li></ol>',
+      '<ol data-split-from="" start="3" data-split-to=""><li data-split-from="" style="display: block;" data-split-to="">c333 </li></ol>',
+      '<ol data-split-from="" start="3"><li data-split-from="" style="display: block;">d444</li><li>e555</li></ol>',
     ],
   ],
   [

@@ -47,7 +47,7 @@ export async function layOut({
     const source = `<div class="edition book">${document_html || '<div></div>'}</div>`
     await loadTypefaces({ source, css, box, name })
     const { total, source: text } = await previewer.preview(source, [{ [document.baseURI]: css }], box)
-    if (text.textContent?.trim() && !showsWords(box)) throw new Error('Its styles leave no word of the book')
+    if (!holdsText(box, text)) throw new Error('The styles of this book lose its text')
     handleAllChains(box)
     const page_width = box.querySelector('.pagedjs_page')!.getBoundingClientRect().width
     return { box, total, page_width, forget }
@@ -58,9 +58,20 @@ export async function layOut({
   }
 }
 
-/** With margins wider than the page, or letters higher, one empty page comes out and no error. */
-const showsWords = (box: HTMLElement) =>
-  [...box.querySelectorAll<HTMLElement>('.pagedjs_page_content')].some((page) => page.innerText.trim())
+/** With margins wider than the page, or with huge letters, pages come out without their words and without an error. */
+function holdsText(box: HTMLElement, text: DocumentFragment) {
+  const pages = [...box.querySelectorAll<HTMLElement>('.pagedjs_area')]
+  const hidden = [...text.querySelectorAll('[data-undisplayed]')].filter(
+    ({ parentElement }) => !parentElement?.closest('[data-undisplayed]'),
+  )
+  const all = lettersIn(text)
+  const wanted = all - lettersIn(...hidden)
+  const shows_something = pages.some((page) => page.innerText.trim() || page.querySelector('img'))
+  return !all || (shows_something && lettersIn(...pages) >= wanted / 2)
+}
+
+const lettersIn = (...nodes: Node[]) =>
+  nodes.reduce((sum, { textContent }) => sum + textContent!.replace(/\s/g, '').length, 0)
 
 /** Sets the text once, so that the browser loads what it needs: words are measured in their own typefaces. */
 async function loadTypefaces({

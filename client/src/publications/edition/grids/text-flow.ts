@@ -137,8 +137,10 @@ function continueElement(element: HTMLElement, half: HTMLElement, direction: str
   element.dataset.splitTo = half.dataset.splitFrom = ''
   // Its first words decide no more.
   if (half.dir === 'auto') half.dir = direction
-  if (half instanceof HTMLOListElement)
-    half.start = (element as HTMLOListElement).start + element.children.length
+  if (half instanceof HTMLOListElement) {
+    const begun = element.querySelectorAll(':scope > li:not([data-split-from])').length
+    half.start = (element as HTMLOListElement).start + begun
+  }
   // An item has one marker, where it begins.
   if (half instanceof HTMLLIElement) half.style.display = 'block'
 }
