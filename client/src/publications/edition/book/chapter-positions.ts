@@ -9,7 +9,7 @@ export interface ChapterPosition {
 export type ChaptersPositions = Record<MetaFilename, ChapterPosition>
 
 /** The parts of chapters in a book, one on each page over which a chapter spreads. */
-export const chapterParts = (box: HTMLElement) => [
+export const chapterParts = (box: Element) => [
   ...box.querySelectorAll<HTMLElement>('.chapter[data-chapter-meta-filename]'),
 ]
 

@@ -12,6 +12,9 @@ export interface Layout {
   forget: () => void
 }
 
+/** The style sheets of books hang on these. */
+const book_classes = 'edition book'
+
 let number_of_layouts = 0
 
 /**
@@ -41,11 +44,14 @@ export async function layOut({
   // It would load every typeface that the page knows, and not wait for the right ones.
   chunker.loadFonts = () => Promise.resolve()
 
+  // Pages that are finished stay as they are: they would cut off words when they are drawn in another size.
+  chunker.on('renderedPage', (page) => page.removeListeners())
+
   try {
     // It finds breaks and named pages only by rules that aren't nested, and in a document that has these classes itself.
     const css = readSheet(styles)
-    const source = `<div class="edition book">${document_html || '<div></div>'}</div>`
-    await loadTypefaces({ source, css, box, name })
+    const source = `<div class="${book_classes}">${document_html || '<div></div>'}</div>`
+    await loadTypefaces({ document_html, css, box, name })
     const { total, source: text } = await previewer.preview(source, [{ [document.baseURI]: css }], box)
     if (!holdsText(box, text)) throw new Error('The styles of this book lose its text')
     handleAllChains(box)
@@ -73,22 +79,37 @@ function holdsText(box: HTMLElement, text: DocumentFragment) {
 const lettersIn = (...nodes: Node[]) =>
   nodes.reduce((sum, { textContent }) => sum + textContent!.replace(/\s/g, '').length, 0)
 
-/** Sets the text once, so that the browser loads what it needs: words are measured in their own typefaces. */
+/** The chapters that were set with these styles already. */
+const set_before = { css: '', chapters: new Set<string>() }
+
+/**
+ * Sets each new chapter once, so that the browser loads what it needs: words are measured in their own typefaces. One at
+ * a time, since somebody may be writing.
+ */
 async function loadTypefaces({
-  source,
+  document_html,
   css,
   box,
   name,
 }: {
-  source: string
+  document_html: string
   css: string
   box: HTMLElement
   name: string
 }) {
+  if (set_before.css !== css) Object.assign(set_before, { css, chapters: new Set() })
+  const { chapters } = set_before
   const sheet = Object.assign(document.createElement('style'), { textContent: confine(css, `.${name}`) })
-  const text = document.createRange().createContextualFragment(source)
-  box.append(sheet, text)
-  box.getBoundingClientRect()
+  const page = Object.assign(document.createElement('div'), { className: book_classes })
+  box.replaceChildren(sheet, page)
+  for (const chapter of document.createRange().createContextualFragment(document_html).children) {
+    const markup = chapter.outerHTML
+    if (chapters.has(markup)) continue
+    page.replaceChildren(chapter.cloneNode(true))
+    page.getBoundingClientRect()
+    chapters.add(markup)
+    await new Promise(requestAnimationFrame)
+  }
   await document.fonts.ready
   box.replaceChildren()
 }

@@ -5,21 +5,21 @@ import { chapterParts } from './chapter-positions.ts'
  * same part of the same chapter has moved since, in pixels of the screen.
  */
 export function notePlace(former: HTMLElement, window: DOMRect) {
-  const parts = chapterParts(former)
-  const part = parts.find((part) => {
-    const { right, bottom } = part.getBoundingClientRect()
+  const page = [...former.querySelectorAll('.pagedjs_page')].find((page) => {
+    const { right, bottom } = page.getBoundingClientRect()
     return bottom > window.top && right > window.left
   })
-  const of_chapter = parts.filter(({ dataset }) => isSame(dataset, part?.dataset))
-  const place = of_chapter.indexOf(part!)
-  const before = part?.getBoundingClientRect()
+  const [part] = page ? chapterParts(page) : []
+  const name = part?.dataset.chapterMetaFilename
+  const place = name ? partsOf(former, name).indexOf(part!) : -1
+  const before = page?.getBoundingClientRect()
 
   return (box: HTMLElement) => {
-    const now = chapterParts(box).filter(({ dataset }) => isSame(dataset, part?.dataset))
-    const moved = (now[place] ?? now.at(-1))?.getBoundingClientRect()
-    return before && moved ? { x: moved.left - before.left, y: moved.top - before.top } : { x: 0, y: 0 }
+    const parts = name ? partsOf(box, name) : []
+    const now = (parts[place] ?? parts.at(-1))?.closest('.pagedjs_page')?.getBoundingClientRect()
+    return before && now ? { x: now.left - before.left, y: now.top - before.top } : { x: 0, y: 0 }
   }
 }
 
-const isSame = (one: DOMStringMap, other?: DOMStringMap) =>
-  one.chapterMetaFilename === other?.chapterMetaFilename
+const partsOf = (box: HTMLElement, name: string) =>
+  chapterParts(box).filter(({ dataset }) => dataset.chapterMetaFilename === name)

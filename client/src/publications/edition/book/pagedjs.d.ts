@@ -4,6 +4,8 @@ declare module 'pagedjs' {
     element: HTMLElement
     /** Counted from 0. */
     position: number
+    /** It follows its own size, and cuts off what it takes for too much. */
+    removeListeners: () => void
   }
 
   interface Flow {
@@ -16,7 +18,10 @@ declare module 'pagedjs' {
   }
 
   export class Previewer {
-    chunker: Partial<Flow> & { loadFonts: () => Promise<unknown> }
+    chunker: {
+      loadFonts: () => Promise<unknown>
+      on: (name: 'renderedPage', listener: (page: Page) => void) => void
+    }
     polisher: {
       insert: (styles: string) => HTMLStyleElement
       /** Takes all its styles out of the page. */

@@ -1,9 +1,9 @@
-import highlighter from 'highlight.js/lib/common'
 import createParser, { type Env } from 'markdown-it'
 import addAttributes from 'markdown-it-attrs'
 import addSpans from 'markdown-it-bracketed-spans'
 import addLinkAttributes from 'markdown-it-link-attributes'
 import type { FileRecord } from '#common/records.ts'
+import { highlight } from './highlight.ts'
 import { renderMedia, type Figure, type ViewMode } from './figures.ts'
 import { sanitizeText } from './sanitize-text.ts'
 import { cscMarkdownPlugin } from './shortcode-plugin.ts'
@@ -38,11 +38,6 @@ parser.renderer.rules.image = (tokens, place, options, env, renderer) => {
   if (!source) return renderImage(tokens, place, options, env, renderer)
   const figure = { source, alt: image.content, title: String(image.attrGet('title') ?? '') }
   return renderMedia(figure, contextOf(env)).html
-}
-
-function highlight(code: string, language: string) {
-  if (!highlighter.getLanguage(language)) return ''
-  return highlighter.highlight(code, { language, ignoreIllegals: true }).value
 }
 
 /** The markup of a text that was written in the markdown of books. */
