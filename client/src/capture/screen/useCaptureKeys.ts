@@ -76,6 +76,10 @@ export function useCaptureKeys(
     ['keyup', release, false],
   ] as [string, EventListener, boolean][]
   onMounted(() => {
+    // The space bar would press again the button that somebody opened the camera with, and close it.
+    const opener = document.activeElement
+    if (opener instanceof HTMLElement && opener.matches('button:not(:focus-visible)')) opener.blur()
+
     for (const listener of listeners) document.addEventListener(...listener)
   })
   onBeforeUnmount(() => {
