@@ -25,3 +25,7 @@ export function placeOnEarth(place: unknown): Position | undefined {
     ? position
     : undefined
 }
+
+/** Grounds of maps that are pictures: positions on them are pixels, on all others degrees. */
+export const isPictureGround = (map_baselayer?: string) =>
+  map_baselayer === 'image' || map_baselayer === 'color'

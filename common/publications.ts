@@ -51,8 +51,30 @@ export interface ClickAction {
   page_id?: string
 }
 
-/** A chapter or a view. Books and maps add fields of their own. */
-export interface SectionRecord extends FileRecord {
+/** `[x, y]`: longitude and latitude, or pixels counted from the lower left corner of a picture. */
+export type Point = [x: number, y: number]
+
+/** A line, an area or a circle that somebody drew on a map. */
+export interface Drawing {
+  type: 'LineString' | 'Polygon' | 'Circle'
+  /** The points of a line; the rings of a polygon, each closed by its first point. */
+  coords?: Point[] | Point[][]
+  center?: Point
+  /** In the units of the points. */
+  radius?: number
+  stroke_width?: number
+  /** `transparent` is a colour, too. */
+  stroke_color?: string
+  fill_color?: string
+  fill_opacity?: number
+  id?: string
+  /** Higher ones lie above lower ones. */
+  z_index?: number
+  coordinate_space?: 'gps' | 'pixel'
+}
+
+/** A chapter, or a view of a map. Books add fields of their own. */
+export interface SectionRecord extends FileRecord, ViewFields {
   section_title?: string
   /** Only `false` hides the title from readers. */
   section_title_is_visible?: boolean
@@ -99,6 +121,20 @@ export interface CoverRecord extends FileRecord {
   source_medias?: SourceMedia[]
 }
 
+/** What makes a map of a view. */
+export interface ViewFields {
+  section_color?: string
+  link_pins?: boolean
+  all_pins_icon?: '' | 'media_preview'
+  map_baselayer?: string
+  /** A picture of the project, for the ground `image`. */
+  map_base_media_filename?: string
+  map_baselayer_color?: string
+  map_baselayer_opacity?: number
+  map_baselayer_bw?: boolean
+  map_geom_features?: Drawing[]
+}
+
 export type MediasModuleType = 'mosaic' | 'carousel' | 'files'
 export type ShapeType = 'ellipsis' | 'rectangle' | 'line' | 'arrow'
 export type ModuleType = MediasModuleType | ShapeType | 'text'
@@ -111,6 +147,8 @@ export interface ModuleRecord extends FileRecord {
   align?: 'left' | 'center' | 'right'
   location?: Place | Record<string, never>
   zoom_level?: number
+  /** Written beside its pin. */
+  pin_name?: string
   /** Where it stands on a page, in the page's own units. */
   page_id?: string
   x?: number

@@ -20,6 +20,14 @@ const PickMediaFromProjects: typeof import('@/projects/library/PickMediaFromProj
 const MediaPicker: typeof import('@/publications/modules/MediaPicker.vue').default = later(
   () => import('@/publications/modules/MediaPicker.vue'),
 )
+/** For the popups of maps. */
+const PublicationModule: typeof import('@/publications/modules/PublicationModule.vue').default = later(
+  () => import('@/publications/modules/PublicationModule.vue'),
+)
+/** For the camera, whose room comes before that of maps. */
+const PositionPicker: typeof import('@/map/PositionPicker.vue').default = later(
+  () => import('@/map/PositionPicker.vue'),
+)
 const PublicationsList: typeof import('@/publications/list/PublicationsList.vue').default = later(
   () => import('@/publications/list/PublicationsList.vue'),
 )
@@ -46,6 +54,8 @@ const globalComponents = {
   MediaPicker,
   NotFound,
   PickMediaFromProjects,
+  PositionPicker,
+  PublicationModule,
   PublicationOpen,
   PublicationPreview,
   PublicationsList,

@@ -63,6 +63,7 @@ export const icon_names = [
   'clock',
   'collection',
   'crop',
+  'crosshair',
   'dash',
   'dash-circle',
   'dash-circle-dotted',

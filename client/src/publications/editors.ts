@@ -9,5 +9,6 @@ export const editors: Partial<Record<Template, () => Promise<{ default: Componen
   story: () => import('./story/StoryTemplate.vue'),
   story_with_sections: () => import('./story/StorySectionTemplate.vue'),
   page_by_page: () => import('./pages/PageTemplate.vue'),
+  cartography: () => import('./maps/MapTemplate.vue'),
   edition: () => import('./edition/EditionTemplate.vue'),
 }

@@ -13,5 +13,7 @@ export const readers: Partial<Record<Template | 'captured_map', () => Promise<{ 
   story: () => import('./story/StoryTemplate.vue'),
   story_with_sections: () => import('./story/SectionWithPrint.vue'),
   page_by_page: () => import('./pages/PageExport.vue'),
+  cartography: () => import('./maps/MapExport.vue'),
+  captured_map: () => import('./maps/MapForPrint.vue'),
   edition: () => import('./edition/EditionExport.vue'),
 }

@@ -4,6 +4,7 @@ import type { ModuleRecord } from '#common/publications.ts'
 import type { ContentPath, Fields } from '#common/records.ts'
 import { api } from '@/core/api.ts'
 import { hub, onHub } from '@/core/hub.ts'
+import { scrollerOf } from '@/kit/layout/scroller-of.ts'
 import { telling } from '@/kit/saving/tell-failure.ts'
 
 /** What the map of a publication says about its modules; only maps provide it. */
@@ -59,7 +60,7 @@ export function useMapPin({
 
   const save = (new_meta: Fields) => telling(() => api.updateMeta({ path: path(), new_meta }))
 
-  /** Reading on opens one pin after the other: each as its module comes to the top of the window. */
+  /** Reading on opens one pin after the other: each as its module comes to the top of what scrolls. */
   let observer: IntersectionObserver | undefined
   onMounted(() => {
     const margin = marker.value && getComputedStyle(marker.value.closest('section')!).scrollMarginTop
@@ -67,7 +68,7 @@ export function useMapPin({
       (changes) => {
         if (changes.at(-1)!.isIntersecting && has_place.value && !is_open.value) openPin()
       },
-      { rootMargin: `${margin || '-10%'} 0% -80% 0%` },
+      { root: scrollerOf(marker.value!), rootMargin: `${margin || '-10%'} 0% -80% 0%` },
     )
     observer.observe(marker.value!)
   })

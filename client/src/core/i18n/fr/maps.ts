@@ -56,4 +56,13 @@ export const maps: Record<keyof typeof en, string> = {
   gps_coordinates_found: 'Coordonnées GPS trouvées.',
   radius: 'Rayon',
   area: 'Surface',
+  map: 'Carte',
+  zoom_in: 'Zoomer',
+  basemap_needs_internet:
+    'Ce fond de carte a besoin d’internet. Vous pouvez continuer à travailler, ou choisir une image comme fond de carte.',
+  search_needs_internet: 'La recherche de lieux a besoin d’internet.',
+  location_failed: 'Échec de la localisation de votre appareil.',
+  tiles_are_missing: 'Des parties du fond de carte ne sont pas arrivées ; elles manquent sur la page.',
+  page_too_large: 'Ce navigateur ne peut pas créer une page aussi grande. Choisissez un format plus petit.',
+  drawing_not_saved: 'Votre dessin n’est pas encore enregistré.',
 }

@@ -51,4 +51,13 @@ export const maps: Partial<Record<keyof typeof en, string>> = {
   or_double_click: "O doppio clic per l'ultimo punto",
   drag_to_modify: 'clicca-trascina per modificare',
   select_by_clicking: 'clicca su un disegno per selezionarlo',
+  map: 'Mappa',
+  zoom_in: 'Ingrandisci',
+  basemap_needs_internet:
+    'Questo sfondo ha bisogno di internet. Puoi continuare a lavorare, o scegliere un’immagine come sfondo.',
+  search_needs_internet: 'La ricerca dei luoghi ha bisogno di internet.',
+  location_failed: 'Impossibile localizzare il dispositivo.',
+  tiles_are_missing: 'Alcune parti dello sfondo non sono arrivate; mancano sulla pagina.',
+  page_too_large: 'Questo browser non può creare una pagina così grande. Scegli un formato più piccolo.',
+  drawing_not_saved: 'Il tuo disegno non è ancora salvato.',
 }

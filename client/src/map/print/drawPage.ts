@@ -1,0 +1,119 @@
+import type Layer from 'ol/layer/Layer.js'
+import type BaseLayer from 'ol/layer/Base.js'
+import OlMap from 'ol/Map.js'
+import { unByKey } from 'ol/Observable.js'
+import type { Ground } from '../ground/ground.ts'
+import type { Layout } from './formats.ts'
+
+const PATIENCE_MS = 20_000
+
+/** The browser can't hold so large a picture. */
+export const too_large = 'too_large'
+
+interface Options {
+  /** The map on the screen; nothing happens to it. */
+  map: OlMap
+  ground: Ground
+  /** What is printed above the ground. */
+  layers: readonly Layer[]
+  opacity: number
+  is_grey: boolean
+  layout: Layout
+  signal: AbortSignal
+}
+
+/**
+ * Draws what the screen shows on a page, the ground as finely as the paper takes it. What hasn't come after a while is
+ * left out; the answer says whether all is there.
+ */
+export async function drawPage(options: Options) {
+  const { ground, opacity, is_grey, layout } = options
+  const { page, scale, map } = layout
+  const canvas = document.createElement('canvas')
+  Object.assign(canvas, page)
+  const context = canvas.getContext('2d')
+  context?.fillRect(0, 0, 1, 1)
+  if (!context || context.getImageData(0, 0, 1, 1).data[3] !== 255) throw { code: too_large }
+  context.fillStyle = 'white'
+  context.fillRect(0, 0, page.width, page.height)
+
+  const ground_layer = ground.createLayer?.()
+  ground_layer?.setOpacity(opacity)
+  // Finer ground takes a larger map; signs and words on it are the same map, only sharper.
+  const is_complete = await draw(
+    { ...options, layers: ground_layer ? [ground_layer] : [], enlarge: scale },
+    put,
+  )
+  await draw({ ...options, pixelRatio: scale }, put)
+
+  if (is_grey) {
+    context.globalCompositeOperation = 'saturation'
+    context.fillStyle = 'grey'
+    context.fillRect(0, 0, page.width, page.height)
+  }
+  return { canvas, is_complete }
+
+  function put(drawn: HTMLCanvasElement) {
+    if (drawn.width) context!.drawImage(drawn, map.x, map.y, map.width, map.height)
+  }
+}
+
+/** Draws layers on a map that nobody sees, and hands over its pictures. */
+async function draw(
+  {
+    map,
+    ground,
+    layers,
+    signal,
+    enlarge = 1,
+    pixelRatio = 1,
+  }: Pick<Options, 'map' | 'ground' | 'signal'> & {
+    layers: readonly BaseLayer[]
+    enlarge?: number
+    pixelRatio?: number
+  },
+  put: (canvas: HTMLCanvasElement) => void,
+) {
+  if (!layers.length) return true
+  const [width, height] = map.getSize()!
+  const target = document.createElement('div')
+  target.style.cssText = `position: fixed; left: -100000px; width: ${width! * enlarge}px; height: ${height! * enlarge}px`
+  document.body.append(target)
+  const view = map.getView()
+  const hidden = new OlMap({
+    target,
+    controls: [],
+    interactions: [],
+    layers: [...layers],
+    pixelRatio,
+    maxTilesLoading: 32,
+    view: ground.createView({
+      center: view.getCenter(),
+      resolution: view.getResolution()! / enlarge,
+      zoom: undefined,
+      minZoom: undefined,
+      maxZoom: undefined,
+      extent: undefined,
+      multiWorld: true,
+    }),
+  })
+  let is_complete = true
+  const missing = ground.source?.on('tileloaderror', () => (is_complete = false))
+  try {
+    await new Promise<void>((resolve, reject) => {
+      hidden.once('rendercomplete', () => resolve())
+      signal.addEventListener('abort', () => reject(signal.reason))
+      setTimeout(() => {
+        is_complete = false
+        resolve()
+      }, PATIENCE_MS)
+    })
+    hidden.getViewport()!.querySelectorAll('canvas').forEach(put)
+    return is_complete
+  } finally {
+    if (missing) unByKey(missing)
+    hidden.setLayers([])
+    hidden.dispose()
+    target.remove()
+  }
+}

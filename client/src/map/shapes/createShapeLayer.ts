@@ -1,0 +1,74 @@
+import Feature from 'ol/Feature.js'
+import type { Geometry } from 'ol/geom.js'
+import VectorLayer from 'ol/layer/Vector.js'
+import VectorSource from 'ol/source/Vector.js'
+import type { Drawing } from '#common/publications.ts'
+import type { Space } from '../ground/space.ts'
+import { spaceNameOf } from './drawings.ts'
+import { toGeometry } from './geometry.ts'
+import { createShapeStyles } from './shape-styles.ts'
+
+/** The drawings on a map. What arrives changes them one by one, and leaves alone what somebody is moving. */
+export function createShapeLayer() {
+  const source = new VectorSource<Feature<Geometry>>({ wrapX: false })
+  const layer = new VectorLayer({ source })
+  /** Every drawing as it was loaded last. */
+  const shown = new Map<string, { drawing: Drawing; text: string }>()
+  let space_now: Space | undefined
+
+  const featureOf = (id: string) => source.getFeatureById(id) as Feature<Geometry> | null
+
+  function load(drawings: readonly Drawing[], space: Space, isHeld: (id: string) => boolean) {
+    if (space !== space_now) clear()
+    space_now = space
+    const here = drawings.filter((drawing) => spaceNameOf(drawing, space.name) === space.name)
+    for (const [place, drawing] of here.entries()) show({ z_index: place + 1, ...drawing }, space, isHeld)
+    const ids = new Set(here.map(({ id }) => id))
+    for (const id of shown.keys()) if (!ids.has(id)) hide(id)
+  }
+
+  function show(drawing: Drawing, space: Space, isHeld: (id: string) => boolean) {
+    const id = drawing.id!
+    const text = JSON.stringify(drawing)
+    if (shown.get(id)?.text === text) return
+    const geometry = toGeometry(drawing, space)
+    if (!geometry) return console.warn('A drawing that can’t be shown stays as it is stored:', drawing)
+    const known = featureOf(id)
+    if (known && !isHeld(id)) known.setGeometry(geometry)
+    if (!known) {
+      const feature = new Feature(geometry)
+      feature.setId(id)
+      source.addFeature(feature)
+    }
+    shown.set(id, { drawing, text })
+  }
+
+  function hide(id: string) {
+    shown.delete(id)
+    const feature = featureOf(id)
+    if (feature) source.removeFeature(feature)
+  }
+
+  function clear() {
+    source.clear(true)
+    shown.clear()
+  }
+
+  /** Those that are selected stand out; those without a colour take the one given. */
+  function restyle({ color, selected }: { color?: string; selected: readonly string[] }) {
+    for (const [id, { drawing }] of shown)
+      featureOf(id)!.setStyle(createShapeStyles(drawing, { color, is_selected: selected.includes(id) }))
+  }
+
+  return {
+    layer,
+    source,
+    load,
+    restyle,
+    drawingOf: (id: string) => shown.get(id)?.drawing,
+    featureOf,
+    extent: () => (shown.size ? source.getExtent()! : undefined),
+  }
+}
+
+export type ShapeLayer = ReturnType<typeof createShapeLayer>

@@ -1,0 +1,186 @@
+import Collection from 'ol/Collection.js'
+import type Feature from 'ol/Feature.js'
+import type { Geometry } from 'ol/geom.js'
+import Circle from 'ol/geom/Circle.js'
+import LineString from 'ol/geom/LineString.js'
+import Draw from 'ol/interaction/Draw.js'
+import type Interaction from 'ol/interaction/Interaction.js'
+import Snap from 'ol/interaction/Snap.js'
+import Translate from 'ol/interaction/Translate.js'
+import type OlMap from 'ol/Map.js'
+import type MapBrowserEvent from 'ol/MapBrowserEvent.js'
+import { computed, ref, shallowRef, watch } from 'vue'
+import type { Drawing } from '#common/publications.ts'
+import { t } from '@/core/i18n/index.ts'
+import type { Space } from '../ground/space.ts'
+import type { ShapeLayer } from './createShapeLayer.ts'
+import { addDrawing, changeDrawings, freeId, removeDrawings, type DrawingStep } from './drawings.ts'
+import { fromGeometry } from './geometry.ts'
+import { formatDistance, radiusOf } from './measures.ts'
+import { createShapeStyles } from './shape-styles.ts'
+import { tools, type Tool } from './tools.ts'
+
+interface Options {
+  map: OlMap
+  shapes: ShapeLayer
+  space: () => Space
+  drawings: () => readonly Drawing[]
+  /** Of drawings that have none of their own. */
+  color: () => string | undefined
+  /** Stores what one act changes. */
+  change: (step: DrawingStep) => void
+}
+
+/** The tools that draw on a map, and the one that selects what was drawn. */
+export function useDrawing({ map, shapes, space, drawings, color, change }: Options) {
+  const tool = ref<Tool>()
+  /** What was selected, or drawn last with the tool that is still in hand. */
+  const held_ids = shallowRef<readonly string[]>([])
+  const has_begun = ref(false)
+  const can_be_finished = computed(
+    () => has_begun.value && (tool.value === 'LineString' || tool.value === 'Polygon'),
+  )
+  /** What to do next. */
+  const tip = computed(() => {
+    const key = tools.find(({ key }) => key === tool.value)?.tips?.[has_begun.value ? 1 : 0]
+    return key && t(key)
+  })
+  const selected = computed(() =>
+    drawings().filter(({ id }) => tool.value === 'Select' && held_ids.value.includes(id!)),
+  )
+
+  let interactions: Interaction[] = []
+  let draw: Draw | undefined
+  let is_moving = false
+  let radius_tip = ''
+  const moved = new Collection<Feature<Geometry>>()
+
+  /** Puts down the tool in hand, and takes another one unless it is the same. */
+  function pick(wanted?: Tool) {
+    const next = wanted === tool.value ? undefined : wanted
+    draw?.abortDrawing()
+    for (const interaction of interactions) map.removeInteraction(interaction)
+    interactions = []
+    draw = undefined
+    has_begun.value = false
+    held_ids.value = []
+    tool.value = next
+    if (next === 'Select') interactions = [createMove()]
+    else if (next) interactions = [createDraw(next), new Snap({ source: shapes.source })]
+    for (const interaction of interactions) map.addInteraction(interaction)
+  }
+
+  function createDraw(kind: Exclude<Tool, 'Select'>) {
+    const freehand = kind === 'FreehandLineString'
+    const interaction = new Draw({
+      type: freehand ? 'LineString' : kind,
+      freehand,
+      style(feature) {
+        const text = has_begun.value && kind === 'Circle' ? radius_tip : tip.value
+        return createShapeStyles({}, { color: color(), tip: isPointer(feature) ? text : undefined })
+      },
+    })
+    interaction.on('drawstart', ({ feature }) => {
+      has_begun.value = true
+      radius_tip = ''
+      const geometry = feature.getGeometry()
+      if (geometry instanceof Circle && space().name === 'gps')
+        geometry.on('change', () => (radius_tip = formatDistance(radiusOf(geometry))))
+    })
+    interaction.on('drawabort', () => (has_begun.value = false))
+    interaction.on('drawend', ({ feature }) => {
+      has_begun.value = false
+      const geometry = feature.getGeometry()!
+      // What nobody can see needn't be stored, and a line drawn by hand has hundreds of points.
+      add(freehand ? geometry.simplify(map.getView().getResolution()! / 2) : geometry)
+    })
+    draw = interaction
+    return interaction
+  }
+
+  function add(geometry: Geometry) {
+    const { type, ...shape } = fromGeometry(geometry, space())
+    if (geometry instanceof LineString && geometry.getLength() === 0) return
+    const id = freeId(type, drawings())
+    const z_index = Math.max(0, ...drawings().map((drawing) => drawing.z_index ?? 0)) + 1
+    held_ids.value = [id]
+    change(addDrawing({ type, ...shape, id, z_index, coordinate_space: space().name }))
+  }
+
+  function createMove() {
+    const interaction = new Translate({ features: moved, hitTolerance: 6 })
+    interaction.on('translatestart', () => (is_moving = true))
+    interaction.on('translateend', () => {
+      is_moving = false
+      const shapesNow = moved
+        .getArray()
+        .map((feature) => [String(feature.getId()), fromGeometry(feature.getGeometry()!, space())] as const)
+      change(changeDrawings(new Map(shapesNow)))
+    })
+    return interaction
+  }
+
+  /** Selects every drawing under the pointer, for there is no other way to one that lies below. */
+  function select({ pixel, originalEvent }: MapBrowserEvent) {
+    const is_finger = (originalEvent as PointerEvent).pointerType === 'touch'
+    const found = map.getFeaturesAtPixel(pixel, {
+      layerFilter: (layer) => layer === shapes.layer,
+      hitTolerance: is_finger ? 12 : 4,
+    })
+    held_ids.value = found.map((feature) => String((feature as Feature).getId()))
+  }
+
+  const restyle = () =>
+    shapes.restyle({ color: color(), selected: tool.value === 'Select' ? held_ids.value : [] })
+  watch([held_ids, color], () => {
+    moved.clear()
+    if (tool.value === 'Select') moved.extend(held_ids.value.flatMap((id) => shapes.featureOf(id) ?? []))
+    restyle()
+  })
+
+  /** Shows the drawings as they are now; a shape that is being moved stays under the pointer. */
+  function load() {
+    shapes.load(drawings(), space(), (id) => is_moving && held_ids.value.includes(id))
+    const here = held_ids.value.filter((id) => shapes.featureOf(id))
+    if (here.length < held_ids.value.length) held_ids.value = here
+    restyle()
+  }
+
+  function paint(fields: Partial<Drawing>) {
+    const { stroke_color, stroke_width, ...fill } = fields
+    const for_lines = Object.fromEntries(
+      Object.entries({ stroke_color, stroke_width }).filter(([, value]) => value !== undefined),
+    )
+    const changes = selected.value.map(({ id, type }) => [
+      id!,
+      type === 'LineString' ? for_lines : { ...for_lines, ...fill },
+    ])
+    change(changeDrawings(new Map(changes as [string, Partial<Drawing>][])))
+  }
+
+  function remove() {
+    const ids = held_ids.value
+    held_ids.value = []
+    if (ids.length) change(removeDrawings(ids))
+  }
+
+  return {
+    tool,
+    selected,
+    can_be_finished,
+    tip,
+    pick,
+    select,
+    load,
+    paint,
+    remove,
+    finish: () => draw?.finishDrawing(),
+    abort: () => draw?.abortDrawing(),
+  }
+}
+
+/** The point that follows the pointer, among the features of a sketch. */
+const isPointer = (feature: { getGeometry: () => unknown }) =>
+  (feature.getGeometry() as Geometry | undefined)?.getType() === 'Point'
+
+export type DrawingTools = ReturnType<typeof useDrawing>

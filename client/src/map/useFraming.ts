@@ -1,0 +1,90 @@
+import { easeOut } from 'ol/easing.js'
+import { createEmpty, extend, type Extent } from 'ol/extent.js'
+import type OlMap from 'ol/Map.js'
+import { ref } from 'vue'
+import { roundToDec } from '@/core/lists.ts'
+
+const PADDING = 50
+const GLIDE_MS = 1400
+/** A single place is shown with the streets around it. */
+const nearest_zoom = 15
+
+/** Moves a map. It frames what it holds until a person has moved it: then it is theirs. */
+export function useFraming({
+  map,
+  whole,
+  contents,
+  start_zoom,
+}: {
+  map: OlMap
+  /** The whole picture; nothing on the earth. */
+  whole: () => Extent | undefined
+  contents: () => (Extent | undefined)[]
+  start_zoom: () => number | undefined
+}) {
+  const zoom = ref(0)
+  let is_moved = false
+
+  function frame() {
+    const size = map.getSize()
+    if (!size?.[0] || !size[1]) return
+    const view = map.getView()
+    const extent = whole() ?? union(contents())
+    const padding = whole() ? 0 : Math.min(PADDING, size[0] / 6, size[1] / 6)
+    if (extent)
+      view.fit(extent, { padding: Array(4).fill(padding), maxZoom: whole() ? undefined : nearest_zoom })
+    if (extent && start_zoom()) view.setZoom(start_zoom()!)
+    noteZoom()
+  }
+
+  function noteZoom() {
+    zoom.value = roundToDec(map.getView().getZoom() ?? 0)
+  }
+  map.on('moveend', noteZoom)
+  map.on('change:size', () => !is_moved && frame())
+  const noteMove = () => (is_moved = true)
+  map.on('pointerdrag', noteMove)
+  for (const name of ['wheel', 'dblclick', 'keydown'])
+    map.getViewport()!.addEventListener(name, noteMove, { passive: true })
+
+  /** Glides to a place. Where the map is too low for a popup above its middle, the place comes lower. */
+  function glideTo(center: number[], { to_zoom = zoom.value, lower = 0 } = {}) {
+    noteMove()
+    const view = map.getView()
+    const resolution = view.getResolutionForZoom(to_zoom)
+    view.cancelAnimations()
+    const duration = matchMedia('(prefers-reduced-motion: reduce)').matches ? 0 : GLIDE_MS
+    view.animate({
+      center: [center[0]!, center[1]! + lower * resolution],
+      zoom: to_zoom,
+      duration,
+      easing: easeOut,
+    })
+  }
+
+  function zoomBy(steps: number) {
+    noteMove()
+    const view = map.getView()
+    view.cancelAnimations()
+    view.animate({ zoom: (view.getZoom() ?? 0) + steps, duration: 150 })
+  }
+
+  function showExtent(extent: Extent) {
+    noteMove()
+    map.getView().fit(extent, { padding: Array(4).fill(PADDING) })
+    noteZoom()
+  }
+
+  /** After a change of ground: nothing of the former place may stay. */
+  function startAnew() {
+    is_moved = false
+    frame()
+  }
+
+  return { zoom, frame, startAnew, glideTo, zoomBy, showExtent }
+}
+
+function union(extents: (Extent | undefined)[]) {
+  const found = extents.filter((extent) => extent !== undefined)
+  return found.length ? found.reduce(extend, createEmpty()) : undefined
+}

@@ -1,0 +1,27 @@
+import { nextTick, ref, watch } from 'vue'
+import type { MetaFilename } from '#common/publications.ts'
+import type { ContentPath } from '#common/records.ts'
+import { hub } from '@/core/hub.ts'
+
+/** Name the module that somebody just added: as soon as it is here, the page leads there and opens it. */
+export function useNewModule(publication_path: () => ContentPath, shown: () => readonly MetaFilename[]) {
+  const to_open = ref<MetaFilename>()
+
+  watch(
+    () => to_open.value !== undefined && shown().includes(to_open.value),
+    async (is_here) => {
+      if (!is_here) return
+      const name = to_open.value!
+      await nextTick()
+      const path = `${publication_path()}/${name}`
+      hub.emit(`publication.story.scrollTo.${path}`, { behavior: 'smooth', block: 'center' })
+      await nextTick() // far from the window, it is only made now
+      hub.emit(`module.enable_edit.${name}`)
+      hub.emit('publication.map.openPin', path)
+      to_open.value = undefined
+    },
+    { flush: 'post' },
+  )
+
+  return to_open
+}
