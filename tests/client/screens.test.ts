@@ -54,6 +54,12 @@ const screens: { screen: string; address: string; text: string; open?: (page: Pa
       open: (page) => page.getByRole('button', { name: 'Settings' }).click(),
     },
     {
+      screen: 'the pictures of a project on a map',
+      address: withPane('collect'),
+      text: 'OpenStreetMap',
+      open: (page) => page.getByRole('button', { name: 'Map', exact: true }).click(),
+    },
+    {
       screen: 'a dialog',
       address: '/+espace-de-test',
       text: 'Create and open',

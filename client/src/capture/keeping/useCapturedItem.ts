@@ -5,6 +5,7 @@ import { t } from '@/core/i18n/index.ts'
 import { toast } from '@/core/toasts.ts'
 import { createUpload, type Upload } from '@/media/import/upload.ts'
 import type { CaptureMode } from '../modes.ts'
+import { capture_location } from './capture-location.ts'
 import { uniqueName, type CapturedItem } from './captured-item.ts'
 import { awaitDecision, isLeft, leave, settle, takeLeft, takenAt } from './undecided.ts'
 
@@ -65,6 +66,7 @@ export function useCapturedItem(options: Options) {
         fav,
         $origin: options.origin(),
         $type: type === 'svg' ? 'image' : type,
+        ...(capture_location.value && { $location: capture_location.value }),
       },
       isTaken: (meta_filename) => saved.has(meta_filename),
     })

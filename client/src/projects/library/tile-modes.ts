@@ -17,6 +17,10 @@ const usual: Partial<Record<string, number>> = {
   video: 16 / 9,
 }
 
+/** The same medias on a map, in place of tiles. */
+export type LibraryMode = TileMode | 'map'
+export const library_modes = [...(Object.keys(tile_modes) as TileMode[]), 'map'] as const
+
 /** Width divided by height. Panoramas and strips lose their ends, so that the others keep their room. */
 export function proportionOf({ $type, $infos }: FileRecord) {
   const known = $infos?.ratio ? 1 / $infos.ratio : undefined

@@ -128,7 +128,7 @@ describe('the list', () => {
     const folders = [folder('Élan'), folder('Loup')]
     const first = await list(folders)
     await first.get('input').setValue('ela')
-    await first.findAll('button').at(-1)!.trigger('click')
+    await first.get('[title=view_medium]').trigger('click')
     await vi.waitUntil(() => shown(first).length === 1)
     expect(shown(first)).toEqual(['medium Élan'])
     expect(shown(await list(folders))).toEqual(['medium Élan'])

@@ -18,6 +18,8 @@ export type SectionsGroup = 'sections_list'
 export interface ModulesHolder {
   $path: string
   modules_list?: MetaFilename[]
+  /** On what the places of its modules count. */
+  map_baselayer?: string
 }
 
 export function findModuleFromMetaFilename({

@@ -5,6 +5,7 @@ import type {
   PublicationRecord,
   SectionEntry,
   SectionRecord,
+  ViewFields,
 } from '#common/publications.ts'
 import type { Fields } from '#common/records.ts'
 import { api } from '@/core/api.ts'
@@ -13,6 +14,19 @@ import { telling } from '@/kit/saving/tell-failure.ts'
 import { changeList, placeBefore } from './change-list.ts'
 import { getSectionsList, getSectionsWithProps, type SectionsGroup } from './lookups.ts'
 import { discard, duplicateModuleWithSourceMedias } from './modules.ts'
+
+/** What a copy of a view takes along: the places on it count on its own ground only. */
+const view_fields = [
+  'section_color',
+  'link_pins',
+  'all_pins_icon',
+  'map_baselayer',
+  'map_base_media_filename',
+  'map_baselayer_color',
+  'map_baselayer_opacity',
+  'map_baselayer_bw',
+  'map_geom_features',
+] as const satisfies (keyof ViewFields)[]
 
 type Step = (entries: readonly SectionEntry[]) => readonly SectionEntry[] | undefined
 
@@ -109,6 +123,9 @@ export async function duplicateSection2({
       additional_meta: {
         section_title: `${t('copy_of')} ${section.section_title ?? ''}`.trim(),
         modules_list,
+        ...Object.fromEntries(
+          view_fields.flatMap((name) => (name in section ? [[name, section[name]]] : [])),
+        ),
       },
     })
   } catch (error) {
