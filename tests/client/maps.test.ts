@@ -113,7 +113,7 @@ test('what is made on a picture stands there, in its pixels', async () => {
   expect(location.longitude).toBeCloseTo(400, -1)
   expect(location.latitude).toBeCloseTo(200, -1)
 
-  await press(page, 'Untitled')
+  await page.locator('._viewOptions').getByRole('button', { name: 'Untitled' }).click()
   const ground = page.getByRole('combobox', { name: 'Basemap' })
   await expect
     .poll(() => ground.locator('option:not([disabled])').allInnerTexts())
