@@ -48,15 +48,16 @@ export function useFraming({
     map.getViewport()!.addEventListener(name, noteMove, { passive: true })
 
   /** Glides to a place. Where the map is too low for a popup above its middle, the place comes lower. */
-  function glideTo(center: number[], { to_zoom = zoom.value, lower = 0 } = {}) {
+  function glideTo(center: number[], { to_zoom, lower = 0 }: { to_zoom?: number; lower?: number } = {}) {
     noteMove()
     const view = map.getView()
-    const resolution = view.getResolutionForZoom(to_zoom)
+    const wanted_zoom = to_zoom ?? view.getZoom() ?? 0
+    const resolution = view.getResolutionForZoom(wanted_zoom)
     view.cancelAnimations()
     const duration = matchMedia('(prefers-reduced-motion: reduce)').matches ? 0 : GLIDE_MS
     view.animate({
       center: [center[0]!, center[1]! + lower * resolution],
-      zoom: to_zoom,
+      zoom: wanted_zoom,
       duration,
       easing: easeOut,
     })

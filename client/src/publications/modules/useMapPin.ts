@@ -64,9 +64,12 @@ export function useMapPin({
   let observer: IntersectionObserver | undefined
   onMounted(() => {
     const margin = marker.value && getComputedStyle(marker.value.closest('section')!).scrollMarginTop
+    let has_begun = false
     observer = new IntersectionObserver(
       (changes) => {
-        if (changes.at(-1)!.isIntersecting && has_place.value && !is_open.value) openPin()
+        // Where it stands at first is nobody's reading.
+        if (!has_begun) has_begun = true
+        else if (changes.at(-1)!.isIntersecting && has_place.value && !is_open.value) openPin()
       },
       { root: scrollerOf(marker.value!), rootMargin: `${margin || '-10%'} 0% -80% 0%` },
     )
