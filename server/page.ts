@@ -84,7 +84,9 @@ export async function renderPage(values: PageValues): Promise<string> {
 /** The browser asks for everything at once that the page will need. Only it knows which language is spoken. */
 async function linksToView(address: string) {
   const { scripts, sheets, texts } = await filesOfView(address)
+  // Scripts in the page wait for the style sheets above them, and all that follows waits for the scripts.
   return [
+    ...scripts.map((file) => `<link rel="modulepreload" href="_client/${file}" />`),
     `<script>{
       const texts = ${json(texts)}
       const spoken = localStorage.getItem('language') || navigator.language.slice(0, 2)
@@ -92,7 +94,6 @@ async function linksToView(address: string) {
         document.head.append(Object.assign(document.createElement('link'), { rel: 'modulepreload', href: '_client/' + file }))
     }</script>`,
     ...sheets.map((file) => `<link rel="stylesheet" href="_client/${file}" />`),
-    ...scripts.map((file) => `<link rel="modulepreload" href="_client/${file}" />`),
   ].join('\n    ')
 }
 

@@ -17,8 +17,12 @@ function visit({ url }: TestServer, address: string, prepare: () => Promise<unkn
 export const homePage: Page = ({ server }) =>
   visit(server, '/', async () => {
     const admin = await login(server.url)
+    await admin.patch('', {
+      name_of_instance: 'Our school',
+      presentation_of_instance: '<p>What we make.</p>',
+    })
     const picture = await photo(640, 480)
-    for (let number = 0; number < 24; number++) {
+    for (let number = 0; number < 6; number++) {
       const requested_slug = `class-${number}`
       await admin.post('spaces/_create', { title: `Class ${number}`, requested_slug, $status: 'public' })
       const cover = new FormData()

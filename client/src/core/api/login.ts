@@ -29,8 +29,10 @@ export function createLogin({ hub }: { hub: Hub }) {
 
   /** The login of the last visit, when there is one that can be read. */
   function storedToken(): TokenPath | undefined {
+    const text = localStorage.getItem('tokenpath')
+    if (!text) return undefined
     try {
-      const { token, token_path } = JSON.parse(localStorage.getItem('tokenpath') ?? '')
+      const { token, token_path } = JSON.parse(text)
       return { token: String(token), token_path: String(token_path) }
     } catch {
       localStorage.removeItem('tokenpath')
