@@ -67,6 +67,7 @@ export function stopProcess({ again = false } = {}) {
 async function stop(again: boolean) {
   await runExitCleanup()
   journal.close()
-  if (again) process.send?.({ again: true })
+  // not every system has passed it on when the process ends
+  if (again && process.send) await new Promise((passed) => process.send!({ again: true }, passed))
   process.exit(0)
 }

@@ -57,11 +57,11 @@ async function start() {
     const neighbour = await findNeighbour(runtime.pathToUserContent)
     if (neighbour) return await join(neighbour, window)
     await setupApp()
+    await startServer({ slow_down_after: settings.slow_down_after ?? 60 })
   } catch (error) {
     await shell?.showBox({ title: 'Failed to start the application', text: `Error: ${error}`, button: 'OK' })
     throw error
   }
-  await startServer({ slow_down_after: settings.slow_down_after ?? 60 })
   // from now on the start script starts it again after a crash
   process.send?.({ listens: true })
   onExit('note of our address', removeNote)

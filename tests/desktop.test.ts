@@ -1,6 +1,6 @@
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { existsSync } from 'node:fs'
+import { existsSync, readdirSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
 import path from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
@@ -38,6 +38,8 @@ test('the program opens a window of its own, and starts again when an administra
   expect(await server.stop({ keep: true })).toBe(0)
   expect(messages).toContainEqual({ again: true })
   expect(existsSync(path.join(server.content, '.running.json'))).toBe(false)
+  const [run, ...others] = readdirSync(path.join(server.content, 'journal'))
+  expect([run, others]).toEqual([expect.stringContaining('_until_'), []])
   await rm(server.folder, { recursive: true })
 })
 
