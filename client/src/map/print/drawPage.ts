@@ -37,13 +37,15 @@ export async function drawPage(options: Options) {
   context.fillStyle = 'white'
   context.fillRect(0, 0, page.width, page.height)
 
-  const ground_layer = ground.createLayer?.()
-  ground_layer?.setOpacity(opacity)
+  const layers = () => {
+    const layer = ground.createLayer?.()
+    layer?.setOpacity(opacity)
+    return layer ? [layer] : []
+  }
+  // The ground as the screen has it is here at once, and stays wherever the finer one doesn't come in time.
+  if (opacity === 1) await draw({ ...options, layers: layers(), pixelRatio: scale }, put)
   // Finer ground takes a larger map; signs and words on it are the same map, only sharper.
-  const is_complete = await draw(
-    { ...options, layers: ground_layer ? [ground_layer] : [], enlarge: scale },
-    put,
-  )
+  const is_complete = await draw({ ...options, layers: layers(), enlarge: scale }, put)
   await draw({ ...options, pixelRatio: scale }, put)
 
   if (is_grey) {

@@ -61,7 +61,7 @@ export const maps = {
     'This basemap needs the internet. You can go on working, or take a picture as the basemap.',
   search_needs_internet: 'Places can only be searched for with the internet.',
   location_failed: 'Your device could not be located.',
-  tiles_are_missing: 'Parts of the basemap did not come; they are missing on the page.',
+  tiles_are_missing: 'Parts of the basemap did not come in time; there the page is coarse or empty.',
   page_too_large: 'This browser can’t make so large a page. Choose a smaller format.',
   drawing_not_saved: 'Your drawing is not saved yet.',
 } as const

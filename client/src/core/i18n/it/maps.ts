@@ -57,7 +57,7 @@ export const maps: Partial<Record<keyof typeof en, string>> = {
     'Questo sfondo ha bisogno di internet. Puoi continuare a lavorare, o scegliere un’immagine come sfondo.',
   search_needs_internet: 'La ricerca dei luoghi ha bisogno di internet.',
   location_failed: 'Impossibile localizzare il dispositivo.',
-  tiles_are_missing: 'Alcune parti dello sfondo non sono arrivate; mancano sulla pagina.',
+  tiles_are_missing: 'Alcune parti dello sfondo non sono arrivate in tempo; lì la pagina è sgranata o vuota.',
   page_too_large: 'Questo browser non può creare una pagina così grande. Scegli un formato più piccolo.',
   drawing_not_saved: 'Il tuo disegno non è ancora salvato.',
 }
