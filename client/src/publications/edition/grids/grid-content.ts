@@ -26,6 +26,8 @@ function cellOf(area: GridArea, chapter: ChapterRecord, size: GridSize, book: Bo
     'data-grid-area-type': media?.$type,
     'data-grid-area-is-chain-index': is_chained || media?.$type === 'text' ? chain_index : undefined,
     style: placeOf(area, size),
+    // On the web its text is scrolled, by keys too.
+    tabindex: media?.$type === 'text' && book.view_mode === 'web' ? 0 : undefined,
   })
   return `<div${cell}>${contentOf(area, media, book)}</div>`
 }
