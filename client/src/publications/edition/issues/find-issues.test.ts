@@ -14,11 +14,14 @@ beforeEach(() => {
 
 /** The issues of a book whose second chapter is the given one, without what all of them begin with. */
 function issuesOf(chapter: Partial<ChapterRecord>, $content = '', cell_ids: string[] = []) {
-  const publication = { $path: path, $files: [{ $path: `${path}/text`, $type: 'text', $content }] }
+  const publication: PublicationRecord = {
+    $path: path,
+    $files: [{ $path: `${path}/text`, $type: 'text', $content }],
+  }
   api.store[path] = publication
   const chapters = [{ $path: `${path}/first` }, { $path: `${path}/second`, ...chapter }]
   const overflows = cell_ids.map((cell_id) => ({ chapter: 'second', cell_id }))
-  const issues = findIssues({ chapters, publication: publication as PublicationRecord, overflows })
+  const issues = findIssues({ chapters, publication, overflows })
   return issues.map(({ label }) => label.replace('Error on chapter 2: ', ''))
 }
 
