@@ -4,7 +4,7 @@ import sharp from 'sharp'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { runtime } from '../runtime.ts'
 import { makeTestContent } from '../store/testing/content.ts'
-import { convertAndCopyImage, getGPSFromFile, makeImageFromPath } from './images.ts'
+import { convertAndCopyImage, getGPSFromFile, getImageMetadata, makeImageFromPath } from './images.ts'
 import { colourAt, photo } from './test-media.ts'
 
 const RED = [221, 0, 0]
@@ -75,6 +75,24 @@ test('a drawing shows no other file', async () => {
   )
   await makeImageFromPath({ full_path: at('x.svg'), new_path: at('x.jpeg'), resolution: 100 })
   expect(await colourAt(at('x.jpeg'), 50, 25)).toEqual([255, 255, 255])
+})
+
+test('a drawing is as large as it says, and is never drawn to be measured', async () => {
+  const sizeOf = async (attributes: string, inside = '') => {
+    const head = '<?xml version="1.0"?><!-- <svg width="7"> -->'
+    await writeFile(
+      at('x.svg'),
+      `${head}<svg xmlns="http://www.w3.org/2000/svg" ${attributes}>${inside}</svg>`,
+    )
+    const { width, height } = await getImageMetadata({ full_media_path: at('x.svg') })
+    return [width, height]
+  }
+  expect(await sizeOf('width="1in" height="50px"')).toEqual([72, 50])
+  expect(await sizeOf('width="100%" viewBox="0 0 400,200"')).toEqual([400, 200])
+  expect(await sizeOf('height="50" viewBox="0 0 400 200"')).toEqual([100, 50])
+  const veils = '<g mask="url(#m)"><rect width="3000" height="3000"/></g>'.repeat(3000)
+  const mask = `<mask id="m">${'<rect width="3000" height="3000" opacity=".5"/>'.repeat(3000)}</mask>`
+  expect(await sizeOf('', mask + veils)).toEqual([300, 150])
 })
 
 test('photos tell where they were taken', async () => {

@@ -7,7 +7,7 @@ import type { Place } from '#common/records.ts'
 import { runtime } from '../runtime.ts'
 import { writeAside } from './aside.ts'
 import { decodeHeic } from './formats/heic.ts'
-import { drawSvg } from './formats/svg.ts'
+import { drawSvg, sizeOfSvg } from './formats/svg.ts'
 import { limited } from './limited.ts'
 
 export type ImageFormat = 'jpeg' | 'png'
@@ -24,9 +24,15 @@ const imageJob = limited(availableParallelism())
 const oneByOne = limited(1)
 
 sharp.cache(false)
+// Only a process of its own may open a drawing.
+sharp.block({ operation: ['VipsForeignLoadSvg'] })
+
+/** What is known of every picture, and what its format tells. */
+type ImageMetadata = Pick<Metadata, 'format' | 'width' | 'height' | 'autoOrient' | 'hasAlpha'> &
+  Partial<Metadata>
 
 /** Fails when a file is no picture, or one too large to be opened. */
-export async function checkImage(full_media_path: string): Promise<Metadata> {
+export async function checkImage(full_media_path: string): Promise<ImageMetadata> {
   const metadata = await getImageMetadata({ full_media_path })
   demandSize(metadata)
   if (unfolded(metadata) > MOST_BYTES)
@@ -35,7 +41,7 @@ export async function checkImage(full_media_path: string): Promise<Metadata> {
 }
 
 /** The bytes that a picture takes at once. Those that come line by line count as if they came whole. */
-function unfolded({ format, width, height, channels, depth, isProgressive }: Metadata): number {
+function unfolded({ format, width, height, channels = 4, depth, isProgressive }: ImageMetadata): number {
   if (format === 'svg') return 0
   // The lines of a plain photo come already reduced, while a progressive one keeps two bytes for each value.
   if (format === 'jpeg') return isProgressive ? width * height * 3 * 2 : 0
@@ -50,7 +56,7 @@ function demandSize({ width, height }: { width: number; height: number }) {
 /** The picture turned upright and in the given size, with its colours as screens show them. */
 async function openImage(
   source: string,
-  { format, compression }: Metadata,
+  { format, compression }: ImageMetadata,
   size: ResizeOptions,
 ): Promise<Sharp> {
   if (format === 'svg') return sharp(await drawSvg({ source, size }))
@@ -155,7 +161,13 @@ export async function saveImage({ source, destination, image_width, image_height
   })
 }
 
-export async function getImageMetadata({ full_media_path }: { full_media_path: string }) {
+export async function getImageMetadata({
+  full_media_path,
+}: {
+  full_media_path: string
+}): Promise<ImageMetadata> {
+  const drawn = await sizeOfSvg(full_media_path)
+  if (drawn) return { format: 'svg', ...drawn, autoOrient: drawn, hasAlpha: true }
   return sharp(full_media_path, { limitInputPixels: false }).metadata()
 }
 

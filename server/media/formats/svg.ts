@@ -1,5 +1,8 @@
 import { fork } from 'node:child_process'
+import { createReadStream } from 'node:fs'
+import { text } from 'node:stream/consumers'
 import { fileURLToPath } from 'node:url'
+import { Parser } from 'htmlparser2'
 import type { ResizeOptions } from 'sharp'
 import { CodedError } from '#common/errors.ts'
 import { endWithUs } from '../../exit-handler.ts'
@@ -39,4 +42,37 @@ function inProcess(task: Drawing): Promise<Buffer> {
       reject(new CodedError('drawing_failed', 'The drawing could not be shown'))
     })
   })
+}
+
+const pixels_in: Record<string, number> = { pt: 1, pc: 12, in: 72, cm: 72 / 2.54, mm: 72 / 25.4 }
+
+/** A length in pixels; nothing for one that depends on the page around the drawing. */
+function pixelsOf(length = ''): number | undefined {
+  const [, number, unit = 'px'] = /^\s*([\d.]+(?:e\d+)?)\s*([a-z]+)?\s*$/i.exec(length) ?? []
+  return Number(number) * (pixels_in[unit] ?? 1) || undefined
+}
+
+/**
+ * The size that an SVG gives itself, or else the one that browsers give it; nothing when the file is none. Nobody
+ * measures it: to do so would take as long as to draw it.
+ */
+export async function sizeOfSvg(source: string): Promise<{ width: number; height: number } | undefined> {
+  const beginning = await text(createReadStream(source, { end: 65_535 }))
+  if (!/^\s*</.test(beginning)) return undefined
+  let outermost: { name: string; attributes: Record<string, string> } | undefined
+  const parser = new Parser(
+    { onopentag: (name, attributes) => (outermost ??= { name, attributes }) },
+    { xmlMode: true },
+  )
+  parser.end(beginning)
+  if (!outermost || !/(^|:)svg$/.test(outermost.name)) return undefined
+
+  const { attributes } = outermost
+  const box = (attributes.viewBox ?? '').trim().split(/[\s,]+/)
+  const [across, down] = [Number(box[2]) || 300, Number(box[3]) || 150]
+  const [width, height] = [pixelsOf(attributes.width), pixelsOf(attributes.height)]
+  return {
+    width: Math.ceil(width ?? (height ? (height * across) / down : across)),
+    height: Math.ceil(height ?? (width ? (width * down) / across : down)),
+  }
 }
