@@ -11,12 +11,18 @@ const proxy = http.createServer((request, response) => {
   const { hostname, port, pathname, search } = URL.parse(request.url ?? '') ?? { hostname: '' }
   if (!hostname) return response.writeHead(400).end()
   const { method, headers } = request
-  const createConnection = () => connectOutside(hostname, Number(port) || 80)
+  // A refused one fails before the request listens to it.
+  const createConnection = () =>
+    connectOutside(hostname, Number(port) || 80).on('error', () => response.destroy())
   const onward = http.request(
     { method, headers, path: `${pathname}${search}`, createConnection },
     (answer) => {
-      response.writeHead(answer.statusCode!, answer.headers)
-      answer.pipe(response)
+      try {
+        response.writeHead(answer.statusCode!, answer.headers)
+        answer.pipe(response)
+      } catch {
+        response.destroy() // an answer that no server should give
+      }
     },
   )
   onward.on('error', () => response.destroy())

@@ -81,6 +81,8 @@ function unpacked(answer: IncomingMessage): Readable {
   ]
   if (!unpack) return answer
   const body = unpack()
+  // It may break off when nobody reads it any more, which would end the process.
+  body.on('error', () => {})
   answer.on('error', (error) => body.destroy(error))
   return answer.pipe(body).on('close', () => answer.destroy())
 }

@@ -3,6 +3,7 @@ import { createServer, request, type RequestListener, type Server } from 'node:h
 import type { AddressInfo } from 'node:net'
 import path from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
+import { gzipSync } from 'node:zlib'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { codeOf } from '#common/errors.ts'
 import { runtime } from '../../runtime.ts'
@@ -95,6 +96,10 @@ test('a download is named by its address and stops at its limits', async () => {
     if (req.url === '/silent') return
     if (req.url === '/moved') return res.writeHead(302, { location: '/a.png' }).end()
     if (req.url?.startsWith('/about')) res.setHeader('content-type', 'text/html; charset=utf-8')
+    if (req.url === '/broken') {
+      res.writeHead(404, { 'content-encoding': 'gzip' }).write(gzipSync('x').subarray(0, 12))
+      return setTimeout(() => res.destroy(), 50)
+    }
     if (req.url === '/announced') res.setHeader('content-length', 2_000_000)
     if (req.url === '/endless')
       while (!res.destroyed) {
@@ -125,6 +130,8 @@ test('a download is named by its address and stops at its limits', async () => {
 
   await expect(get(`${url}/about:cat.jpg`)).rejects.toThrow('There is a page')
   await expect(get(`${url}/missing`)).rejects.toThrow('HTTP 404: Not Found')
+  // an error that nobody hears would fail this file
+  await expect(get(`${url}/broken`)).rejects.toThrow('HTTP 404: Not Found')
   await expect(get(`${url}/announced`)).rejects.toThrow('File size limit exceeded')
   await expect(get(`${url}/endless`)).rejects.toThrow('File size limit exceeded')
   await expect(get(`${url}/silent`, { timeout_ms: 50 })).rejects.toThrow('No answer')
