@@ -4,6 +4,7 @@ import type { Fields } from '#common/records.ts'
 import { runtime } from '../runtime.ts'
 import { importFile } from './file.ts'
 import {
+  copyFolder,
   createFolder,
   getFolder,
   getFolders,
@@ -174,4 +175,10 @@ test('the record of an account stays short, since every look at the login page c
     updateFolder({ path_to_folder: `authors/${ana}`, data: { $location } })
   await expect(change({ places: 'x'.repeat(200_000) })).rejects.toMatchObject({ code: 'record_too_long' })
   expect(await change({ places: 'x'.repeat(100_000) })).toHaveProperty('$location')
+  const copy = copyFolder({
+    path_to_source_folder: `authors/${ana}`,
+    path_to_destination_type: 'authors',
+    new_meta: { name: 'Bea', $location: { places: 'x'.repeat(200_000) } },
+  })
+  await expect(copy).rejects.toMatchObject({ code: 'record_too_long' })
 })

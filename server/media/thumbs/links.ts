@@ -1,4 +1,4 @@
-import { readFile } from 'node:fs/promises'
+import { readFile, stat } from 'node:fs/promises'
 import { Parser } from 'htmlparser2'
 import { dev } from '../../log/dev-log.ts'
 import { addhttp, downloadFileFromUrl } from '../../store/transfer/download.ts'
@@ -7,6 +7,7 @@ import { writeAside } from '../aside.ts'
 import { captureScreenshot } from '../webpreview.ts'
 import { checkImage } from '../images.ts'
 
+const LONGEST_ADDRESS = 100_000
 const PAGE_TIMEOUT_MS = 10_000
 const PAGE_SIZE = 5 * 1024 * 1024
 
@@ -15,6 +16,8 @@ const places = ['property og:image', 'property og:image:url', 'property image', 
 
 /** Shows a web link by the picture that its page offers, or else by the page itself. */
 export async function makeLinkScreenshot(media: string, screenshot: string) {
+  // Whoever sends a film may call it a link.
+  if ((await stat(media)).size > LONGEST_ADDRESS) throw new Error('This is no link')
   const address = (await readFile(media, 'utf8')).trim()
   if (!address) throw new Error('The link is empty')
   const url = addhttp(address)

@@ -12,7 +12,7 @@ import { protectPassword } from '../records/fields.ts'
 import { forgetTree } from '../records/forget.ts'
 import { inTurnOfType } from '../records/turns.ts'
 import { binName } from '../schema.ts'
-import { cleanFields } from './fields.ts'
+import { cleanFields, demandShortAccount } from './fields.ts'
 import { placeFolder, withFolderAside } from './place.ts'
 import { readFolderMeta } from './read.ts'
 
@@ -61,6 +61,7 @@ export async function copyFolder({
       const fields = await protectPassword(await clean())
       const { $list_of_remixes: _of_the_source, ...inherited } = stored
       const meta = { ...inherited, ...fields, $date_created: now, $date_modified: now }
+      demandShortAccount(path_to_type, meta)
       await storeContent({ full_path: path.join(aside, FOLDER_META), meta })
       return placeFolder(aside, {
         path_to_type,
