@@ -1,10 +1,10 @@
 import { execFileSync } from 'node:child_process'
 import path from 'node:path'
-import type { Browser } from 'playwright-core'
+import type { Browser, Page } from 'playwright-core'
 import sharp from 'sharp'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { login, type Visitor } from '../support/api.ts'
-import { openBrowser } from '../support/browser.ts'
+import { openBrowser, visit } from '../support/browser.ts'
 import { startTestServer, type TestServer } from '../support/server.ts'
 
 let browser: Browser
@@ -33,6 +33,34 @@ beforeAll(async () => {
 afterAll(async () => {
   await browser.close()
   await server.stop()
+})
+
+const openBook = () => {
+  const panes = JSON.stringify([{ type: 'publish', size: 100, folder: 'book' }])
+  return visit(browser, `${server.url}/+class/hens?projectpanes=${encodeURIComponent(panes)}`)
+}
+const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true })
+const editor = (page: Page) =>
+  page.getByRole('region', { name: 'Chapter 1' }).getByRole('textbox', { name: 'Content' })
+
+test('two people write a chapter, put a photo into it, and see it in the book', async () => {
+  const [ana, ben] = await Promise.all([openBook(), openBook()])
+  await button(ana, 'Text').click()
+  await editor(ana).pressSequentially('Ana writes. ')
+  await button(ben, 'Chapter 1').first().click()
+  await editor(ben).getByText('Ana writes.').waitFor()
+  await editor(ben).press('Control+End')
+  await editor(ben).pressSequentially('So does Ben. ')
+  await editor(ana).getByText('So does Ben.').waitFor()
+
+  await button(ana, 'Import').click()
+  await ana.getByRole('button', { name: 'hen.jpg' }).first().click()
+  await button(ana, 'Select').click()
+  await button(ana, 'Add').last().click()
+  await button(ben, 'Book').click()
+  const pages = ben.locator('.pagedjs_page')
+  await pages.getByText('Ana writes.').waitFor()
+  await pages.getByText('Berta (the red one)').waitFor({ state: 'attached' })
 })
 
 /** Words that tell where they belong. */
