@@ -8,6 +8,7 @@ import { kitComponents } from '@/kit/global-components.ts'
 import { button, settle, show } from '@/kit/test-page.ts'
 import PaneList2 from './PaneList2.vue'
 import PaneListModal from './PaneListModal.vue'
+import PublierPane from './PublierPane.vue'
 import { setItem, type Pane, type PaneType } from './pane-list.ts'
 
 const project = { $path: 'spaces/a/projects/b', title: 'B' }
@@ -100,4 +101,20 @@ test('the options hide panes for everyone, in their own order', async () => {
   await settle()
   button('save')!.click()
   expect(wrapper.emitted('updateDisabledPanes')).toEqual([[['capture', 'make']]])
+})
+
+test('Back from one publication to another shows the other', async () => {
+  // It reads its publication once, when it opens.
+  const PublicationOpen = {
+    props: ['publication_slug'],
+    setup({ publication_slug }: { publication_slug: string }) {
+      return () => publication_slug
+    },
+  }
+  const wrapper = mount(PublierPane, {
+    props: { project, pane_infos: { type: 'publish', folder: 'bees' }, can_edit: true },
+    global: { components: { PublicationOpen } },
+  })
+  await wrapper.setProps({ pane_infos: { type: 'publish', folder: 'ants' } })
+  expect(wrapper.text()).toBe('ants')
 })
