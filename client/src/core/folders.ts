@@ -1,6 +1,7 @@
 import { computed, onScopeDispose, reactive, ref, watch, watchEffect } from 'vue'
 import type { ContentPath, FolderRecord } from '#common/records.ts'
 import { api } from './api.ts'
+import { onHub } from './hub.ts'
 import { canLoggedinSeeFolder } from './rights.ts'
 
 /** A copy of a folder with the folders below it; it doesn't follow changes. */
@@ -54,9 +55,11 @@ export function useAllFolders(path: ContentPath, ...types: string[]) {
   async function follow(list: ContentPath) {
     is_read.set(list, false)
     await api.join({ room: list })
-    await api.getFolders({ path: list }).catch(() => {}) // what can't be listed has nothing to show
+    await read(list)
     if (is_read.has(list)) is_read.set(list, true)
   }
+  /** What can't be listed has nothing to show. */
+  const read = (list: ContentPath) => api.getFolders({ path: list }).catch(() => {})
   function leave(list: ContentPath) {
     is_read.delete(list)
     api.leave({ room: list })
@@ -72,6 +75,10 @@ export function useAllFolders(path: ContentPath, ...types: string[]) {
     { immediate: true },
   )
   onScopeDispose(() => [...is_read.keys()].forEach(leave))
+  // Lists that were asked for while the server was out of reach come with it.
+  onHub('socketio.connect', () => {
+    for (const list of is_read.keys()) if (!(list in api.store)) read(list)
+  })
 
   const has_been_read = ref(false)
   watchEffect(() => {
