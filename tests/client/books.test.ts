@@ -1,4 +1,5 @@
 import { execFileSync } from 'node:child_process'
+import { readFileSync } from 'node:fs'
 import path from 'node:path'
 import type { Browser, Page } from 'playwright-core'
 import sharp from 'sharp'
@@ -66,14 +67,17 @@ test('two people write a chapter, put a photo into it, and see it in the book', 
 /** Words that tell where they belong. */
 const words = Array.from({ length: 3000 }, (_, i) => `w${i}`)
 
-test('the PDF holds every word in its order and ends with the last', async () => {
+test('the PDF holds every word in its order, ends with the last, and leads readers to the public address', async () => {
   const paragraphs = Array.from({ length: 50 }, (_, i) => words.slice(i * 60, (i + 1) * 60).join(' '))
   paragraphs.splice(20, 0, '(image: ../hen.jpg.meta.txt)', `${'long'.repeat(50)} ابتث`)
+  await admin.upload(`${project}/_upload`, 'notes.pdf', '%PDF-1.4')
+  paragraphs.splice(30, 0, '(pdf: ../notes.pdf.meta.txt)')
   const file = { content_type: 'markdown' }
   const { body } = await admin.upload(`${book}/_upload`, 'long.txt', paragraphs.join('\n\n'), file)
   const chapter = await admin.post(`${book}/_upload`, {
     ...{ section_title: 'Long', section_type: 'text', column_count: 2, section_starts_on_page: 'page' },
     main_text_meta: body.meta_filename,
+    source_medias: ['hen.jpg', 'notes.pdf'].map((name) => ({ meta_filename_in_project: `${name}.meta.txt` })),
   })
   await admin.patch(book, { sections_list: [{ meta_filename: chapter.body.meta_filename }] })
 
@@ -94,4 +98,6 @@ test('the PDF holds every word in its order and ends with the last', async () =>
   const text = execFileSync('pdftotext', ['-raw', pdf, '-']).toString()
   expect(text.match(/\bw\d+\b/g)).toEqual(words)
   expect(text.trimEnd().split('\f').at(-1)).toContain('w2999')
+  const code = `https://tresk.example/_previewmedia?path_to_meta=${project}/notes.pdf.meta.txt`
+  expect(readFileSync(pdf, 'latin1')).toContain(code)
 })
