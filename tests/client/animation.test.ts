@@ -3,6 +3,7 @@ import path from 'node:path'
 import type { Browser, Page } from 'playwright-core'
 import sharp from 'sharp'
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
+import type { FileRecord } from '../../common/records.ts'
 import { login, type Visitor } from '../support/api.ts'
 import { openBrowserWithCamera } from '../support/browser.ts'
 import { startTestServer, type TestServer } from '../support/server.ts'
@@ -91,4 +92,15 @@ test('one colour of the picture gives way to another', async () => {
   const point = photo.extract({ left: 80, top: 20, width: 1, height: 1 })
   const [red, green] = await point.raw().toBuffer()
   expect([red! > 200, green! < 120]).toEqual([true, true])
+})
+
+test('a page that is opened anew goes on drawing', async () => {
+  const page = await openCamera({ mode: 'lines' })
+  await press(page, 'Take a photo')
+  await press(page, 'Save')
+  await page.getByText('Media saved').waitFor()
+  const { $files } = (await admin.get(project)).body
+  const drawing = $files.find(({ $media_filename }: FileRecord) => $media_filename?.endsWith('.svg'))
+  const svg = await readFile(path.join(server.content, project, drawing.$media_filename), 'utf8')
+  expect(svg.split('<line').length).toBeGreaterThan(1000)
 })
