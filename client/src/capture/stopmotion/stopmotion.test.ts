@@ -2,10 +2,11 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { effectScope, ref } from 'vue'
 import { api } from '@/core/api.ts'
 import { readList } from './images-list.ts'
-import { beginAnimation, queueOf } from './picture-queue.ts'
+import { queueOf } from './picture-queue.ts'
 import type { Picture } from './useAnimation.ts'
 import { usePlayback } from './usePlayback.ts'
 import { useSelection } from './useSelection.ts'
+import { useStopmotion } from './useStopmotion.ts'
 import { useTimelapse } from './useTimelapse.ts'
 
 beforeEach(() => vi.useFakeTimers())
@@ -54,10 +55,26 @@ test('pictures are listed in the order in which they were taken, also when one h
   expect([await settled, names()]).toEqual([true, ['of another tablet', '1', '2', '3', '4']])
 })
 
-test('the pictures of one moment begin one animation', async () => {
+test('the first pictures begin one animation, also when the folder is there before the picture', async () => {
   const createFolder = vi.spyOn(api, 'createFolder').mockResolvedValue('dance')
-  expect(await Promise.all([beginAnimation('garden'), beginAnimation('garden')])).toEqual(['dance', 'dance'])
+  vi.spyOn(api, 'uploadFile').mockRejectedValue({ code: 'failed_to_save_file' })
+  const openStopmotion = vi.fn()
+  const { add } = effectScope().run(() =>
+    useStopmotion({
+      path: () => 'garden',
+      stopmotion_slug: () => undefined,
+      openStopmotion,
+      insertMedia: () => {},
+    }),
+  )!
+  const taken = () => new Promise<Blob>((resolve) => setTimeout(() => resolve(new Blob(['x'])), 500))
+  add(taken())
+  await vi.advanceTimersByTimeAsync(300)
+  add(taken())
+  await vi.advanceTimersByTimeAsync(1000)
   expect(createFolder).toHaveBeenCalledTimes(1)
+  expect(openStopmotion.mock.calls).toEqual([['dance']])
+  expect(queueOf('garden/stopmotions/dance').waiting).toHaveLength(2)
 })
 
 test('a time-lapse goes by the clock, whatever becomes of its timer', async () => {

@@ -50,8 +50,9 @@ export function useStopmotion({
   async function add(picture: Promise<Blob>) {
     show_live_feed.value = true
     try {
-      const opened = slug.value ?? (await beginAnimation(path()!))
+      // Between the new folder and its opening there must be no moment in which another picture could begin a second.
       const rawData = await picture
+      const opened = slug.value ?? (await beginAnimation(path()!))
       queueOf(pathOf(opened)).add(rawData)
       just_taken.value = { type: 'image', rawData }
       moment.start(() => (just_taken.value = undefined), MOMENT)
