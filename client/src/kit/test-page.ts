@@ -10,6 +10,7 @@ const later = {
   MediaContent: true,
   MediaPicker: true,
   PickMediaFromProjects: true,
+  PositionPicker: true,
   RouterLink: RouterLinkStub,
 }
 

@@ -35,7 +35,14 @@ test('a move that fails goes on where it stopped, and copies nothing twice', asy
     .findComponent({ name: 'SpaceProjectPicker' })
     .findAll('select')[1]!
     .setValue('spaces/a/projects/c')
+  const first_copy = Promise.withResolvers<string>()
+  copyFile.mockReturnValueOnce(first_copy.promise)
   button('move')!.click()
+  await settle()
+  button('cancel')!.click()
+  await settle()
+  button('continue_editing')!.click()
+  first_copy.resolve('')
   await settle()
   expect(document.body.textContent).toContain('connection_lost_in')
   button('move')!.click()
@@ -46,7 +53,7 @@ test('a move that fails goes on where it stopped, and copies nothing twice', asy
   expect(view.emitted('finished')).toHaveLength(1)
 })
 
-test('keywords join those that each media has by now, and an erased caption changes nothing', async () => {
+test('keywords join those that each media has by now, and what was erased again changes nothing', async () => {
   const stored: Record<string, Fields> = {
     [media('1').$path]: { keywords: ['b', 'theirs'] },
     [media('2').$path]: {},
@@ -65,6 +72,9 @@ test('keywords join those that each media has by now, and an erased caption chan
   await settle()
   expect(button('save')!.disabled).toBe(false)
   caption.vm.$emit('input', '<p><br></p>')
+  const place = view.findComponent({ name: 'PositionPicker' })
+  place.vm.$emit('newPosition', { longitude: 4, latitude: 45, zoom: 9 })
+  place.vm.$emit('newPosition', {})
   await settle()
   expect(button('save')!.disabled).toBe(true)
   view.findComponent({ name: 'TagsField' }).vm.$emit('save', ['a', 'b'])
