@@ -35,14 +35,14 @@ test('a move that fails goes on where it stopped, and copies nothing twice', asy
     .findComponent({ name: 'SpaceProjectPicker' })
     .findAll('select')[1]!
     .setValue('spaces/a/projects/c')
-  const first_copy = Promise.withResolvers<string>()
-  copyFile.mockReturnValueOnce(first_copy.promise)
+  let arrive = (_name: string) => {}
+  copyFile.mockReturnValueOnce(new Promise((resolve) => (arrive = resolve)))
   button('move')!.click()
   await settle()
   button('cancel')!.click()
   await settle()
   button('continue_editing')!.click()
-  first_copy.resolve('')
+  arrive('')
   await settle()
   expect(document.body.textContent).toContain('connection_lost_in')
   button('move')!.click()
