@@ -124,6 +124,17 @@ test('two fingers zoom the page, also when they begin on what one finger would m
   expect(await stored()).toMatchObject({ x: 100, y: 100 })
 })
 
+test('the cover lies on the right, where the right one of two facing pages lies', async () => {
+  await makePages('facing', { page_spreads: true, count: 3 })
+  const page = await openPage('facing')
+  const [cover] = await centreOf(page)
+  for (const other of ['Page 3', 'Page 2']) {
+    await page.getByRole('button', { name: 'Next page' }).click()
+    await page.getByRole('button', { name: `open – ${other}` }).waitFor()
+  }
+  await expect.poll(async () => (await centreOf(page))[0]).toBe(cover)
+})
+
 /** Whether a pink outline is seen at each side of a sheet. */
 async function edgesOf(file: string) {
   const { data, info } = await sharp(file).removeAlpha().raw().toBuffer({ resolveWithObject: true })
