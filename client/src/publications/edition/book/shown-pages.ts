@@ -1,21 +1,14 @@
-/** The pages that the address asks for, such as `4` or `3-5`; nothing when it asks for all. */
-export function readPagesToShow(asked: unknown): { start: number; end: number } | undefined {
-  if (typeof asked !== 'string') return undefined
-  const [first = '', last = first] = asked.split('-')
-  const [start, end] = [Number(first), Number(last)]
-  const is_one = !asked.includes('-')
-  return is_one && !start ? undefined : { start, end }
-}
+import { readPageRanges } from '#common/page-ranges.ts'
 
-/** Takes the other pages out of the book; those that stay keep their numbers. */
+/** Takes out of the book what the address doesn't ask for, with `4` or `1-3, 6`; the others keep their numbers. */
 export function showOnlyPages(box: HTMLElement, asked: unknown) {
-  const range = readPagesToShow(asked)
-  if (!range) return
-  const pages = [...box.querySelectorAll<HTMLElement>('.pagedjs_page')]
-  const { start, end } = range
-  // Pages that aren't there don't count.
-  box.querySelector<HTMLElement>('.pagedjs_pages')!.style.counterReset =
-    `page ${start - 1} pages ${pages.length}`
-  for (const [place, page] of pages.entries())
-    if (!(place + 1 >= start && place + 1 <= end)) page.style.display = 'none'
+  const ranges = readPageRanges(String(asked ?? ''))
+  if (!ranges) return
+  for (const [place, page] of box.querySelectorAll<HTMLElement>('.pagedjs_page').entries()) {
+    const number = place + 1
+    const range = ranges.find(([first, last]) => first <= number && number <= last)
+    if (!range) page.style.display = 'none'
+    // Those that aren't there don't count.
+    else if (range[0] === number) page.style.setProperty('counter-set', `page ${number}`)
+  }
 }
