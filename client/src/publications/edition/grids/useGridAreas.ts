@@ -1,4 +1,4 @@
-import { computed } from 'vue'
+import { computed, ref } from 'vue'
 import { lastSegment } from '#common/paths.ts'
 import type { ChapterRecord, GridArea, PublicationRecord } from '#common/publications.ts'
 import type { FileRecord, SourceMedia } from '#common/records.ts'
@@ -44,7 +44,16 @@ export function useGridAreas(place: Place) {
   }
 
   const addArea = (cell: Cell, continued?: string) => change(addAreaAtCell(cell, continued))
-  const changeArea = (id: string, fields: Partial<GridArea>) => change(by_id.changed(id, fields))
+
+  /** One entry for each change that isn't stored yet. */
+  const saved_now = ref<string[]>([])
+  const isBeingSaved = ({ id }: GridArea) => saved_now.value.includes(id)
+  async function changeArea(id: string, fields: Partial<GridArea>) {
+    saved_now.value.push(id)
+    const is_changed = await change(by_id.changed(id, fields))
+    saved_now.value.splice(saved_now.value.indexOf(id), 1)
+    return is_changed
+  }
 
   /** Its text goes last: should the list not be saved, nothing is lost. */
   async function removeArea(id: string) {
@@ -85,5 +94,8 @@ export function useGridAreas(place: Place) {
   const setPicture = (id: string, source_media: SourceMedia) =>
     changeArea(id, { source_medias: [source_media], objectFit: 'cover', objectPosition: 'center' })
 
-  return { areas, size, fileOf, getAreaType, addArea, changeArea, removeArea, createText, setPicture }
+  return {
+    ...{ areas, size, fileOf, getAreaType, isBeingSaved },
+    ...{ addArea, changeArea, removeArea, createText, setPicture },
+  }
 }
