@@ -102,3 +102,19 @@ test('a sheet that hides everything hides no tools, and the pages stay as they w
   await page.getByRole('button', { name: 'Reset', exact: true }).click()
   await page.getByText('No errors').waitFor()
 })
+
+test('what has to be mended leads to its chapter, also when that is open or hidden by the book', async () => {
+  const source_medias = [{ meta_filename_in_project: 'gone.jpg.meta.txt' }]
+  await admin.patch(`${book}/${chapter}`, { grid_areas: [{ ...area('A', 1), source_medias }] })
+  const page = await openBook({ chapter })
+  const issue = page.getByRole('button', { name: 'Error on chapter 1' })
+  const sheet = page.getByRole('region', { name: 'Grid', exact: true })
+  await issue.click()
+  await page.waitForTimeout(500) // a sheet that closes fades out
+  expect(await sheet.isVisible()).toBe(true)
+
+  await page.setViewportSize({ width: 390, height: 844 })
+  expect(await sheet.isVisible()).toBe(false)
+  await issue.click()
+  await sheet.waitFor()
+})
