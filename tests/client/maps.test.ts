@@ -137,6 +137,11 @@ test('readers go from view to view and back, and print what they see', async () 
   expect((await readFile(await file.path())).toString('latin1')).toMatch(/^%PDF[^]*DCTDecode/)
   await press(page, 'Cancel')
 
+  // The browser's own way to print shows the map as well.
+  await page.emulateMedia({ media: 'print' })
+  expect((await page.locator('._displayOnMap').boundingBox())!.height).toBeGreaterThan(400)
+  await page.emulateMedia({ media: null })
+
   await page.goBack()
   await page.getByRole('heading', { name: 'Source' }).waitFor()
   await page.goBack()

@@ -5,7 +5,9 @@ import { unByKey } from 'ol/Observable.js'
 import type { Ground } from '../ground/ground.ts'
 import type { Layout } from './formats.ts'
 
+/** All the time that the ground has to come, and the share of what the screen has already. */
 const PATIENCE_MS = 20_000
+const PATIENCE_FOR_KNOWN_MS = 5000
 
 /** The browser can't hold so large a picture. */
 export const too_large = 'too_large'
@@ -43,9 +45,13 @@ export async function drawPage(options: Options) {
     return layer ? [layer] : []
   }
   // The ground as the screen has it is here at once, and stays wherever the finer one doesn't come in time.
-  if (opacity === 1) await draw({ ...options, layers: layers(), pixelRatio: scale }, put)
+  if (opacity === 1)
+    await draw({ ...options, layers: layers(), pixelRatio: scale, patience: PATIENCE_FOR_KNOWN_MS }, put)
   // Finer ground takes a larger map; signs and words on it are the same map, only sharper.
-  const is_complete = await draw({ ...options, layers: layers(), enlarge: scale }, put)
+  const is_complete = await draw(
+    { ...options, layers: layers(), enlarge: scale, patience: PATIENCE_MS - PATIENCE_FOR_KNOWN_MS },
+    put,
+  )
   await draw({ ...options, pixelRatio: scale }, put)
 
   if (is_grey) {
@@ -69,10 +75,12 @@ async function draw(
     signal,
     enlarge = 1,
     pixelRatio = 1,
+    patience = PATIENCE_MS,
   }: Pick<Options, 'map' | 'ground' | 'signal'> & {
     layers: readonly BaseLayer[]
     enlarge?: number
     pixelRatio?: number
+    patience?: number
   },
   put: (canvas: HTMLCanvasElement) => void,
 ) {
@@ -108,7 +116,7 @@ async function draw(
       setTimeout(() => {
         is_complete = false
         resolve()
-      }, PATIENCE_MS)
+      }, patience)
     })
     hidden.getViewport()!.querySelectorAll('canvas').forEach(put)
     return is_complete
