@@ -120,6 +120,23 @@ test('what is made on a picture stands there, in its pixels', async () => {
     .toEqual(['Image or drawing', 'Color'])
 })
 
+test('a module that moves from the earth to a picture leaves its place behind', async () => {
+  const views = [{ section_title: 'Earth' }, { section_title: 'Plan', map_baselayer: 'color' }]
+  const [earth, plan] = await makeMap('moved', views)
+  const module = { module_type: 'mosaic', location: { longitude: 4, latitude: 45 } }
+  const { body } = await admin.post(`${project}/publications/moved/_upload`, module)
+  await admin.patch(earth!, { modules_list: [body.meta_filename] })
+  const page = await openMap('moved')
+  await page.locator('._modulesList').locator('[data-edit]').click()
+  await page.locator('._moduleMenu ._end button').first().click()
+  await press(page, 'Move to another chapter')
+  await page.getByRole('dialog').getByRole('combobox').selectOption('Plan')
+  await page.getByRole('dialog').getByRole('button', { name: 'Move' }).click()
+  await expect.poll(async () => (await stored(earth!)).modules_list).toEqual([])
+  expect((await stored(plan!)).modules_list).toEqual([body.meta_filename])
+  expect((await stored(`${project}/publications/moved/${body.meta_filename}`)).location).toEqual({})
+})
+
 test('readers go from view to view and back, and print what they see', async () => {
   await makeMap('public', [{ section_title: 'Source' }, { section_title: 'Mouth' }])
   const page = await newPage({ acceptDownloads: true })
