@@ -95,6 +95,26 @@ test('two people draw at once: both drawings stay, also the half-drawn one', asy
   await expect.poll(async () => (await drawings()).map(({ type }) => type)).toEqual(['Polygon'])
 })
 
+test('whoever can’t point at a drawing selects and moves it with keys', async () => {
+  const line = (id: string, longitude: number): Drawing => {
+    const coords: [number, number][] = [[longitude, 45], [longitude + 1, 46]] // prettier-ignore
+    return { id, type: 'LineString', coords }
+  }
+  const [view] = await makeMap('keys', [{ map_geom_features: [line('west', 2), line('east', 6)] }])
+  const page = await openMap('keys')
+  const starts = async () =>
+    (await stored(view!)).map_geom_features.map(({ coords }: Drawing) => (coords as number[][])[0]![0])
+
+  await page.locator('._displayOnMap ._area').focus()
+  await page.keyboard.press('Space')
+  const next = page.locator('._drawingPanel').getByRole('button', { name: 'Next', exact: true })
+  for (let times = 0; times < 2; times++) await next.press('Enter')
+  await page.getByText('Outline color').waitFor()
+  await page.keyboard.press('ArrowRight')
+  await expect.poll(async () => (await starts())[1]).toBeGreaterThan(6)
+  expect((await starts())[0]).toBe(2)
+})
+
 test('what is made on a picture stands there, in its pixels', async () => {
   const picture = await sharp({ create: { width: 800, height: 400, channels: 3, background: 'tan' } })
     .jpeg()

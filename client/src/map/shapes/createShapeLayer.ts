@@ -67,6 +67,7 @@ export function createShapeLayer() {
     restyle,
     drawingOf: (id: string) => shown.get(id)?.drawing,
     featureOf,
+    ids: () => [...shown.keys()],
     extent: () => (shown.size ? source.getExtent()! : undefined),
   }
 }

@@ -1,10 +1,11 @@
 import Collection from 'ol/Collection.js'
+import { getCenter, intersects } from 'ol/extent.js'
 import type Feature from 'ol/Feature.js'
 import type { Geometry } from 'ol/geom.js'
 import Circle from 'ol/geom/Circle.js'
 import LineString from 'ol/geom/LineString.js'
 import Draw from 'ol/interaction/Draw.js'
-import type Interaction from 'ol/interaction/Interaction.js'
+import Interaction from 'ol/interaction/Interaction.js'
 import Snap from 'ol/interaction/Snap.js'
 import Translate from 'ol/interaction/Translate.js'
 import type OlMap from 'ol/Map.js'
@@ -65,7 +66,7 @@ export function useDrawing({ map, shapes, space, drawings, color, change }: Opti
     has_begun.value = false
     held_ids.value = []
     tool.value = next
-    if (next === 'Select') interactions = [createMove()]
+    if (next === 'Select') interactions = [createMove(), createArrowGuard()]
     else if (next) interactions = [createDraw(next), new Snap({ source: shapes.source })]
     for (const interaction of interactions) map.addInteraction(interaction)
   }
@@ -112,12 +113,37 @@ export function useDrawing({ map, shapes, space, drawings, color, change }: Opti
     interaction.on('translatestart', () => (is_moving = true))
     interaction.on('translateend', () => {
       is_moving = false
-      const shapesNow = moved
-        .getArray()
-        .map((feature) => [String(feature.getId()), fromGeometry(feature.getGeometry()!, space())] as const)
-      change(changeDrawings(new Map(shapesNow)))
+      storeMoved()
     })
     return interaction
+  }
+
+  function storeMoved() {
+    const shapesNow = moved
+      .getArray()
+      .map((feature) => [String(feature.getId()), fromGeometry(feature.getGeometry()!, space())] as const)
+    change(changeDrawings(new Map(shapesNow)))
+  }
+
+  /** While a drawing is selected, the arrows move it and not the map. */
+  const createArrowGuard = () =>
+    new Interaction({
+      handleEvent: ({ originalEvent }) =>
+        !(
+          held_ids.value.length &&
+          originalEvent instanceof KeyboardEvent &&
+          originalEvent.key.startsWith('Arrow')
+        ),
+    })
+
+  /** Moves what is selected, by pixels of the screen to the right and up. */
+  function moveBy(right: number, up: number) {
+    if (tool.value !== 'Select' || !moved.getLength()) return false
+    const resolution = map.getView().getResolution()!
+    for (const feature of moved.getArray())
+      feature.getGeometry()!.translate(right * resolution, up * resolution)
+    storeMoved()
+    return true
   }
 
   /** Selects every drawing under the pointer, for there is no other way to one that lies below. */
@@ -128,6 +154,18 @@ export function useDrawing({ map, shapes, space, drawings, color, change }: Opti
       hitTolerance: is_finger ? 12 : 4,
     })
     held_ids.value = found.map((feature) => String((feature as Feature).getId()))
+  }
+
+  /** Selects the next drawing, or the one before, for whoever can't point at it. */
+  function selectBeside(by: 1 | -1) {
+    const ids = shapes.ids()
+    const place = held_ids.value.length ? ids.indexOf(held_ids.value[0]!) : Math.min(0, -by)
+    const id = ids.at((place + by) % ids.length)
+    if (!id) return
+    held_ids.value = [id]
+    const view = map.getView()
+    const extent = shapes.featureOf(id)!.getGeometry()!.getExtent()
+    if (!intersects(view.calculateExtent(), extent)) view.setCenter(getCenter(extent))
   }
 
   const restyle = () =>
@@ -171,6 +209,8 @@ export function useDrawing({ map, shapes, space, drawings, color, change }: Opti
     tip,
     pick,
     select,
+    selectBeside,
+    moveBy,
     load,
     paint,
     remove,

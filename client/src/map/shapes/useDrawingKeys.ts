@@ -2,6 +2,17 @@ import { onBeforeUnmount, onMounted, type Ref } from 'vue'
 import { tools } from './tools.ts'
 import type { DrawingTools } from './useDrawing.ts'
 
+/** To the right, and up. */
+const directions: Partial<Record<string, [number, number]>> = {
+  ArrowLeft: [-1, 0],
+  ArrowRight: [1, 0],
+  ArrowUp: [0, 1],
+  ArrowDown: [0, -1],
+}
+const fields = 'input, select, textarea, [contenteditable], .ql-editor'
+/** Players and handles have keys of their own. */
+const others = 'button, a, summary, video, audio, [role=slider], [role=separator]'
+
 /** The keys of the drawing tools. They work while no button, field or dialog wants them. */
 export function useDrawingKeys(
   widget: Ref<HTMLElement | null>,
@@ -17,11 +28,17 @@ export function useDrawingKeys(
   }
 
   function listen(event: KeyboardEvent) {
-    const act = can_edit() && acts[event.key]
-    if (!act || event.repeat || event.ctrlKey || event.metaKey || event.altKey) return
+    if (!can_edit() || event.ctrlKey || event.metaKey || event.altKey) return
     const target = event.target as Element
-    if (target.closest('button, a, summary, input, select, textarea, [contenteditable], .ql-editor')) return
-    if (widget.value?.closest('[inert]')) return
+    if (target.closest(fields) || widget.value?.closest('[inert]')) return
+    const [right, up] = directions[event.key] ?? []
+    if (right !== undefined) {
+      const by = event.shiftKey ? 1 : 10
+      if (widget.value?.contains(target) && drawing.moveBy(right * by, up! * by)) event.preventDefault()
+      return
+    }
+    const act = acts[event.key]
+    if (!act || event.repeat || target.closest(others)) return
     act()
     // Otherwise the space bar would scroll the page as well.
     event.preventDefault()

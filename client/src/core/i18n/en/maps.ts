@@ -64,4 +64,5 @@ export const maps = {
   tiles_are_missing: 'Parts of the basemap did not come in time; there the page is coarse or empty.',
   page_too_large: 'This browser can’t make so large a page. Choose a smaller format.',
   drawing_not_saved: 'Your drawing is not saved yet.',
+  arrows_move_drawing: 'The arrow keys move it, with Shift in small steps.',
 } as const

@@ -66,4 +66,5 @@ export const maps: Record<keyof typeof en, string> = {
     'Des parties du fond de carte ne sont pas arrivées à temps ; la page y est grossière ou vide.',
   page_too_large: 'Ce navigateur ne peut pas créer une page aussi grande. Choisissez un format plus petit.',
   drawing_not_saved: 'Votre dessin n’est pas encore enregistré.',
+  arrows_move_drawing: 'Les flèches du clavier le déplacent, avec Maj par petits pas.',
 }

@@ -60,4 +60,5 @@ export const maps: Partial<Record<keyof typeof en, string>> = {
   tiles_are_missing: 'Alcune parti dello sfondo non sono arrivate in tempo; lì la pagina è sgranata o vuota.',
   page_too_large: 'Questo browser non può creare una pagina così grande. Scegli un formato più piccolo.',
   drawing_not_saved: 'Il tuo disegno non è ancora salvato.',
+  arrows_move_drawing: 'Le frecce della tastiera lo spostano, con Maiusc a piccoli passi.',
 }
