@@ -56,3 +56,11 @@ test('says that a title is taken and lets the person mend it', async () => {
   button('create_and_open')!.click()
   await vi.waitFor(() => expect(wrapper.emitted('openNew')).toEqual([['robots-2']]))
 })
+
+test('tells people of a lost connection, not of its code', async () => {
+  createFolder.mockRejectedValueOnce({ code: 'ERR_NETWORK' })
+  await dialog()
+  button('create_and_open')!.click()
+  await settle()
+  expect(toasts.at(-1)!.message).toBe('connection_lost_in')
+})
