@@ -45,6 +45,7 @@ export const pages = {
   move_to_page: 'Move to another page',
   on_this_page: 'On this page',
   on_other_pages: 'On other pages',
+  no_pages: 'This publication has no page yet.',
   real_size: 'Real size',
   page_number: 'Page number',
   on_click: 'On click',

@@ -48,6 +48,7 @@ export const pages: Record<keyof typeof en, string> = {
   move_to_page: 'Déplacer sur une autre page',
   on_this_page: 'Sur cette page',
   on_other_pages: 'Sur les autres pages',
+  no_pages: 'Cette publication n’a pas encore de page.',
   real_size: 'Taille réelle',
   page_number: 'Numéro de page',
   on_click: 'Au clic',

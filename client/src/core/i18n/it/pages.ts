@@ -48,6 +48,7 @@ export const pages: Partial<Record<keyof typeof en, string>> = {
   move_to_page: "Sposta in un'altra pagina",
   on_this_page: 'In questa pagina',
   on_other_pages: 'Nelle altre pagine',
+  no_pages: 'Questa pubblicazione non ha ancora pagine.',
   real_size: 'Dimensione reale',
   page_number: 'Numero di pagina',
   on_click: 'Al clic',
