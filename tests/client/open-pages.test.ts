@@ -99,13 +99,16 @@ test('who may contribute no more sees the project as visitors do; what was typed
   const { body } = await admin.upload(`${path}/_upload`, 'text.txt', '<p>Once</p>')
   const media = body.uploaded_meta.$path.split('/').pop()
   const panes = encodeURIComponent(JSON.stringify([{ type: 'collect', size: 100, focus: media }]))
-  const [hers, mine] = [ana, admin].map((who) => visit(`${address}?projectpanes=${panes}`, who))
-  for (const page of [await hers!, await mine!]) {
-    await page.getByRole('dialog').getByRole('button', { name: 'Edit' }).last().click()
-    await page.locator('.ql-editor:focus').waitFor()
+  const [page, mine] = [
+    await visit(`${address}?projectpanes=${panes}`, ana),
+    await visit(`${address}?projectpanes=${panes}`, admin),
+  ]
+  for (const each of [page, mine]) {
+    await each.getByRole('dialog').getByRole('button', { name: 'Edit' }).last().click()
+    await each.locator('.ql-editor:focus').waitFor()
   }
-  const page = await hers!
   await page.keyboard.type(' upon a time')
+  await mine.locator('.ql-editor').getByText('upon a time').waitFor()
   await admin.patch(path, { $contributors: [] })
   await page.getByRole('heading', { name: 'Publications' }).waitFor()
   expect(await page.locator('input[type=file]').count()).toBe(0)

@@ -63,11 +63,11 @@ export async function login(url: string, token_path = 'authors/admin', $password
   return visitor(url, { token: body.token, token_path })
 }
 
-/** Makes an account and logs in to it. */
+/** Makes an account and logs in to it; a test that runs once more finds the one that it made before. */
 export async function signUp(url: string, name: string, fields: object = {}) {
   const account = { name, requested_slug: name, $password: 'secret', $status: 'public', ...fields }
   const { body } = await visitor(url).post('authors/_create', account)
-  return login(url, `authors/${body.new_folder_slug}`, 'secret')
+  return login(url, `authors/${body.new_folder_slug ?? name}`, 'secret')
 }
 
 /** Hears what a window in the given rooms would. */
