@@ -3,7 +3,10 @@ import type { ContentPath, Fields } from '#common/records.ts'
 import { changeMeta } from '@/kit/saving/change-meta.ts'
 import { telling } from '@/kit/saving/tell-failure.ts'
 
-/** Changes a list that several people change at once; a step that gives nothing leaves it alone. */
+/**
+ * Changes a list that several people change at once; a step that gives nothing leaves it alone. Answers whether there
+ * was something to change.
+ */
 export async function changeList<Entry>({
   record,
   field,
@@ -12,17 +15,20 @@ export async function changeList<Entry>({
   record: { $path: ContentPath }
   field: string
   step: (stored: readonly Entry[]) => readonly Entry[] | undefined
-}): Promise<void> {
+}): Promise<boolean> {
+  let has_changed = false
   const save = () =>
     changeMeta({
       path: record.$path,
       known: { [field]: (record as Fields)[field] },
       change(stored) {
         const next = step((stored[field] ?? []) as readonly Entry[])
+        has_changed = next !== undefined
         return next && { [field]: next }
       },
     })
   await telling(() => inTurn(record.$path, save))
+  return has_changed
 }
 
 /**
@@ -30,6 +36,6 @@ export async function changeList<Entry>({
  * Whoever changed the list meanwhile doesn't shift them.
  */
 export function placeBefore(names: readonly string[], followers: readonly string[]) {
-  const place = names.findIndex((name) => followers.includes(name))
-  return place === -1 ? names.length : place
+  const next = followers.find((name) => names.includes(name))
+  return next === undefined ? names.length : names.indexOf(next)
 }

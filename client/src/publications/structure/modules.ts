@@ -63,14 +63,7 @@ export function duplicatePublicationMedia2({
   )
 }
 
-/** Lists a module last. */
-export const appendModule = ({
-  section,
-  meta_filename,
-}: Pick<Place, 'section'> & { meta_filename: MetaFilename }) =>
-  changeModules(section, (names) => (names.includes(meta_filename) ? undefined : [...names, meta_filename]))
-
-/** Takes a module off its list; its file stays. */
+/** Takes a module off its list; its file stays. Answers whether it was there. */
 export function unlistModule({
   section,
   meta_filename,
@@ -78,19 +71,6 @@ export function unlistModule({
   return changeModules(section, (names) =>
     names.includes(meta_filename) ? names.filter((name) => name !== meta_filename) : undefined,
   )
-}
-
-/** Removes a module's file, and first its name from the section if one is given. Its medias stay. */
-export async function removeModule2({
-  section,
-  path,
-}: {
-  publication: PublicationRecord
-  section?: ModulesHolder
-  path: ContentPath
-}) {
-  if (section) await unlistModule({ section, meta_filename: lastSegment(path) })
-  await telling(() => api.deleteItem({ path }))
 }
 
 /**

@@ -11,6 +11,7 @@ import {
   moveModuleTo2,
   unlistModule,
 } from './modules.ts'
+import { moveToSection } from './move-to-section.ts'
 import { createFirstSection, createSection2, duplicateSection2, removeSection2 } from './sections.ts'
 
 const $path = 'spaces/s/projects/p/publications/story'
@@ -180,6 +181,33 @@ describe('sections', () => {
     expect(stored('new-1')).toMatchObject(ground)
     expect(chapters()).toEqual(['one', 'new-1', 'two'])
     expect(stored('new-1')).toMatchObject({ section_title: 'copy_of Bees', modules_list: ['a-1', 'b-1'] })
+  })
+
+  test.each([
+    ['two sections', 'three'],
+    ['one section', 'two'],
+  ])('a module that two people move at once to %s stands in one', async (_name, other) => {
+    const three = { $path: `${$path}/three`, modules_list: [] }
+    publication.$files.push(three)
+    server[three.$path] = structuredClone(three)
+    const save = vi.mocked(api.updateMeta).getMockImplementation()!
+    vi.mocked(api.updateMeta).mockImplementation(async (change) => {
+      const answer = await save(change)
+      Object.assign(
+        publication.$files.find(({ $path }) => $path === change.path)!,
+        change.new_meta,
+      )
+      return answer
+    })
+    const sections = publication.$files.filter(({ $path }) => /one|two|three/.test($path)) as SectionRecord[]
+    const move = (to: string) =>
+      moveToSection({ module_path: `${$path}/a`, from: section(), to: section(to), sections })
+    await Promise.all([move('two'), move(other)])
+    const holders = ['one', 'two', 'three'].filter((name) =>
+      (stored(name).modules_list as string[]).includes('a'),
+    )
+    expect(holders).toHaveLength(1)
+    expect(holders).not.toContain('one')
   })
 
   test('one that is removed takes its modules along, but none that another shows, and no text', async () => {
