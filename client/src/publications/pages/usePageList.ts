@@ -3,7 +3,7 @@ import type { ModuleRecord, PageEntry, PublicationRecord } from '#common/publica
 import { listField, useStepSave } from '@/kit/saving/useStepSave.ts'
 import { getModulesForPage } from '../structure/lookups.ts'
 import { deleteModules, duplicateModuleWithSourceMedias } from '../structure/modules.ts'
-import * as steps from './page-list.ts'
+import { newPageId, steps } from './page-list.ts'
 
 /** What editors do with the pages of a publication. Failures are told, and the list shows again what is stored. */
 export function usePageList(publication: () => PublicationRecord) {
@@ -32,17 +32,17 @@ export function usePageList(publication: () => PublicationRecord) {
 
     /** Resolves with the new page's id once it is stored. */
     async createPage({ before_id }: { before_id?: string } = {}): Promise<string | undefined> {
-      const id = steps.newPageId()
-      const is_stored = await change(steps.insertPage({ id, page_color: 'white' }, before_id))
+      const id = newPageId()
+      const is_stored = await change(steps.insertBefore({ id, page_color: 'white' }, before_id))
       return is_stored ? id : undefined
     },
 
     async duplicatePage(id: string) {
-      const page_id = steps.newPageId()
+      const page_id = newPageId()
       const modules = modulesOf(id)
       being_copied.value.add(page_id)
       try {
-        if (!(await change(steps.duplicatePage(id, page_id)))) return
+        if (!(await change(steps.copied(id, page_id)))) return
         for (const og_module of modules)
           await duplicateModuleWithSourceMedias({ og_module, addtl_meta_to_module: { page_id } })
       } catch {
@@ -53,17 +53,17 @@ export function usePageList(publication: () => PublicationRecord) {
     },
 
     async removePage(id: string) {
-      if (await change(steps.removePage(id))) await deleteModules(modulesOf(id)).catch(() => {})
+      if (await change(steps.without(id))) await deleteModules(modulesOf(id)).catch(() => {})
     },
 
     /** Puts a page where it becomes the one at that position, counted from 0. */
     movePage(id: string, position: number) {
       const others = pages.value.filter((page) => page.id !== id)
-      return change(steps.movePage(id, others[position]?.id))
+      return change(steps.moveBefore(id, others[position]?.id))
     },
 
     updatePageOptions: ({ page_id, value }: { page_id: string; value: Partial<PageEntry> }) =>
-      change(steps.changePage(page_id, value)),
+      change(steps.changed(page_id, value)),
   }
 }
 
