@@ -3,42 +3,26 @@ import { mkdtemp, readdir, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { promisify } from 'node:util'
-import type { Browser, Page } from 'playwright-core'
+import type { Page } from 'playwright-core'
 import sharp from 'sharp'
-import { afterAll, beforeAll, expect, test } from 'vitest'
-import { listener, login, type Visitor } from '../support/api.ts'
-import { openBrowser } from '../support/browser.ts'
-import { startTestServer, type TestServer } from '../support/server.ts'
+import { expect, test } from 'vitest'
+import { listener } from '../support/api.ts'
+import { useClass } from '../support/class.ts'
 
 const run = promisify(execFile)
-const project = 'spaces/class/projects/posters'
-
-let browser: Browser
-let server: TestServer
-let admin: Visitor
-
-beforeAll(async () => {
-  browser = await openBrowser()
-  server = await startTestServer()
-  admin = await login(server.url)
-  await admin.post('spaces/_create', { title: 'Class', requested_slug: 'class', $status: 'public' })
-  const fields = { title: 'Posters', requested_slug: 'posters', $status: 'public', $admins: 'everyone' }
-  await admin.post('spaces/class/projects/_create', fields)
-})
-afterAll(async () => {
-  await browser.close()
-  await server.stop()
-})
+const here = useClass()
 
 /** Pages of which each holds one rectangle. */
-async function makePages(slug: string, { rectangle = {}, count = 1, ...fields }: Record<string, unknown>) {
+async function makePages({ rectangle = {}, count = 1, ...fields }: Record<string, unknown> = {}) {
+  const { admin } = here
+  const project = await here.makeProject()
   const pages = Array.from({ length: Number(count) }, (_, place) => ({ id: `page${place}` }))
   await admin.post(`${project}/publications/_create`, {
-    ...{ title: slug, requested_slug: slug, template: 'page_by_page', $status: 'public' },
+    ...{ title: 'Posters', requested_slug: 'posters', template: 'page_by_page', $status: 'public' },
     ...{ $admins: 'parent_contributors', layout_mode: 'screen', page_width: 500, page_height: 400 },
     ...{ pages, ...fields },
   })
-  const publication = `${project}/publications/${slug}`
+  const publication = `${project}/publications/posters`
   const module = { module_type: 'rectangle', background_color: '#52c5b9', source_medias: [] }
   const place = { x: 100, y: 100, width: 120, height: 100 }
   let path_to_meta = ''
@@ -48,18 +32,15 @@ async function makePages(slug: string, { rectangle = {}, count = 1, ...fields }:
     path_to_meta = `${publication}/${body.meta_filename}`
   }
   const stored = async () => (await admin.get(path_to_meta)).body
-  return { publication, path_to_meta, stored }
-}
 
-async function openPage(slug: string, device = {}) {
-  const context = await browser.newContext({ viewport: { width: 1100, height: 800 }, ...device })
-  const page = await context.newPage()
-  page.setDefaultTimeout(30_000)
-  const panes = JSON.stringify([{ type: 'publish', size: 100, folder: slug, page_id: 'page0' }])
-  await page.goto(`${server.url}/+class/posters?projectpanes=${encodeURIComponent(panes)}`)
-  await box(page).waitFor()
-  await page.locator('._projectPanes').evaluate('panes => panes.scrollIntoView({ behavior: "instant" })')
-  return page
+  async function open(device = {}) {
+    const pane = { folder: 'posters', page_id: 'page0' }
+    const page = await here.openPublications(project, pane, device)
+    await box(page).waitFor()
+    await page.locator('._projectPanes').evaluate('panes => panes.scrollIntoView({ behavior: "instant" })')
+    return page
+  }
+  return { publication, path_to_meta, stored, open }
 }
 
 const box = (page: Page) => page.locator('.ddr-content')
@@ -81,11 +62,11 @@ async function drag(page: Page, by: [number, number], meanwhile?: () => Promise<
 }
 
 test('what somebody drags stays in their hand while another changes it, and both changes last', async () => {
-  const { stored, path_to_meta } = await makePages('shared', {})
-  const [ana, ben] = await Promise.all([openPage('shared'), openPage('shared')])
+  const { stored, path_to_meta, open } = await makePages()
+  const [ana, ben] = await Promise.all([open(), open()])
   const [x] = await centreOf(ana)
   await drag(ana, [50, 30], async () => {
-    await admin.patch(path_to_meta, { x: 300, width: 200 })
+    await here.admin.patch(path_to_meta, { x: 300, width: 200 })
     await expect.poll(async () => (await box(ben).boundingBox())!.width).toBe(200)
     expect(await centreOf(ana)).toContain(x + 50)
   })
@@ -95,8 +76,8 @@ test('what somebody drags stays in their hand while another changes it, and both
 })
 
 test('what can not be saved goes back to where it is stored', async () => {
-  await makePages('refused', {})
-  const page = await openPage('refused')
+  const { open } = await makePages()
+  const page = await open()
   const [before] = await centreOf(page)
   await page.route('**/*.meta.txt', (route) =>
     route.request().method() === 'PATCH' ? route.fulfill({ status: 500, json: {} }) : route.fallback(),
@@ -107,8 +88,8 @@ test('what can not be saved goes back to where it is stored', async () => {
 })
 
 test('two fingers zoom the page, also when they begin on what one finger would move', async () => {
-  const { stored } = await makePages('touched', {})
-  const page = await openPage('touched', { hasTouch: true })
+  const { stored, open } = await makePages()
+  const page = await open({ hasTouch: true })
   await box(page).tap()
   await page.locator('.ddr-box.active').waitFor()
   const [x, y] = await centreOf(page)
@@ -125,8 +106,8 @@ test('two fingers zoom the page, also when they begin on what one finger would m
 })
 
 test('the cover lies on the right, where the right one of two facing pages lies', async () => {
-  await makePages('facing', { page_spreads: true, count: 3 })
-  const page = await openPage('facing')
+  const { open } = await makePages({ page_spreads: true, count: 3 })
+  const page = await open()
   const [cover] = await centreOf(page)
   for (const other of ['Page 3', 'Page 2']) {
     await page.getByRole('button', { name: 'Next page' }).click()
@@ -158,11 +139,12 @@ test.each([
   ['facing pages', { layout_mode: 'print', page_width: 210, page_height: 297, page_spreads: true }, 2, 2],
 ])(
   'a document of %s has a sheet for each, with all four edges',
-  async (what, format, side_by_side, sheets) => {
+  async (_what, format, side_by_side, sheets) => {
+    const { admin, server } = here
     const { page_width: width, page_height: height } = format
     const frame = { module_type: 'text', outline_width: 2, outline_color: '#ff00ff' }
     const rectangle = { x: 0, y: 0, width, height, ...frame }
-    const { publication } = await makePages(what.replace(' ', '-'), { ...format, rectangle, count: 3 })
+    const { publication } = await makePages({ ...format, rectangle, count: 3 })
     const { body } = await admin.post(`${publication}/_export`, {
       ...{ recipe: 'pdf', suggested_file_name: 'x', layout_mode: format.layout_mode },
       ...{ page_width: width * side_by_side, page_height: height },

@@ -1,34 +1,13 @@
 import { mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
-import type { Browser, Page } from 'playwright-core'
+import type { Page } from 'playwright-core'
 import sharp from 'sharp'
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { expect, test } from 'vitest'
 import { unpackEntry, withArchive } from '../../server/store/transfer/unzip.ts'
-import { login, type Visitor } from '../support/api.ts'
-import { openBrowser, visit } from '../support/browser.ts'
-import { startTestServer, type TestServer } from '../support/server.ts'
+import { useClass } from '../support/class.ts'
 
-let browser: Browser
-let server: TestServer
-let admin: Visitor
-
-beforeAll(async () => {
-  browser = await openBrowser()
-  server = await startTestServer()
-  admin = await login(server.url)
-  await admin.post('spaces/_create', { title: 'Class', requested_slug: 'class', $status: 'public' })
-})
-afterAll(async () => {
-  await browser.close()
-  await server.stop()
-})
-
-async function makeProject(slug: string) {
-  const project = { title: slug, requested_slug: slug, $status: 'public', $admins: 'everyone' }
-  await admin.post('spaces/class/projects/_create', project)
-  return `spaces/class/projects/${slug}`
-}
+const here = useClass()
 
 const photo = (background: string) =>
   sharp({ create: { width: 300, height: 200, channels: 3, background } })
@@ -36,7 +15,9 @@ const photo = (background: string) =>
     .toBuffer()
 
 /** A story of one chapter that shows the project's `image.jpg` and one of its own. */
-async function makeStory(project: string) {
+async function makeStory() {
+  const { admin } = here
+  const project = await here.makeProject()
   const path = `${project}/publications/hens`
   await admin.post(`${project}/publications/_create`, {
     ...{ title: 'Hens', requested_slug: 'hens', template: 'story_with_sections', $status: 'public' },
@@ -54,13 +35,9 @@ async function makeStory(project: string) {
   })
   const section = await add({ section_title: 'Spring', modules_list: [module] })
   await admin.patch(path, { sections_list: [{ meta_filename: section }] })
-  return path
+  return project
 }
 
-const openPublications = (slug: string, folder?: string) => {
-  const panes = JSON.stringify([{ type: 'publish', size: 100, folder }])
-  return visit(browser, `${server.url}/+class/${slug}?projectpanes=${encodeURIComponent(panes)}`)
-}
 const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true })
 /** Of the publication; its project has some, too. */
 const options = (page: Page) => page.locator('._publicationTopbar').getByRole('button', { name: 'Options' })
@@ -77,8 +54,8 @@ async function colours(page: Page) {
 }
 
 test('a new publication opens at once, stands in the list of others, and closes for them when it is removed', async () => {
-  await makeProject('garden')
-  const [ana, ben] = await Promise.all([openPublications('garden'), openPublications('garden')])
+  const garden = await here.makeProject()
+  const [ana, ben] = await Promise.all([here.openPublications(garden), here.openPublications(garden)])
   await button(ana, 'Create a publication').click()
   await ana.getByLabel('Title').fill('  Our hens ')
   await ana.getByRole('button', { name: 'Story' }).click()
@@ -94,15 +71,14 @@ test('a new publication opens at once, stands in the list of others, and closes 
 })
 
 test('an exported page shows its pictures from a disk, without any server', async () => {
-  await makeStory(await makeProject('meadow'))
-  const page = await openPublications('meadow', 'hens')
+  const page = await here.openPublications(await makeStory(), { folder: 'hens' })
   await button(page, 'Share').click()
   await button(page, 'Export').click()
   await page.getByText('Web page').click()
   await button(page, 'Create').click()
   const link = page.getByRole('link', { name: 'Download' })
   const archive = path.join(
-    server.content,
+    here.server.content,
     new URL((await link.getAttribute('href', { timeout: 60_000 }))!).pathname,
   )
 
@@ -110,7 +86,7 @@ test('an exported page shows its pictures from a disk, without any server', asyn
   await withArchive(archive, async (entries) => {
     for (const entry of entries) await unpackEntry(entry, folder, entry.segments!)
   })
-  const reader = await browser.newPage()
+  const reader = await here.browser.newPage()
   const asked: string[] = []
   reader.on('request', (request) => asked.push(request.url()))
   await reader.goto(`file://${folder}/index.html`)
@@ -121,18 +97,18 @@ test('an exported page shows its pictures from a disk, without any server', asyn
 })
 
 test('a publication that moves to another project brings the pictures that it shows there', async () => {
-  await makeStory(await makeProject('pond'))
-  const wood = await makeProject('wood')
-  await admin.upload(`${wood}/_upload`, 'image.jpg', await photo('blue'))
-  const page = await openPublications('pond', 'hens')
+  const pond = await makeStory()
+  const wood = await here.makeProject()
+  await here.admin.upload(`${wood}/_upload`, 'image.jpg', await photo('blue'))
+  const page = await here.openPublications(pond, { folder: 'hens' })
   await options(page).click()
   await button(page, 'Duplicate or move').click()
-  await page.getByLabel('Project').selectOption('wood')
+  await page.getByLabel('Project').selectOption(path.basename(wood))
   await page.getByLabel('Delete the original').check()
   await button(page, 'Move').click()
   await page.getByText('No publication to show').waitFor()
 
-  const moved = await openPublications('wood', 'hens')
+  const moved = await here.openPublications(wood, { folder: 'hens' })
   await moved.getByRole('heading', { name: 'Spring' }).waitFor()
   expect(await colours(moved)).toEqual(['red', 'blue'])
 })

@@ -29,6 +29,7 @@ afterAll(async () => {
 })
 
 test('a publication opens without the instance password once it is public', async () => {
+  await admin.patch(publication, { $public: false })
   const page = await browser.newPage()
   const sockets: string[] = []
   page.on('request', (request) => request.url().includes('socket.io') && sockets.push(request.url()))

@@ -1,33 +1,16 @@
-import type { Browser, Page } from 'playwright-core'
-import { afterAll, beforeAll, expect, test } from 'vitest'
-import { login, type Visitor } from '../support/api.ts'
-import { openBrowser } from '../support/browser.ts'
-import { startTestServer, type TestServer } from '../support/server.ts'
+import type { Page } from 'playwright-core'
+import { expect, test } from 'vitest'
+import { useClass } from '../support/class.ts'
 
-let browser: Browser
-let server: TestServer
-let admin: Visitor
-
-const project = 'spaces/class/projects/garden'
-
-beforeAll(async () => {
-  browser = await openBrowser()
-  server = await startTestServer()
-  admin = await login(server.url)
-  const open = { $status: 'public', $admins: 'everyone' }
-  await admin.post('spaces/_create', { title: 'Class', requested_slug: 'class', ...open })
-  await admin.post('spaces/class/projects/_create', { title: 'Garden', requested_slug: 'garden', ...open })
-})
-afterAll(async () => {
-  await browser.close()
-  await server.stop()
-})
+const here = useClass()
 
 /** A story with one chapter, in which each text has a module of its own. */
-async function makeStory(slug: string, texts: string[]) {
-  const path = `${project}/publications/${slug}`
-  const fields = { title: slug, requested_slug: slug, template: 'story_with_sections', $admins: 'everyone' }
-  await admin.post(`${project}/publications/_create`, fields)
+async function makeStory(texts: string[]) {
+  const { admin } = here
+  const project = await here.makeProject()
+  const path = `${project}/publications/story`
+  const fields = { title: 'Story', requested_slug: 'story', template: 'story_with_sections' }
+  await admin.post(`${project}/publications/_create`, { ...fields, $admins: 'everyone' })
   const modules_list = []
   for (const [place, text] of texts.entries()) {
     const own = await admin.upload(`${path}/_upload`, `text-${place}.txt`, `<p>${text}</p>`)
@@ -37,16 +20,7 @@ async function makeStory(slug: string, texts: string[]) {
   }
   const chapter = await admin.post(`${path}/_upload`, { section_title: 'Bees', modules_list })
   await admin.patch(path, { sections_list: [{ meta_filename: chapter.body.meta_filename }] })
-  return path
-}
-
-async function openStory(slug: string, folder = slug) {
-  const context = await browser.newContext({ viewport: { width: 1100, height: 800 } })
-  const page = await context.newPage()
-  page.setDefaultTimeout(60_000)
-  const panes = JSON.stringify([{ type: 'publish', size: 100, folder }])
-  await page.goto(`${server.url}/+class/garden?projectpanes=${encodeURIComponent(panes)}`)
-  return page
+  return { path, open: () => here.openPublications(project, { folder: 'story' }) }
 }
 
 const modules = (page: Page) => page.locator('._publicationModule')
@@ -56,8 +30,8 @@ const press = (page: Page, name: string) => page.getByRole('button', { name, exa
 const edit = (page: Page, text: string) => module(page, text).getByRole('button', { name: 'Edit' }).click()
 
 test('whoever writes keeps the cursor while another moves, adds and removes around them', async () => {
-  const path = await makeStory('bees', ['one', 'two', 'three', 'four'])
-  const [ana, ben] = await Promise.all([openStory('bees'), openStory('bees')])
+  const { path, open } = await makeStory(['one', 'two', 'three', 'four'])
+  const [ana, ben] = await Promise.all([open(), open()])
   await edit(ana, 'three')
   await editor(ana).click()
   await ana.keyboard.press('End')
@@ -80,17 +54,17 @@ test('whoever writes keeps the cursor while another moves, adds and removes arou
   await ana.keyboard.type(' and flies')
   await press(ana, 'Done')
 
-  const written = async () => (await admin.get(`${path}/text-2.txt.meta.txt`)).body.$content
+  const written = async () => (await here.admin.get(`${path}/text-2.txt.meta.txt`)).body.$content
   await expect.poll(written).toBe('<p>three bees and ants and flies</p>')
-  const { body } = await admin.get(path)
+  const { body } = await here.admin.get(path)
   const names = body.$files.map(({ $path }: { $path: string }) => $path.split('/').at(-1))
   // The text that stood in the removed module went with it.
   expect(names).not.toContain('text-1.txt.meta.txt')
 })
 
 test('a module is made and moved by the keys alone, and keeps the focus', async () => {
-  await makeStory('keys', ['one', 'two'])
-  const page = await openStory('keys')
+  const { open } = await makeStory(['one', 'two'])
+  const page = await open()
   await page.getByRole('button', { name: 'Write' }).focus()
   await page.keyboard.press('Enter')
   await expect.poll(() => editor(page).evaluate((text) => text.matches(':focus'))).toBe(true)
@@ -109,19 +83,16 @@ test('a module is made and moved by the keys alone, and keeps the focus', async 
 })
 
 test('two who open a new story begin one chapter', async () => {
-  const path = await makeStory('new', [])
-  await admin.patch(path, { sections_list: [] })
-  const pages = await Promise.all([openStory('new'), openStory('new')])
+  const { path, open } = await makeStory([])
+  await here.admin.patch(path, { sections_list: [] })
+  const pages = await Promise.all([open(), open()])
   for (const page of pages) await page.getByRole('heading', { name: 'Chapter 1' }).waitFor()
-  await expect.poll(async () => (await admin.get(path)).body.sections_list).toHaveLength(1)
+  await expect.poll(async () => (await here.admin.get(path)).body.sections_list).toHaveLength(1)
 })
 
 test('a long chapter draws what is near the window, and all of it for a printer', async () => {
-  await makeStory(
-    'long',
-    Array.from({ length: 60 }, (_, place) => `text ${place}`),
-  )
-  const page = await openStory('long')
+  const { open } = await makeStory(Array.from({ length: 60 }, (_, place) => `text ${place}`))
+  const page = await open()
   await modules(page).first().waitFor()
   expect(await modules(page).count()).toBeLessThan(30)
   await page.evaluate("window.dispatchEvent(new Event('beforeprint'))")

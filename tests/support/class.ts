@@ -1,0 +1,62 @@
+import type { Browser, BrowserContextOptions } from 'playwright-core'
+import { afterAll, afterEach, beforeAll } from 'vitest'
+import type { ContentPath, Fields } from '../../common/records.ts'
+import { login, type Visitor } from './api.ts'
+import { openBrowser } from './browser.ts'
+import { startTestServer, type TestServer } from './server.ts'
+
+/**
+ * A server with one space, and a browser, for the journeys of a file. Each journey makes a project of its own, so that
+ * a second try finds nothing that the first one left.
+ */
+export function useClass() {
+  let browser: Browser
+  let server: TestServer
+  let admin: Visitor
+  let projects = 0
+
+  beforeAll(async () => {
+    browser = await openBrowser()
+    server = await startTestServer()
+    admin = await login(server.url)
+    const space = { title: 'Class', requested_slug: 'class', $status: 'public', $admins: 'everyone' }
+    await admin.post('spaces/_create', space)
+  })
+  afterEach(async () => {
+    for (const context of browser.contexts()) await context.close()
+  })
+  afterAll(async () => {
+    await browser.close()
+    await server.stop()
+  })
+
+  return {
+    get browser() {
+      return browser
+    },
+    get server() {
+      return server
+    },
+    get admin() {
+      return admin
+    },
+
+    /** Everybody may work in it. */
+    async makeProject(): Promise<ContentPath> {
+      const slug = `project-${++projects}`
+      const fields = { title: slug, requested_slug: slug, $status: 'public', $admins: 'everyone' }
+      await admin.post('spaces/class/projects/_create', fields)
+      return `spaces/class/projects/${slug}`
+    },
+
+    /** Somebody's window on the publications of a project, or on the one that the pane names. */
+    async openPublications(project: ContentPath, pane: Fields = {}, device: BrowserContextOptions = {}) {
+      const context = await browser.newContext({ viewport: { width: 1100, height: 800 }, ...device })
+      const page = await context.newPage()
+      page.setDefaultTimeout(60_000)
+      const panes = encodeURIComponent(JSON.stringify([{ type: 'publish', size: 100, ...pane }]))
+      await page.goto(`${server.url}/+class/${project.split('/').at(-1)}?projectpanes=${panes}`)
+      return page
+    },
+  }
+}
