@@ -105,6 +105,12 @@ test('a tab that closes right after a word saves it', async () => {
 test('who was away for long brings back their own words alone', async () => {
   const wire = await layWire(server.url)
   const sleeper = await edit(ana, wire.url)
+  // What is stored becomes known in two ways; here the one that the editor asks for is the slower one.
+  await sleeper.route(`**/${encodeURI(text)}*`, async (route) => {
+    const answer = await route.fetch()
+    await wait(1500)
+    await route.fulfill({ response: answer })
+  })
   await sleeper.keyboard.type(' It is deep.')
   await eventually(stored).toBe('The sea. It is deep.')
   wire.cut()

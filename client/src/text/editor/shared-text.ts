@@ -99,11 +99,11 @@ export class SharedText {
     return is_current
   }
 
-  /** Calls back only if the connection still holds: everything that others wrote until now has then arrived. */
+  /** Calls back only if the editor still follows the others: everything that they wrote until now has then arrived. */
   whenInTouch(callback: () => void) {
-    const { link } = this
-    if (!link?.canSend) return
-    link.once('pong', callback)
+    const { link, doc } = this
+    if (!link?.canSend || !doc) return
+    link.once('pong', () => doc === this.doc && doc.subscribed && callback())
     link.ping()
   }
 
