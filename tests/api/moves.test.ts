@@ -22,6 +22,7 @@ test('a project moves with its history, and whoever has it open follows', async 
     requested_slug: 'talk',
     linked_project_path: robots,
   })
+  await pupil.patch(own[0]!, { projects_recently_edited: [robots, 'spaces/old/projects/other'] })
 
   const move = {
     path_to_destination_type: 'spaces/new/projects',
@@ -41,7 +42,10 @@ test('a project moves with its history, and whoever has it open follows', async 
     'second',
     ['first'],
   ])
-  expect((await teacher.get('chats/talk')).body.linked_project_path).toBe(moved_to)
+  await expect.poll(async () => (await teacher.get('chats/talk')).body.linked_project_path).toBe(moved_to)
+  await expect
+    .poll(async () => (await pupil.get(own[0]!)).body.projects_recently_edited)
+    .toEqual([moved_to, 'spaces/old/projects/other'])
   expect((await teacher.get(moved_to)).body.title).toBe('Machines')
   expect((await teacher.get('spaces/old/projects/_bin')).body.items).toEqual([])
 

@@ -36,4 +36,9 @@ test('an account keeps the three projects that were edited last, and is written 
   }
   expect(account.projects_recently_edited).toEqual(['b', 'c', 'a'].map(project))
   expect(updateMeta).toHaveBeenCalledTimes(4)
+
+  hub.emit('hooks.copyFolder', { path: project('b'), moved_to: 'spaces/other/projects/b' })
+  await nextTick()
+  await nextTick()
+  expect(account.projects_recently_edited).toEqual([project('c'), project('a'), 'spaces/other/projects/b'])
 })

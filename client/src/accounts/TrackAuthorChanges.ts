@@ -11,7 +11,6 @@ const edits = [
   'hooks.createFolder',
   'hooks.uploadFile',
   'hooks.copyFile',
-  'hooks.copyFolder',
   'hooks.importFolder',
   'hooks.remixFolder',
   'hooks.exportFolder',
@@ -34,6 +33,10 @@ export const TrackAuthorChanges = defineComponent(() => {
     projects.value = [...projects.value.filter((other) => other !== project), project].slice(-MOST)
   }
   for (const edit of edits) onHub(edit, ({ path }) => note(path))
+  onHub('hooks.copyFolder', ({ path, moved_to }) => {
+    if (moved_to) projects.value = projects.value.filter((other) => other !== path)
+    note(moved_to ?? path)
+  })
 
   watch(projects, (projects_recently_edited) => {
     if (!connected_as.value || !projects_recently_edited.length) return

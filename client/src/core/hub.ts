@@ -41,7 +41,7 @@ export interface HubEvents {
 
   'hooks.createFolder': Changed
   'hooks.importFolder': Changed
-  'hooks.copyFolder': Changed
+  'hooks.copyFolder': Changed & { moved_to?: ContentPath }
   'hooks.remixFolder': Changed
   'hooks.updateMeta': Changed
   'hooks.updateCover': Changed

@@ -55,22 +55,31 @@ async function move({ place, body }: Call, path_to_destination_type: ContentPath
     async afterwards() {
       await tellFolderCreated(moved_to)
       tellFolderRemoved(path_to_folder, moved_to)
-      await followInChats(path_to_folder, moved_to)
+      await followFolder(path_to_folder, moved_to)
     },
   }
 }
 
-/** Topics stay linked to a project that went elsewhere. */
-async function followInChats(linked_project_path: ContentPath, moved_to: ContentPath) {
-  for (const topic of await store.getFolders({ path_to_type: 'chats' }))
-    if (topic.linked_project_path === linked_project_path)
-      tellFolderUpdated(
-        topic.$path,
-        await store.updateFolder({
-          path_to_folder: topic.$path,
-          admin_meta: { linked_project_path: moved_to },
-        }),
-      )
+/** Topics stay linked to a project that went elsewhere, and people find it among those that they edited last. */
+async function followFolder(path_to_folder: ContentPath, moved_to: ContentPath) {
+  await changeEach(
+    'chats',
+    ({ linked_project_path }) => linked_project_path === path_to_folder && { linked_project_path: moved_to },
+  )
+  await changeEach('authors', ({ projects_recently_edited: paths }) => {
+    if (!Array.isArray(paths) || !paths.includes(path_to_folder)) return false
+    const followed = paths.map((path) => (path === path_to_folder ? moved_to : path))
+    return { projects_recently_edited: [...new Set(followed)] }
+  })
+}
+
+async function changeEach(path_to_type: ContentPath, change: (folder: Fields) => Fields | false) {
+  for (const folder of await store.getFolders({ path_to_type })) {
+    if (!change(folder)) continue
+    const { $path: path_to_folder } = folder
+    const admin_meta = (stored: Fields) => change(stored) || {}
+    tellFolderUpdated(path_to_folder, await store.updateFolder({ path_to_folder, admin_meta }))
+  }
 }
 
 /**

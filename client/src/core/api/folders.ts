@@ -121,7 +121,7 @@ export function folderRequests({ http, hub, login, store, ask, answered }: Conte
       )
       store.outdate(copy_folder_path)
       if (is_copy_or_move === 'move') store.outdate(path)
-      hub.emit('hooks.copyFolder', { path })
+      hub.emit('hooks.copyFolder', { path, ...(remove_source && { moved_to: copy_folder_path }) })
       return copy_folder_path
     },
 
