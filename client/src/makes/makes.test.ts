@@ -70,8 +70,8 @@ test('a stray Escape throws no film away, and a failed removal is told', async (
   await settle()
   dispatchEvent(new KeyboardEvent('keyup', { key: 'Escape' }))
   await settle()
-  expect(text()).toContain('film_not_kept')
-  await press('back_to_film')
+  expect(text()).toContain('made_not_kept')
+  await press('dont_throw_away')
   expect([deleteItem.mock.calls, view.emitted('close')]).toEqual([[], undefined])
 
   deleteItem.mockRejectedValueOnce({ code: 'not_allowed' })

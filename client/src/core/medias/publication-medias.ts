@@ -5,6 +5,7 @@ import { api } from '../api.ts'
 import { explain } from '../explain.ts'
 import { t } from '../i18n/index.ts'
 import { getParent } from '../paths.ts'
+import { root } from '../root.ts'
 import { toast } from '../toasts.ts'
 
 /**
@@ -29,6 +30,24 @@ export async function prepareMediaForPublication({
       ? lastSegment(path_to_source_media_meta)
       : await copyInto(home, path_to_source_media_meta)
   return import_mode === 'copy' ? { meta_filename: name } : { meta_filename_in_project: name }
+}
+
+/** The same for what people picked, as they chose to include it. Gives nothing when a media failed, which they know. */
+export async function includeMedias(
+  medias: readonly { $path: ContentPath }[],
+  publication_path: ContentPath,
+): Promise<SourceMedia[] | undefined> {
+  const source_medias: SourceMedia[] = []
+  const import_mode = root.publication_include_mode
+  try {
+    for (const { $path: path_to_source_media_meta } of medias)
+      source_medias.push(
+        await prepareMediaForPublication({ path_to_source_media_meta, publication_path, import_mode }),
+      )
+    return source_medias
+  } catch {
+    return undefined
+  }
 }
 
 async function copyInto(path_to_destination_folder: ContentPath, path: ContentPath) {

@@ -1,11 +1,10 @@
 import { computed, ref } from 'vue'
 import type { ModuleRecord } from '#common/publications.ts'
 import type { FileRecord, SourceMedia } from '#common/records.ts'
-import { prepareMediaForPublication } from '@/core/medias/publication-medias.ts'
+import { includeMedias } from '@/core/medias/publication-medias.ts'
 import { getSourceMedia } from '@/core/medias/source-medias.ts'
 import { getParent } from '@/core/paths.ts'
 import { getFromCache } from '@/core/rights.ts'
-import { root } from '@/core/root.ts'
 import { telling } from '@/kit/saving/tell-failure.ts'
 import { useStepSave } from '@/kit/saving/useStepSave.ts'
 import { deleteOwnMedias } from '../structure/modules.ts'
@@ -69,20 +68,8 @@ export function useModuleMedias({
 
     /** Answers whether they are stored. */
     async add(medias: readonly JoiningMedia[]): Promise<boolean> {
-      const added: SourceMedia[] = []
-      try {
-        for (const { $path } of medias)
-          added.push(
-            await prepareMediaForPublication({
-              path_to_source_media_meta: $path,
-              publication_path,
-              import_mode: root.publication_include_mode,
-            }),
-          )
-      } catch {
-        return false // It was told.
-      }
-      return change(addMedias(added))
+      const added = await includeMedias(medias, publication_path)
+      return added !== undefined && change(addMedias(added))
     },
 
     /** A media that moved elsewhere keeps its file. */

@@ -107,4 +107,7 @@ export const media = {
   address_refused: 'The server is not allowed to fetch this address.',
   address_leads_to_page:
     'This address leads to a page, not to a file. Open the picture or file by itself, and copy its address.',
+  made_not_kept: 'This isn’t saved in the project yet. Throw it away?',
+  dont_throw_away: 'Don’t throw it away',
+  throw_away: 'Throw away',
 } as const

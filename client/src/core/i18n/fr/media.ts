@@ -110,4 +110,7 @@ export const media: Record<keyof typeof en, string> = {
   address_refused: 'Le serveur n’a pas le droit d’aller chercher cette adresse.',
   address_leads_to_page:
     'Cette adresse mène à une page, pas à un fichier. Ouvrez l’image ou le fichier seul, puis copiez son adresse.',
+  made_not_kept: 'Ceci n’est pas encore enregistré dans le projet. Le jeter ?',
+  dont_throw_away: 'Ne pas le jeter',
+  throw_away: 'Jeter',
 }

@@ -83,4 +83,7 @@ export const media: Partial<Record<keyof typeof en, string>> = {
   address_refused: 'Il server non può leggere questo indirizzo.',
   address_leads_to_page:
     'Questo indirizzo porta a una pagina, non a un file. Apri l’immagine o il file da solo e copiane l’indirizzo.',
+  made_not_kept: 'Questo non è ancora salvato nel progetto. Vuoi buttarlo via?',
+  dont_throw_away: 'Non buttarlo via',
+  throw_away: 'Butta via',
 }
