@@ -15,16 +15,20 @@ beforeAll(async () => {
 })
 afterAll(() => server.stop())
 
+/** Each try has a topic of its own. */
+let count = 0
+
 test('private words stay among those who may open the topic, whichever way others try', async () => {
+  const topic = `chats/secret-${++count}`
   await ana.post('chats/_create', {
-    title: 'Secret',
-    requested_slug: 'secret',
+    title: `Secret ${count}`,
+    requested_slug: `secret-${count}`,
     $status: 'private',
     $admins: ['authors/ana'],
     $contributors: [],
   })
-  await ana.upload('chats/secret/_upload', 'message-1.txt', 'a surprise for Ben')
-  const message = 'chats/secret/message-1.txt.meta.txt'
+  await ana.upload(`${topic}/_upload`, 'message-1.txt', 'a surprise for Ben')
+  const message = `${topic}/message-1.txt.meta.txt`
   expect((await ben.get(message)).status).toBe(401)
   const own = { path_to_destination_folder: 'authors/ben' }
   expect((await ben.post(`${message}/_copy`, own)).status).toBe(401)
@@ -33,10 +37,10 @@ test('private words stay among those who may open the topic, whichever way other
   const admin = await login(server.url)
   expect((await ana.get(message)).body.$archives).toHaveLength(1)
   expect((await admin.get(message)).body.$archives).toHaveLength(1)
-  await ana.patch('chats/secret', { $contributors: ['authors/ben'] })
+  await ana.patch(topic, { $contributors: ['authors/ben'] })
   const { body } = await ben.get(message)
   expect([body.$content, body.$archives]).toEqual(['message_removed', undefined])
-  for (const file of ['chats/secret/message-1.txt', 'archives/chats/secret/message-1'])
+  for (const file of [`${topic}/message-1.txt`, `archives/${topic}/message-1`])
     expect((await fetch(`${server.url}/${file}`)).status, file).toBe(403)
 })
 

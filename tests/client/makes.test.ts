@@ -45,20 +45,25 @@ afterAll(async () => {
   await server.stop()
 })
 
-async function createMake(slug: string, fields: object, medias: string[] = []) {
-  const path = `${project}/makes/${slug}`
-  const make = { title: slug, requested_slug: slug, $admins: 'parent_contributors', ...fields }
-  await admin.post(`${project}/makes/_create`, make)
+const pathOf = (make: string) => `${project}/makes/${make}`
+
+/** Each has a name of its own, so that a test that runs once more begins anew. */
+let count = 0
+async function createMake(fields: object, medias: string[] = []): Promise<string> {
+  const title = `make-${++count}`
+  const about = { title, requested_slug: title, $admins: 'parent_contributors', ...fields }
+  const { new_folder_slug: make } = (await admin.post(`${project}/makes/_create`, about)).body
+  const path = pathOf(make)
   const modules_list = []
   for (const name of medias) {
     const source_medias = [{ meta_filename_in_project: `${name}.meta.txt` }]
     const entry = { requested_slug: 'module', module_type: 'mosaic', source_medias }
     modules_list.push((await admin.post(`${path}/_upload`, entry)).body.meta_filename)
   }
-  if (!medias.length) return path
+  if (!medias.length) return make
   const { body } = await admin.post(`${path}/_upload`, { modules_list })
   await admin.patch(path, { sections_list: [{ meta_filename: body.meta_filename }] })
-  return path
+  return make
 }
 
 async function openPanes(...panes: object[]) {
@@ -72,8 +77,8 @@ const openMake = (make: string) => openPanes({ type: 'make', size: 100, make })
 const press = (page: Page | Locator, name: string) => page.getByRole('button', { name, exact: true }).click()
 
 /** The names of the medias in the film, as they are stored. */
-async function storedEntries(path: string): Promise<string[]> {
-  const { $files, sections_list = [] } = (await admin.get(path)).body
+async function storedEntries(make: string): Promise<string[]> {
+  const { $files, sections_list = [] } = (await admin.get(pathOf(make))).body
   const find = (name: string): FileRecord =>
     $files.find(({ $path }: FileRecord) => $path.endsWith(`/${name}`))
   return sections_list.flatMap(({ meta_filename }: { meta_filename: string }) =>
@@ -84,22 +89,22 @@ async function storedEntries(path: string): Promise<string[]> {
 }
 
 test('two who begin a montage in the same moment both keep what they add', async () => {
-  const path = await createMake('together', { type: 'video_assemblage' })
-  const picks = { red: await openMake('together'), blue: await openMake('together') }
+  const make = await createMake({ type: 'video_assemblage' })
+  const picks = { red: await openMake(make), blue: await openMake(make) }
   for (const [name, page] of Object.entries(picks)) {
     await press(page, 'Import')
     await page.getByLabel(`Select ${name}.png`).check()
   }
   await Promise.all(Object.values(picks).map((page) => press(page, 'Add (1)')))
-  await expect.poll(async () => (await storedEntries(path)).sort()).toEqual(['blue', 'red'])
-  expect((await admin.get(path)).body.sections_list).toHaveLength(1)
+  await expect.poll(async () => (await storedEntries(make)).sort()).toEqual(['blue', 'red'])
+  expect((await admin.get(pathOf(make))).body.sections_list).toHaveLength(1)
   for (const page of Object.values(picks)) await page.getByRole('article', { name: 'Image 2' }).waitFor()
 })
 
 test('a long animation is put in order by the keys, draws little, and says what it leaves out', async () => {
   const others = Array.from({ length: 150 }, () => 'blue.png')
-  const path = await createMake('long', { type: 'stopmotion_animation' }, ['red.png', 'song.mp3', ...others])
-  const page = await openMake('long')
+  const make = await createMake({ type: 'stopmotion_animation' }, ['red.png', 'song.mp3', ...others])
+  const page = await openMake(make)
   const frames = page.getByRole('listitem').filter({ has: page.getByRole('combobox') })
   await frames.nth(1).getByText('Not in the film').waitFor()
   expect(await frames.count()).toBeLessThan(60)
@@ -110,26 +115,27 @@ test('a long animation is put in order by the keys, draws little, and says what 
   await page.keyboard.press('Enter')
   await page.keyboard.press('Enter')
   await expect
-    .poll(async () => (await storedEntries(path)).slice(0, 4))
+    .poll(async () => (await storedEntries(make)).slice(0, 4))
     .toEqual(['song', 'blue', 'red', 'blue'])
   const moved = frames.nth(2).getByRole('button', { name: 'To the right' })
-  expect(await moved.evaluate((button) => button.matches(':focus'))).toBe(true)
+  await expect.poll(() => moved.evaluate((button) => button.matches(':focus'))).toBe(true)
 
   const place = frames.nth(2).getByRole('combobox')
   await place.focus()
   await place.selectOption('152')
-  await expect.poll(async () => (await storedEntries(path)).at(-1)).toBe('red')
+  await expect.poll(async () => (await storedEntries(make)).at(-1)).toBe('red')
 })
 
 /** The colours of the stripes of a film as the page shows it. */
 async function coloursIn(page: Page, video: Locator) {
+  await page.addStyleTag({ content: '[class^=plyr__control] { display: none !important }' })
   await video.evaluate(async (film) => {
     film.muted = true
+    const is_drawn = new Promise((resolve) => film.requestVideoFrameCallback(resolve))
     await film.play()
-    await new Promise((resolve) => film.addEventListener('timeupdate', resolve, { once: true }))
+    await is_drawn
     film.pause()
   })
-  await page.waitForTimeout(1000) // the buttons fade
   const { x, y, width, height } = (await video.boundingBox())!
   const screen = sharp(await page.screenshot()).removeAlpha()
   const points = stripes.map((_, n) => ({
@@ -152,9 +158,8 @@ test.each([
   { effect_type: 'colored_filter', color_filter: '#fc4b60' },
   { effect_type: 'mirror', flip: 'hflip' },
 ])('the film has the colours that its preview shows: $effect_type', async (effect) => {
-  const slug = effect.effect_type.replaceAll('_', '-')
-  await createMake(slug, { type: 'video_effects', base_media_filename: 'bees.mp4.meta.txt', ...effect })
-  const page = await openMake(slug)
+  const about = { type: 'video_effects', base_media_filename: 'bees.mp4.meta.txt', ...effect }
+  const page = await openMake(await createMake(about))
   const preview = page.locator('._makePane video')
   await preview.scrollIntoViewIfNeeded()
   const expected = await coloursIn(page, preview)
@@ -167,20 +172,17 @@ test.each([
 })
 
 test('who speaks over a film stops with it, and a recording beside goes on', async () => {
-  const path = await createMake('voice', {
-    type: 'mix_audio_and_video',
-    base_video_filename: 'bees.mp4.meta.txt',
-  })
+  const slug = await createMake({ type: 'mix_audio_and_video', base_video_filename: 'bees.mp4.meta.txt' })
   const page = await openPanes(
     { type: 'capture', size: 50, mode: 'audio' },
-    { type: 'make', size: 50, make: 'voice' },
+    { type: 'make', size: 50, make: slug },
   )
   const [beside, make] = [page.locator('._pane').first(), page.locator('._makePane')]
   await press(make, 'Live dubbing')
   await press(make, 'Record audio')
   await press(beside, 'Record audio')
   await make.getByRole('button', { name: 'Play both at the same time' }).waitFor()
-  expect((await admin.get(path)).body.base_audio_filename).toMatch(/^audio-/)
+  expect((await admin.get(pathOf(slug))).body.base_audio_filename).toMatch(/^audio-/)
   expect(await beside.getByRole('button', { name: 'Stop recording' }).isVisible()).toBe(true)
 })
 

@@ -31,6 +31,15 @@ afterAll(async () => {
   await server.stop()
 })
 
+/** Each test has one of its own, so that it can run once more. */
+let count = 0
+async function createProject(): Promise<{ title: string; slug: string }> {
+  const title = `Project ${++count}`
+  const about = { title, requested_slug: title, $status: 'draft' }
+  const { body } = await admin.post('spaces/atelier/projects/_create', about)
+  return { title, slug: body.new_folder_slug }
+}
+
 const cards = async (page: Page) =>
   (await page.locator('main article a').allTextContents()).map((t) => t.trim())
 const eventually = (read: () => unknown) => expect.poll(read)
@@ -61,27 +70,26 @@ test('people find a project by words, filters and the keyboard, and Back undoes 
 })
 
 test('an imported picture becomes a cover, cut to its frame, that others see at once', async () => {
+  const { title, slug } = await createProject()
   const watcher = await visit(browser, `${server.url}/+atelier`)
-  const page = await visit(browser, `${server.url}/+atelier/robots`, admin)
+  const page = await visit(browser, `${server.url}/+atelier/${slug}`, admin)
   const wide = sharp({ create: { width: 800, height: 200, channels: 3, background: 'red' } })
   await chooseCover(page, { name: 'wide.png', mimeType: 'image/png', buffer: await wide.png().toBuffer() })
   await dialog(page).getByRole('button', { name: 'Next' }).click()
   await dialog(page).waitFor({ state: 'detached' })
 
   const cover = await sharp(
-    path.join(server.content, 'spaces/atelier/projects/robots/meta_cover.jpeg'),
+    path.join(server.content, `spaces/atelier/projects/${slug}/meta_cover.jpeg`),
   ).metadata()
   expect(cover.width / cover.height).toBeCloseTo(1.5)
-  await watcher.locator('article', { hasText: 'Robots' }).locator('img').waitFor()
+  await watcher.locator('article', { hasText: title }).locator('img').waitFor()
 })
 
 test('Escape leaves a media that is looked at while a cover is picked, and not the picker', async () => {
-  const page = await visit(browser, `${server.url}/+atelier/eclipse`, admin)
-  await admin.upload(
-    'spaces/atelier/projects/eclipse/_upload',
-    'sky.svg',
-    '<svg xmlns="http://www.w3.org/2000/svg" width="9" height="9"/>',
-  )
+  const { slug } = await createProject()
+  const picture = '<svg xmlns="http://www.w3.org/2000/svg" width="9" height="9"/>'
+  await admin.upload(`spaces/atelier/projects/${slug}/_upload`, 'sky.svg', picture)
+  const page = await visit(browser, `${server.url}/+atelier/${slug}`, admin)
   await page.getByRole('button', { name: 'Add cover' }).click()
   await page.getByRole('button', { name: 'From project' }).click()
   await page.getByRole('button', { name: 'sky.svg' }).first().click()
@@ -102,7 +110,8 @@ test('a photo that the browser can’t read is read by the server', async () => 
 
 test('a media is cropped and takes the place of its original', async () => {
   await admin.get(sample) // its thumbnails take a while at first
-  const panes = JSON.stringify([{ type: 'collect', size: 100, focus: 'lundi.jpg.meta.txt' }])
+  const { meta_filename } = (await admin.post(`${sample}/lundi.jpg.meta.txt/_copy`)).body
+  const panes = JSON.stringify([{ type: 'collect', size: 100, focus: meta_filename }])
   const address = `/+espace-de-test/le-ciel-par-la-fenetre?projectpanes=${encodeURIComponent(panes)}`
   const page = await visit(browser, server.url + address, admin)
   await page.getByRole('button', { name: 'Toolbox' }).click()
@@ -114,8 +123,11 @@ test('a media is cropped and takes the place of its original', async () => {
   await dialog(page).getByRole('button', { name: 'Next' }).click()
   await dialog(page).getByRole('button', { name: 'Replace original media' }).click()
 
-  const read = async () => (await admin.get(`${sample}/lundi.jpg.meta.txt`)).body
-  await eventually(read).toMatchObject({ $media_filename: 'lundi-edit.jpg', $processing: ['cropped'] })
+  const read = async () => (await admin.get(`${sample}/${meta_filename}`)).body
+  await eventually(read).toMatchObject({
+    $media_filename: expect.stringContaining('-edit.jpg'),
+    $processing: ['cropped'],
+  })
   const { $infos, caption } = await read()
   expect($infos.ratio).toBe(1)
   expect(caption).toContain('Lundi')
