@@ -1,6 +1,6 @@
-import { computed } from 'vue'
+import { computed, reactive } from 'vue'
 import { lastSegment } from '#common/paths.ts'
-import type { FileRecord, FolderRecord } from '#common/records.ts'
+import type { ContentPath, Fields, FileRecord, FolderRecord } from '#common/records.ts'
 import { api } from '@/core/api.ts'
 import { t } from '@/core/i18n/index.ts'
 import { toast } from '@/core/toasts.ts'
@@ -26,7 +26,13 @@ export function useTasks(list: () => FolderRecord) {
     ),
   })
 
-  const tasks = computed(() => (list().$files ?? []).filter(({ $type }) => $type === 'text'))
+  /** A tick shows before it is stored. */
+  const ticks = reactive(new Map<ContentPath, Fields>())
+  const tasks = computed(() =>
+    (list().$files ?? [])
+      .filter(({ $type }) => $type === 'text')
+      .map((task) => (ticks.has(task.$path) ? { ...task, ...ticks.get(task.$path) } : task)),
+  )
   /** A task that the list doesn't name yet was added a moment ago, or its naming failed: it shows first. */
   const undone = computed(() => {
     const places = new Map(order.value.map(({ meta_filename }, place) => [meta_filename, place]))
@@ -77,7 +83,8 @@ export function useTasks(list: () => FolderRecord) {
       const new_meta = is_done
         ? { state: 'done', done_date: new Date().toISOString() }
         : { state: 'todo', done_date: null }
-      await api.updateMeta({ path: task.$path, new_meta })
+      ticks.set(task.$path, new_meta)
+      await api.updateMeta({ path: task.$path, new_meta }).finally(() => ticks.delete(task.$path))
       const meta_filename = nameOf(task)
       await change(is_done ? by_name.without(meta_filename) : by_name.insertBefore({ meta_filename }))
     })
