@@ -58,6 +58,9 @@ export const errorCodes = [
 
 export type ErrorCode = (typeof errorCodes)[number] | (string & {})
 
+/** What the file system answers when there is no room left. */
+export const full_disk: ErrorCode[] = ['ENOSPC', 'EDQUOT']
+
 export interface ErrorRecord {
   code?: ErrorCode
   err_infos?: unknown

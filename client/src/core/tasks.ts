@@ -41,7 +41,7 @@ function follow(id: string, recipe?: string): Task {
 function end(id: string, how: Pick<Task, 'state' | 'file' | 'failure'>) {
   const task = running(id)
   if (!task) return
-  Object.assign(task, how, { progress: 100 })
+  Object.assign(task, how, { progress: 100, is_waiting: false })
   api.leave({ room: roomOf(id) })
 }
 
@@ -84,7 +84,7 @@ export const madeBy = (id: string) => fileOf(follow(id))
 /**
  * Starts a task and follows it to its end, also through a lost connection:
  *
- *     const { start, state, progress, file, failure } = useTask()
+ *     const { start, state, is_waiting, progress, file, failure } = useTask()
  *     const made = await start(() => api.exportFolder({ path, instructions }))
  *
  * `start` gives the file that was made, or nothing; `failure` then says why, in words to show. Whoever leaves the
@@ -136,7 +136,7 @@ export function useTask() {
     state,
     /** Percent, for `AnimatedCounter`. */
     progress: computed(() => task.value?.progress ?? 0),
-    /** It hasn't begun: others are made first. */
+    /** It hasn't begun: others are made first. `AnimatedCounter` says so. */
     is_waiting: computed(() => task.value?.is_waiting === true),
     file: computed(() => task.value?.file),
     failure: computed(() => refusal.value ?? task.value?.failure),

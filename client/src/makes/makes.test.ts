@@ -52,7 +52,7 @@ test('a film that waits says so; one that was lost, or isn’t taken on, leads b
   await press('preview_new')
   hub.emit('task.status', { task_id: `film-${count}`, progress: 0, is_waiting: true })
   await settle()
-  expect(text()).toContain('film_waits_its_turn')
+  expect(text()).toContain('waits_its_turn')
   hub.emit('room.closed', { room: `task_film-${count}` })
   await settle()
   expect(text()).toContain('task_was_lost')

@@ -1,6 +1,6 @@
 import { rm } from 'node:fs/promises'
 import type { IncomingMessage } from 'node:http'
-import { CodedError, codeOf } from '#common/errors.ts'
+import { CodedError, codeOf, full_disk } from '#common/errors.ts'
 import { ROOT } from '#common/paths.ts'
 import { positionOf } from '#common/places.ts'
 import type { ContentPath, Fields, FileRecord } from '#common/records.ts'
@@ -82,7 +82,7 @@ async function receive(path_to_folder: ContentPath, req: ImportRequest): Promise
       received: { name: form.originalFilename, full_path: form.path_to_temp_file },
     }
   } catch (error) {
-    if (codeOf(error) === 'upload_aborted') throw error
+    if (['upload_aborted', ...full_disk].includes(codeOf(error))) throw error
     if (codeOf(error) === 'file_size_limit_exceeded')
       throw new CodedError('file_size_limit_exceeded', 'File size limit exceeded', {
         upload_max_file_size_in_mo,

@@ -4,7 +4,7 @@ import path from 'node:path'
 import { buffer } from 'node:stream/consumers'
 import { pipeline } from 'node:stream/promises'
 import { getFileNameLowLevel, openPromise, type Entry } from 'yauzl'
-import { codeOf } from '#common/errors.ts'
+import { codeOf, full_disk } from '#common/errors.ts'
 import { dev } from '../../log/dev-log.ts'
 import { segmentsOfEntry } from '../paths.ts'
 
@@ -57,7 +57,7 @@ export async function unpackEntry(entry: ArchiveEntry, full_path_to_folder: stri
     await mkdir(path.dirname(full_path), { recursive: true })
     await pipeline(await entry.read(), createWriteStream(full_path, { flush: true }))
   } catch (error) {
-    if (['ENOSPC', 'EDQUOT'].includes(codeOf(error))) throw error
+    if (full_disk.includes(codeOf(error))) throw error
     dev.error('Failed to extract', entry.name, error)
   }
 }

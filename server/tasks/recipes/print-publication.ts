@@ -18,9 +18,10 @@ const loadPageAndPrint = (format: 'pdf' | 'png') =>
       public_address: optional(text),
     },
     (
-      { path_to_folder, reportBetween },
+      { path_to_folder, report, reportBetween },
       { page_width, page_height, layout_mode, make_preview, page, ...shown },
     ) => {
+      report(5)
       const query = new URLSearchParams()
       // The page shows one stretch of itself; several are taken out of the whole print.
       const [stretch, ...others] = page ?? []

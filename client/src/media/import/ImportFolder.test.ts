@@ -9,7 +9,7 @@ test.each([
   [new File(['GIF89a'], 'project.zip'), '', 'zip_not_valid_project', false],
   [archive, 'imported_folder_is_a_space', 'zip_is_space_not_project', false],
   [archive, 'ERR_NETWORK', 'connection_lost_in', true],
-  [archive, 'ENOSPC', 'task_has_failed', true],
+  [archive, 'ENOSPC', 'disk_is_full', true],
 ])('an import that fails says why, and offers another try where that may help: %#', async (...given) => {
   const [file, code, message, can_retry] = given
   const importFolder = vi.spyOn(api, 'importFolder').mockRejectedValue({ code })

@@ -1,10 +1,12 @@
-import type { ErrorRecord } from '#common/errors.ts'
-import { t, tValue } from '@/core/i18n/index.ts'
+import { full_disk, type ErrorRecord } from '#common/errors.ts'
+import { explain } from '@/core/explain.ts'
+import { t } from '@/core/i18n/index.ts'
+
+const telling = ['address_refused', 'address_leads_to_page', 'ERR_NETWORK', ...full_disk]
 
 /** Why a file didn't arrive, where people can do something about it. */
-export function explainUpload({ code, err_infos }: ErrorRecord): string | undefined {
-  if (code === 'address_refused' || code === 'address_leads_to_page') return tValue(code)
-  if (code === 'ERR_NETWORK') return t('connection_lost_in')
+export function explainUpload({ code = '', err_infos }: ErrorRecord): string | undefined {
+  if (telling.includes(code)) return explain(code)
   if (code !== 'file_size_limit_exceeded') return undefined
   const limit = (err_infos as { upload_max_file_size_in_mo?: number } | undefined)?.upload_max_file_size_in_mo
   return t('file_size_limit_exceeded', { maxSize: limit || 10_000 })

@@ -147,7 +147,7 @@ export function createUpload({
   function fail(error: ErrorRecord) {
     upload.status = 'error'
     if (error.code === 'file_size_limit_exceeded') toast.error(explainUpload(error)!, { delay: 6000 })
-    else toast.error(`${t('media_couldnt_be_sent')}\n${file.name}`)
+    else toast.error(`${t('media_couldnt_be_sent')}\n${explainUpload(error) ?? file.name}`)
   }
 
   return upload

@@ -32,7 +32,6 @@ export const makes = {
   video_gif: 'Animation GIF',
   all_fields_not_filled: 'All fields are not filled',
   resources: 'Resources',
-  film_waits_its_turn: 'Other films are being made first. Yours waits its turn.',
   not_in_the_film: 'Not in the film',
   nothing_to_assemble: 'Add photos and films here: they will play one after the other.',
   nothing_to_animate: 'Add at least two pictures here, and they will come to life.',

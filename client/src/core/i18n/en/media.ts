@@ -104,6 +104,7 @@ export const media = {
   video_preview_not_supported: "This browser can't preview this video",
   exports: 'Export | Exports',
   range_ends_before_start: 'The end must come after the start.',
+  picture_cant_be_opened: 'This picture can’t be opened. Its file may be damaged.',
   address_refused: 'The server is not allowed to fetch this address.',
   address_leads_to_page:
     'This address leads to a page, not to a file. Open the picture or file by itself, and copy its address.',

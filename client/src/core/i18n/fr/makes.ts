@@ -34,7 +34,6 @@ export const makes: Record<keyof typeof en, string> = {
   video_gif: 'Animation GIF',
   all_fields_not_filled: 'Tous les champs ne sont pas remplis',
   resources: 'Ressources',
-  film_waits_its_turn: 'D’autres films sont fabriqués d’abord. Le vôtre attend son tour.',
   not_in_the_film: 'Pas dans le film',
   nothing_to_assemble: 'Ajoutez ici des photos et des films : ils seront joués l’un après l’autre.',
   nothing_to_animate: 'Ajoutez ici au moins deux images, et elles s’animeront.',

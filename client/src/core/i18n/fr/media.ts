@@ -107,6 +107,7 @@ export const media: Record<keyof typeof en, string> = {
   video_preview_not_supported: 'Aperçu vidéo non supporté',
   exports: 'Export | Exports',
   range_ends_before_start: 'La fin doit venir après le début.',
+  picture_cant_be_opened: 'Cette image ne s’ouvre pas. Son fichier est peut-être abîmé.',
   address_refused: 'Le serveur n’a pas le droit d’aller chercher cette adresse.',
   address_leads_to_page:
     'Cette adresse mène à une page, pas à un fichier. Ouvrez l’image ou le fichier seul, puis copiez son adresse.',

@@ -34,7 +34,6 @@ export const makes: Partial<Record<keyof typeof en, string>> = {
   video_gif: 'Animazione GIF',
   all_fields_not_filled: 'Non tutti i campi sono compilati',
   resources: 'Risorse',
-  film_waits_its_turn: 'Prima vengono creati altri film. Il tuo aspetta il suo turno.',
   not_in_the_film: 'Non nel film',
   nothing_to_assemble: 'Aggiungi qui foto e film: saranno riprodotti uno dopo l’altro.',
   nothing_to_animate: 'Aggiungi qui almeno due immagini e si animeranno.',

@@ -80,6 +80,7 @@ export const media: Partial<Record<keyof typeof en, string>> = {
     "Lo spazio superiore è privato, quindi gli altri progetti presenti in quest'area non possono essere consultati.",
   exports: 'Esportazione | Esportazioni',
   range_ends_before_start: 'La fine deve venire dopo l’inizio.',
+  picture_cant_be_opened: 'Questa immagine non si apre. Forse il file è danneggiato.',
   address_refused: 'Il server non può leggere questo indirizzo.',
   address_leads_to_page:
     'Questo indirizzo porta a una pagina, non a un file. Apri l’immagine o il file da solo e copiane l’indirizzo.',

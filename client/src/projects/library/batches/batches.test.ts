@@ -49,7 +49,7 @@ test('a move that fails goes on where it stopped, and copies nothing twice', asy
   await settle()
   const pathsOf = (calls: [{ path: string }][]) =>
     calls.map(([{ path }]) => path.at(project.length + 1)).join('')
-  expect([pathsOf(copyFile.mock.calls), pathsOf(deleteItem.mock.calls)]).toEqual(['123', '1223'])
+  expect([pathsOf(copyFile.mock.calls), pathsOf(deleteItem.mock.calls)]).toEqual(['123', '1232'])
   expect(view.emitted('finished')).toHaveLength(1)
 })
 

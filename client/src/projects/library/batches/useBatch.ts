@@ -1,30 +1,29 @@
 import { onScopeDispose, ref, shallowReactive } from 'vue'
 import { codeOf } from '#common/errors.ts'
 import type { ContentPath, FileRecord } from '#common/records.ts'
-import { t } from '@/core/i18n/index.ts'
-
-/** The sentence for a failure that nobody knows more about. */
-export const whatHappened = (error: unknown) =>
-  codeOf(error) === 'ERR_NETWORK' ? t('connection_lost_in') : t('couldntbesaved')
+import { explain } from '@/core/explain.ts'
+import { getFilename } from '@/core/paths.ts'
 
 /**
- * Does the same with many medias, one after the other. A failure stops the work and says why; another run goes on with
- * what is left. Whoever closes the dialog stops it too.
+ * Does the same with many medias, one after the other. A failure stops the work and says where and why; another run
+ * goes on with what is left. Whoever closes the dialog stops it too.
  */
 export function useBatch({
   medias,
   work,
-  explain = whatHappened,
+  refusal,
 }: {
   medias: () => FileRecord[]
   work: (media: FileRecord) => Promise<unknown>
-  explain?: (error: unknown) => string
+  /** In words, where more is known about a failure than its code. */
+  refusal?: () => string | undefined
 }) {
   // As they were at first: removed medias leave the selection while their batch goes on.
   const all = [...medias()]
   const done = shallowReactive(new Set<ContentPath>())
   const is_working = ref(false)
   const failure = ref<string>()
+  let in_turn = all
   let is_stopped = false
   onScopeDispose(() => (is_stopped = true))
 
@@ -33,20 +32,22 @@ export function useBatch({
     if (is_working.value) return false
     is_working.value = true
     failure.value = undefined
-    try {
-      for (const media of all) {
-        if (is_stopped) return false
-        if (done.has(media.$path)) continue
+    for (const media of in_turn) {
+      if (is_stopped) break
+      if (done.has(media.$path)) continue
+      try {
         await work(media)
         done.add(media.$path)
+      } catch (error) {
+        const name = getFilename(media.$path).replace(/\.meta\.txt$/, '')
+        failure.value = `${name}: ${refusal?.() ?? explain(codeOf(error))}`
+        // It must not hold up the others: somebody may have removed it.
+        in_turn = [...in_turn.filter((other) => other !== media), media]
+        break
       }
-      return true
-    } catch (error) {
-      failure.value = explain(error)
-      return false
-    } finally {
-      is_working.value = false
     }
+    is_working.value = false
+    return done.size === all.length
   }
 
   return {
