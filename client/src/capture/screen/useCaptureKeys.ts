@@ -59,6 +59,9 @@ export function useCaptureKeys(
 
   /** The page would scroll by the space bar. */
   function keepPageStill(event: KeyboardEvent) {
+    // Enter, held down, would press one button after the other as they come.
+    if (event.repeat && event.key === 'Enter' && view.value?.contains(event.target as Node))
+      event.preventDefault()
     taken_key = event.defaultPrevented ? event.key : undefined
     if (!taken_key && find(event)) event.preventDefault()
   }

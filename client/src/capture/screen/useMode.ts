@@ -19,11 +19,15 @@ export function useMode({
   /** For a moment, no other can be chosen. */
   const mode_just_changed = ref(false)
   const lock = useDelay()
+  let is_first = !toMode(selected_mode())
 
   watch(selected_mode, (name) => {
     const next = toMode(name)
     // Choosing the same once more has cleared it.
     if (!next) return changeMode(mode.value)
+    const is_known = is_first && next === mode.value
+    is_first = false
+    if (is_known) return
     mode.value = next
     mode_just_changed.value = true
     lock.start(() => (mode_just_changed.value = false), LOCK)

@@ -14,8 +14,10 @@ function createQueue(path: ContentPath) {
   const is_running = ref(false)
   /** The first picture could not be sent; the others wait behind it. */
   const is_stuck = ref(false)
-  /** Names of pictures that are there, the last of them perhaps not listed yet. */
-  const sent = new Map<File, string>()
+  /** Names of pictures that are there. */
+  const arrived = new Set<string>()
+  /** The one among them that isn't listed yet. */
+  let unlisted: string | undefined
   let known: Fields | undefined
   let release: (() => void) | undefined
 
@@ -38,8 +40,10 @@ function createQueue(path: ContentPath) {
       }
     } catch (error) {
       // Whoever removed the animation has decided about its pictures, too.
-      if (['folder_is_missing', 'not_found'].includes(codeOf(error))) waiting.value = []
-      else is_stuck.value = true
+      if (['folder_is_missing', 'not_found'].includes(codeOf(error))) {
+        waiting.value = []
+        unlisted = undefined
+      } else is_stuck.value = true
     }
     is_running.value = false
     if (waiting.value.length) return
@@ -48,10 +52,10 @@ function createQueue(path: ContentPath) {
   }
 
   async function send(file: File) {
-    const isTaken = (meta_filename: string) => [...sent.values()].includes(meta_filename)
+    const isTaken = (meta_filename: string) => arrived.has(meta_filename)
     const upload = createUpload({ file, path, additional_meta: { $origin: 'capture' }, isTaken })
-    const m = sent.get(file) ?? (await upload.send())
-    sent.set(file, m)
+    const m = (unlisted ??= await upload.send())
+    arrived.add(m)
     await inTurn(path, async () => {
       known ??= { images_list: (await readNow(path)).images_list }
       const add = insertBefore({ m, d: 1 })
@@ -64,6 +68,7 @@ function createQueue(path: ContentPath) {
         },
       })
     })
+    unlisted = undefined
   }
 
   /** Resolves once nothing is on its way any more: whether all of it has arrived. */

@@ -46,8 +46,8 @@ export function useStopmotion({
     openStopmotion(next)
   }
 
-  /** Adds a picture; the first one begins an animation. */
-  async function add(picture: Promise<Blob>) {
+  /** Adds a picture; the first one begins an animation. Answers whether there is one now. */
+  async function add(picture: Promise<Blob>): Promise<boolean> {
     show_live_feed.value = true
     try {
       // Between the new folder and its opening there must be no moment in which another picture could begin a second.
@@ -61,6 +61,7 @@ export function useStopmotion({
       console.warn(error)
       toast.error(t('media_couldnt_be_sent'))
     }
+    return slug.value !== undefined
   }
 
   /** Tells the host of the film, should it still be there by then. */
