@@ -4,22 +4,19 @@ import type { Browser, Page } from 'playwright-core'
 import sharp from 'sharp'
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
 import type { FileRecord } from '../../common/records.ts'
-import { login, type Visitor } from '../support/api.ts'
-import { openBrowserWithCamera } from '../support/browser.ts'
+import { login, makeProject, type Visitor } from '../support/api.ts'
+import { openBrowserWithCamera, withPanes } from '../support/browser.ts'
 import { startTestServer, type TestServer } from '../support/server.ts'
 
 let browser: Browser
 let server: TestServer
 let admin: Visitor
-const project = 'spaces/class/projects/dance'
 
 beforeAll(async () => {
   browser = await openBrowserWithCamera()
   server = await startTestServer()
   admin = await login(server.url)
   await admin.post('spaces/_create', { title: 'Class', requested_slug: 'class', $status: 'public' })
-  const fields = { title: 'Dance', requested_slug: 'dance', $status: 'public', $admins: 'everyone' }
-  await admin.post('spaces/class/projects/_create', fields)
 })
 afterAll(async () => {
   await browser.close()
@@ -30,23 +27,24 @@ afterAll(async () => {
 afterEach(() => Promise.all(browser.contexts().map((context) => context.close())))
 
 /** A tablet of its own. */
-async function openCamera(pane: object) {
+async function openCamera(project: string, pane: object) {
   const context = await browser.newContext({ viewport: { width: 1000, height: 700 } })
   const page = await context.newPage()
   page.setDefaultTimeout(30_000)
-  const panes = JSON.stringify([{ type: 'capture', size: 100, ...pane }])
-  await page.goto(`${server.url}/+class/dance?projectpanes=${encodeURIComponent(panes)}`)
+  await page.goto(withPanes(server.url, project, [{ type: 'capture', size: 100, ...pane }]))
   return page
 }
 
 const press = (page: Page, name: string) => page.getByRole('button', { name, exact: true }).click()
 const tiles = (page: Page) => page.locator('._pictureTile:not(.is--waiting)')
+const mediasOf = async (project: string): Promise<FileRecord[]> => (await admin.get(project)).body.$files
 
 test('two tablets take pictures for one animation, and none is missing in its film', async () => {
-  const ana = await openCamera({ mode: 'stopmotion' })
+  const project = await makeProject(admin, 'dance')
+  const ana = await openCamera(project, { mode: 'stopmotion' })
   await press(ana, 'Take a photo')
   await tiles(ana).waitFor()
-  const ben = await openCamera({ mode: 'stopmotion', stopmotion: 'untitled' })
+  const ben = await openCamera(project, { mode: 'stopmotion', stopmotion: 'untitled' })
   await tiles(ben).waitFor()
   for (let count = 2; count <= 4; count += 2) {
     await Promise.all([press(ana, 'Take a photo'), press(ben, 'Take a photo')])
@@ -60,16 +58,25 @@ test('two tablets take pictures for one animation, and none is missing in its fi
   await expect.poll(() => tiles(ben).count()).toBe(4)
   expect(await ben.locator('._pictureTile.is--active').getAttribute('aria-label')).toBe('Photo 3')
 
+  // Whoever was about to remove a picture that is gone by then must not remove its neighbour.
+  await press(ben, 'Photo 1')
+  await press(ben, 'Delete this image')
+  await press(ana, 'Delete this image')
+  await press(ana, 'Confirm removal')
+  await ben.getByRole('dialog').waitFor({ state: 'detached' })
+  expect(await tiles(ben).count()).toBe(3)
+
   await press(ana, 'Assemble')
   await press(ana, 'Save')
-  const films = async () => (await admin.get(project)).body.$files
-  await expect.poll(films, { timeout: 60_000 }).toHaveLength(1)
-  expect((await films())[0]).toMatchObject({ $type: 'video', $infos: { duration: 1 } })
+  await expect
+    .poll(() => mediasOf(project))
+    .toMatchObject([{ $type: 'video', $infos: { duration: expect.closeTo(0.75, 1) } }])
   await ana.getByRole('button', { name: 'Stopmotion list' }).waitFor()
 })
 
 test('one colour of the picture gives way to another', async () => {
-  const page = await openCamera({ mode: 'photo' })
+  const project = await makeProject(admin, 'colours')
+  const page = await openCamera(project, { mode: 'photo' })
   // The effects are drawn by the processor here, so the picture is a small one.
   await press(page, 'Settings')
   await page.getByLabel('Custom').check()
@@ -83,24 +90,22 @@ test('one colour of the picture gives way to another', async () => {
   await page.getByRole('button', { name: 'Choose color in video' }).waitFor()
   await press(page, 'Take a photo')
   await press(page, 'Save')
-  await page.getByText('Media saved').waitFor()
+  await expect.poll(async () => (await mediasOf(project)).length).toBe(1)
 
-  const [{ $media_filename }] = (await admin.get(project)).body.$files.filter(
-    ({ $type }: { $type: string }) => $type === 'image',
-  )
-  const photo = sharp(await readFile(path.join(server.content, project, $media_filename)))
+  const [{ $media_filename }] = (await mediasOf(project)) as [FileRecord]
+  const photo = sharp(await readFile(path.join(server.content, project, $media_filename!)))
   const point = photo.extract({ left: 80, top: 20, width: 1, height: 1 })
   const [red, green] = await point.raw().toBuffer()
   expect([red! > 200, green! < 120]).toEqual([true, true])
 })
 
 test('a page that is opened anew goes on drawing', async () => {
-  const page = await openCamera({ mode: 'lines' })
+  const project = await makeProject(admin, 'lines')
+  const page = await openCamera(project, { mode: 'lines' })
   await press(page, 'Take a photo')
   await press(page, 'Save')
-  await page.getByText('Media saved').waitFor()
-  const { $files } = (await admin.get(project)).body
-  const drawing = $files.find(({ $media_filename }: FileRecord) => $media_filename?.endsWith('.svg'))
-  const svg = await readFile(path.join(server.content, project, drawing.$media_filename), 'utf8')
+  await expect.poll(async () => (await mediasOf(project)).length).toBe(1)
+  const [{ $media_filename }] = (await mediasOf(project)) as [FileRecord]
+  const svg = await readFile(path.join(server.content, project, $media_filename!), 'utf8')
   expect(svg.split('<line').length).toBeGreaterThan(1000)
 })

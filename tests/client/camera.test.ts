@@ -1,7 +1,10 @@
+import path from 'node:path'
 import type { Browser, Page } from 'playwright-core'
+import sharp from 'sharp'
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import { login, type Visitor } from '../support/api.ts'
-import { openBrowserWithCamera } from '../support/browser.ts'
+import type { FileRecord } from '../../common/records.ts'
+import { login, makeProject, type Visitor } from '../support/api.ts'
+import { openBrowserWithCamera, withPanes } from '../support/browser.ts'
 import { startTestServer, type TestServer } from '../support/server.ts'
 
 let browser: Browser
@@ -19,29 +22,35 @@ afterAll(async () => {
   await server.stop()
 })
 
-/** A device of its own in a project that is open to everyone. */
-async function openProject(slug: string, panes: object[] = [{ type: 'capture', size: 100 }]) {
-  const project = { title: slug, requested_slug: slug, $status: 'public', $admins: 'everyone' }
-  await admin.post('spaces/class/projects/_create', project)
+/** A phone of its own. */
+async function openPhone() {
   const context = await browser.newContext({ viewport: { width: 390, height: 844 }, hasTouch: true })
   const page = await context.newPage()
   page.setDefaultTimeout(60_000)
-  const visit = () =>
-    page.goto(`${server.url}/+class/${slug}?projectpanes=${encodeURIComponent(JSON.stringify(panes))}`)
-  return { page, visit }
+  return page
 }
+const camera = { type: 'capture', size: 100 }
 
 const press = (page: Page, name: string) => page.getByRole('button', { name, exact: true }).tap()
-const media = async (slug: string) => (await admin.get(`spaces/class/projects/${slug}`)).body.$files
+
+/** The one media of a project, once it is there and the server has looked into it. */
+async function mediaOf(project: string) {
+  const read = async (): Promise<FileRecord[]> => (await admin.get(project)).body.$files
+  await expect.poll(async () => (await read()).map(({ $infos }) => Boolean($infos))).toEqual([true])
+  return (await read())[0]!
+}
 
 test('a film outlives its pane, and everybody sees it once it is saved', async () => {
-  const { page, visit } = await openProject('garden')
-  await visit()
+  const project = await makeProject(admin, 'garden')
+  const page = await openPhone()
+  await page.goto(withPanes(server.url, project, [camera]))
   await page.getByTitle('Video', { exact: true }).tap()
+  const began = Date.now()
   await press(page, 'Record video')
   await page.getByText('3 sec').waitFor()
   await press(page, 'Close – Capture')
   await page.getByText('Choose').waitFor()
+  const longest = (Date.now() - began) / 1000 + 1
 
   await press(page, 'Capture')
   await page.locator('.plyr video').waitFor()
@@ -53,52 +62,56 @@ test('a film outlives its pane, and everybody sees it once it is saved', async (
   await (await asks).dismiss()
   await closing
 
-  const { page: other, visit: visitLibrary } = await openProject('garden', [{ type: 'collect', size: 100 }])
-  await visitLibrary()
+  const other = await openPhone()
+  await other.goto(withPanes(server.url, project, [{ type: 'collect', size: 100 }]))
   await page.keyboard.press('Space')
   await other.locator('[data-key]').waitFor()
-  const [{ $type, $origin, $infos }] = await media('garden')
-  expect({ $type, $origin, width: $infos.width }).toEqual({ $type: 'video', $origin: 'capture', width: 1280 })
-  expect($infos.duration).toBeLessThan(8)
+  const { $type, $origin, $infos } = await mediaOf(project)
+  expect({ $type, $origin, width: $infos!.width }).toEqual({
+    $type: 'video',
+    $origin: 'capture',
+    width: 1280,
+  })
+  expect($infos!.duration).toBeLessThan(longest)
 })
 
 test('a photo that the server refuses is still there', async () => {
-  const { page, visit } = await openProject('trip')
-  await visit()
-  await page.route(
-    '**/_upload',
-    (route) => route.fulfill({ status: 500, json: { code: 'failed_to_save_file' } }),
-    {
-      times: 1,
-    },
-  )
+  const project = await makeProject(admin, 'trip')
+  const page = await openPhone()
+  await page.goto(withPanes(server.url, project, [camera]))
+  const refusal = { status: 500, json: { code: 'ENOSPC' } }
+  await page.route('**/_upload', (route) => route.fulfill(refusal), { times: 1 })
   await press(page, 'Take a photo')
   await press(page, 'Save')
   await page.getByText('It is still here').waitFor()
   await press(page, 'Add to favorites')
-  await page.getByText('Media saved').waitFor()
-  expect(await media('trip')).toMatchObject([{ $type: 'image', fav: true }])
+  const { $type, fav, $media_filename } = await mediaOf(project)
+  expect([$type, fav]).toEqual(['image', true])
+  // The button had to wait for the camera's first picture.
+  const { channels } = await sharp(path.join(server.content, project, $media_filename!)).stats()
+  expect(channels[1]!.mean).toBeGreaterThan(50)
 })
 
 test('tablets that know no WebM record as well', async () => {
-  const { page, visit } = await openProject('zoo', [{ type: 'capture', size: 100, mode: 'audio' }])
+  const project = await makeProject(admin, 'zoo')
+  const page = await openPhone()
   await page.addInitScript(`
     const knows = MediaRecorder.isTypeSupported
     MediaRecorder.isTypeSupported = (type) => !type.includes('webm') && knows(type)
   `)
-  await visit()
+  await page.goto(withPanes(server.url, project, [{ ...camera, mode: 'audio' }]))
   await press(page, 'Record audio')
   await page.getByText('2 sec').waitFor()
   await press(page, 'Stop recording')
   await press(page, 'Save')
-  await page.getByText('Media saved').waitFor()
-  const [{ $media_filename, $type, $infos }] = await media('zoo')
-  expect([$media_filename.split('.').at(-1), $type, $infos.duration > 1.5]).toEqual(['m4a', 'audio', true])
+  const { $media_filename, $type, $infos } = await mediaOf(project)
+  expect([$media_filename!.split('.').at(-1), $type]).toEqual(['m4a', 'audio'])
+  expect($infos!.duration).toBeGreaterThan(1.5)
 })
 
 test('Back leads out of the camera', async () => {
-  const { page, visit } = await openProject('sea', [])
-  await visit()
+  const page = await openPhone()
+  await page.goto(withPanes(server.url, await makeProject(admin, 'sea'), []))
   await press(page, 'Capture')
   await page.getByTitle('Video', { exact: true }).tap()
   await page.getByRole('button', { name: 'Record video' }).waitFor()

@@ -3,8 +3,8 @@ import path from 'node:path'
 import type { Browser, Page } from 'playwright-core'
 import sharp from 'sharp'
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import { login, type Visitor } from '../support/api.ts'
-import { openBrowser } from '../support/browser.ts'
+import { login, makeProject, type Visitor } from '../support/api.ts'
+import { openBrowser, withPanes } from '../support/browser.ts'
 import { startTestServer, type TestServer } from '../support/server.ts'
 
 let browser: Browser
@@ -22,19 +22,12 @@ afterAll(async () => {
   await server.stop()
 })
 
-async function makeProject(slug: string) {
-  const project = { title: slug, requested_slug: slug, $status: 'public', $admins: 'everyone' }
-  await admin.post('spaces/class/projects/_create', project)
-  return `spaces/class/projects/${slug}`
-}
-
 /** A device of its own, with the project's library open. */
-async function openLibrary(slug: string, focus?: string) {
+async function openLibrary(project: string, focus?: string) {
   const context = await browser.newContext({ viewport: { width: 1000, height: 800 } })
   const page = await context.newPage()
   page.setDefaultTimeout(60_000)
-  const panes = JSON.stringify([{ type: 'collect', size: 100, ...(focus && { focus }) }])
-  await page.goto(`${server.url}/+class/${slug}?projectpanes=${encodeURIComponent(panes)}`)
+  await page.goto(withPanes(server.url, project, [{ type: 'collect', size: 100, focus }]))
   return page
 }
 
@@ -60,11 +53,11 @@ const give = (page: Page, files: Awaited<ReturnType<typeof photos>>) =>
 const done = (page: Page) => page.getByRole('button', { name: 'Done' })
 
 test('photos of one name, dropped in on several devices, reach everyone', async () => {
-  await makeProject('garden')
+  const project = await makeProject(admin, 'garden')
   const [ana, ben, teacher] = await Promise.all([
-    openLibrary('garden'),
-    openLibrary('garden'),
-    openLibrary('garden'),
+    openLibrary(project),
+    openLibrary(project),
+    openLibrary(project),
   ])
   await teacher.getByText('No media in this project yet').waitFor()
   await Promise.all([
@@ -85,8 +78,8 @@ test('photos of one name, dropped in on several devices, reach everyone', async 
 })
 
 test('a connection that breaks meanwhile loses no photo and sends none twice', async () => {
-  const project = await makeProject('trip')
-  const page = await openLibrary('trip')
+  const project = await makeProject(admin, 'trip')
+  const page = await openLibrary(project)
   await give(page, await photos('red', 'blue', 'green'))
   await page.getByText('sent', { exact: true }).first().waitFor()
   await page.context().setOffline(true)
@@ -98,7 +91,7 @@ test('a connection that breaks meanwhile loses no photo and sends none twice', a
 })
 
 test('of a thousand medias, only those near the window are in the page', async () => {
-  const project = await makeProject('year')
+  const project = await makeProject(admin, 'year')
   const folder = path.join(server.content, project)
   await mkdir(folder, { recursive: true })
   for (let place = 1; place <= 1000; place++) {
@@ -110,10 +103,10 @@ test('of a thousand medias, only those near the window are in the page', async (
       `"$media_filename" = "${name}"\n"$type" = "other"\n"$date_uploaded" = ${date}\n`,
     )
   }
-  const page = await openLibrary('year', 'note-0003.zip.meta.txt')
+  const page = await openLibrary(project, 'note-0003.zip.meta.txt')
   await page.getByRole('dialog', { name: 'Media 3' }).waitFor()
   await page.keyboard.press('Escape')
-  await page.getByRole('button', { name: 'note-0003.zip' }).waitFor()
+  await expect.poll(() => focusedMedia(page)).toBe('note-0003.zip.meta.txt')
   expect(await tiles(page).count()).toBeLessThan(150)
   await page.keyboard.press('ArrowLeft')
   await expect.poll(() => focusedMedia(page)).toBe('note-0004.zip.meta.txt')

@@ -3,8 +3,8 @@ import type { Browser, Page } from 'playwright-core'
 import sharp from 'sharp'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { FileRecord } from '../../common/records.ts'
-import { login, type Visitor } from '../support/api.ts'
-import { openBrowser } from '../support/browser.ts'
+import { login, makeProject, type Visitor } from '../support/api.ts'
+import { openBrowser, withPanes } from '../support/browser.ts'
 import { startTestServer, type TestServer } from '../support/server.ts'
 
 let browser: Browser
@@ -22,29 +22,24 @@ afterAll(async () => {
   await server.stop()
 })
 
-async function makeProject(slug: string) {
-  const project = { title: slug, requested_slug: slug, $status: 'public', $admins: 'everyone' }
-  await admin.post('spaces/class/projects/_create', project)
-  return `spaces/class/projects/${slug}`
-}
 const mediasOf = async (project: string): Promise<FileRecord[]> => (await admin.get(project)).body.$files
 
-async function openPanes(slug: string, panes: object[], options = {}) {
+async function openPanes(project: string, panes: object[], options = {}) {
   const context = await browser.newContext({ viewport: { width: 1100, height: 800 }, ...options })
   const page = await context.newPage()
   page.setDefaultTimeout(60_000)
-  await page.goto(`${server.url}/+class/${slug}?projectpanes=${encodeURIComponent(JSON.stringify(panes))}`)
+  await page.goto(withPanes(server.url, project, panes))
   return page
 }
 const press = (page: Page, name: string) => page.getByRole('button', { name, exact: true }).click()
 
 test('two presses put a photo that browsers show in the place of a phone’s own', async () => {
-  const project = await makeProject('phones')
+  const project = await makeProject(admin, 'phones')
   const photo = await readFile(new URL('../../server/media/formats/phone.heic', import.meta.url))
   await admin.upload(`${project}/_upload`, 'IMG_1.HEIC', photo, { caption: 'Us' })
   const [{ $path }] = (await mediasOf(project)) as [FileRecord]
   const focus = $path.split('/').at(-1)
-  const page = await openPanes('phones', [{ type: 'collect', size: 100, focus }])
+  const page = await openPanes(project, [{ type: 'collect', size: 100, focus }])
   await press(page, 'Adapt format for viewing')
   await press(page, 'Replace original media')
   await expect.poll(async () => (await mediasOf(project)).length).toBe(1)
@@ -55,13 +50,13 @@ test('two presses put a photo that browsers show in the place of a phone’s own
 })
 
 test('what a finger painted over can’t be read in the large picture either, and the rest stays sharp', async () => {
-  const project = await makeProject('names')
+  const project = await makeProject(admin, 'names')
   // Lines as fine as those of writing, in a picture three times as wide as the screen.
   const stripes = Array.from({ length: 100 }, (_, n) => `<rect x="${n * 36}" width="18" height="2700"/>`)
   const drawing = `<svg width="3600" height="2700"><rect width="100%" height="100%" fill="white"/>${stripes.join('')}</svg>`
   await admin.upload(`${project}/_upload`, 'lines.png', await sharp(Buffer.from(drawing)).png().toBuffer())
   const panes = [{ type: 'collect', size: 100, focus: 'lines.png.meta.txt' }]
-  const page = await openPanes('names', panes, { hasTouch: true })
+  const page = await openPanes(project, panes, { hasTouch: true })
   await press(page, 'Toolbox 4')
   await press(page, 'Blur/anonymize')
   const canvas = page.locator('canvas')
@@ -96,7 +91,7 @@ test('what a finger painted over can’t be read in the large picture either, an
 })
 
 test('a photo that is dragged from the library makes a module of a story', async () => {
-  const project = await makeProject('dragged')
+  const project = await makeProject(admin, 'dragged')
   const photo = await sharp({ create: { width: 300, height: 200, channels: 3, background: 'red' } })
     .png()
     .toBuffer()
@@ -107,7 +102,7 @@ test('a photo that is dragged from the library makes a module of a story', async
     template: 'story_with_sections',
     $admins: 'everyone',
   })
-  const page = await openPanes('dragged', [
+  const page = await openPanes(project, [
     { type: 'collect', size: 50 },
     { type: 'publish', size: 50, folder: 'story' },
   ])
