@@ -16,6 +16,8 @@ interface ChangedSeveral extends Changed {
 /** What components that don't contain each other tell one another: each name with its payload. */
 export interface HubEvents {
   'app.prompt_general_password': void
+  /** This browser changed the password of the instance, and knows the new one. */
+  'app.password_changed': void
   'app.notify_error': ErrorCode
   /** The server takes the login of this page no more, without the person having logged out here. */
   'app.login_ended': { token_path: ContentPath }

@@ -39,5 +39,5 @@ it('counts the new messages of the chats that the person reads', async () => {
   }
   vi.spyOn(api, 'getFolders').mockResolvedValue(chats)
   const { chats_total_unread } = mounted(useUnreadChats)
-  await vi.waitFor(() => expect(chats_total_unread.value).toBe(3))
+  await expect.poll(() => chats_total_unread.value).toBe(3)
 })

@@ -29,3 +29,16 @@ it('tells a request that was given up from one that was lost', async () => {
   const upload = { ...given_up, onUploadProgress: () => {} }
   await expect(http.post('spaces', {}, upload)).rejects.toMatchObject({ code: 'ERR_CANCELED' })
 })
+
+it('asks again when it was refused for a password that has changed meanwhile', async () => {
+  const http = createHttp({
+    base_url: '/_api2',
+    async send(_address, { headers }) {
+      const status = headers?.Authorization === 'new' ? 200 : 401
+      http.authorization = () => 'new'
+      return { status, headers: {}, data: '' }
+    },
+  })
+  http.authorization = () => 'old'
+  expect((await http.get('spaces')).status).toBe(200)
+})

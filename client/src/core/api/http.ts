@@ -63,11 +63,15 @@ export function createHttp({ base_url, send }: { base_url: string; send: Sender 
     return query ? `${address}${address.includes('?') ? '&' : '?'}${query}` : address
   }
 
+  const isOutdated = ({ headers }: HttpRequest) => headers?.Authorization !== settings.authorization()
+
   async function ask<Data>(asked: HttpRequest): Promise<HttpAnswer<Data>> {
     const request = { ...asked, headers: { Authorization: settings.authorization(), ...asked.headers } }
     settings.listener?.sent(request)
     try {
       const answer = await send(addressOf(request), request)
+      // refused for a login or a password that has changed meanwhile
+      if (answer.status === 401 && !asked.headers?.Authorization && isOutdated(request)) return ask(asked)
       if (answer.status >= 400)
         throw new HttpError(answer.status < 500 ? 'ERR_BAD_REQUEST' : 'ERR_BAD_RESPONSE', answer)
       settings.listener?.answered(request, answer)

@@ -74,6 +74,7 @@ export function createLogin({ hub }: { hub: Hub }) {
       login.general_password = String(password ?? '')
       if (password) localStorage.setItem('general_password', login.general_password)
       else localStorage.removeItem('general_password')
+      hub.emit('app.password_changed')
     },
     authorization: () =>
       headerText({

@@ -139,6 +139,8 @@ export function createConnection({
       socket.connect()
       // The rooms that only the account could hear are closed.
       hub.on('app.login_ended', renew)
+      // And the server tells nothing more to those who came with the old password.
+      hub.on('app.password_changed', renew)
     },
 
     /** Connects at once, also in the pause between two attempts. */

@@ -60,7 +60,7 @@ describe('a folder on screen', () => {
     })
     await api.join({ room: project })
     const reading = api.getFolder({ path: project })
-    await vi.waitFor(() => expect(answer).toHaveLength(1))
+    await expect.poll(() => answer).toHaveLength(1)
     await new Promise((resolve) => setTimeout(resolve))
     socket.receive('folderUpdated', { path_to_folder: project, changed_data: { title: 'New' } })
     answer({ $path: project, title: 'Old' })
@@ -81,7 +81,7 @@ describe('a folder on screen', () => {
     answers['GET spaces'] = [{ $path: 'spaces/c' }, { $path: 'spaces/a', title: 'A new' }]
     socket.sent.length = 0
     socket.connect()
-    await vi.waitFor(() => expect(list.map(({ $path }) => $path)).toEqual(['spaces/c', 'spaces/a']))
+    await expect.poll(() => list.map(({ $path }) => $path)).toEqual(['spaces/c', 'spaces/a'])
     expect(a.title).toBe('A new')
     expect(socket.sent).toEqual(['joinRoom authors', 'joinRoom spaces', 'trackUsers'])
     expect(names().filter((name) => name === 'GET spaces')).toHaveLength(2)
@@ -101,7 +101,7 @@ it.each([
   socket.refused.add(project)
   answers[`GET ${project}`] = new Refusal(404, code)
   socket.connect()
-  await vi.waitFor(() => expect(told).toHaveBeenCalledWith(expect.objectContaining({ path: project })))
+  await expect.poll(() => told).toHaveBeenCalledWith(expect.objectContaining({ path: project }))
   expect(api.store).not.toHaveProperty(project)
 })
 
@@ -119,7 +119,7 @@ it.each([
   answers[`GET ${project}`] = { $path: project, title: 'New' }
   admit(last_change)
   await joined
-  await vi.waitFor(() => expect(shown.title).toBe(title))
+  await expect.poll(() => shown.title).toBe(title)
   expect(await api.getFolder({ path: project })).toBe(shown)
   expect(names().filter((name) => name === `GET ${project}`)).toHaveLength(requests)
 })
@@ -162,14 +162,14 @@ it('reads a folder anew that was left before its answer came', async () => {
   })
   await api.join({ room: project })
   const left = api.getFolder({ path: project })
-  await vi.waitFor(() => expect(waiting).toHaveLength(1))
+  await expect.poll(() => waiting).toHaveLength(1)
   api.leave({ room: project })
   waiting[0]!({ $path: project, title: 'Old' })
   await left
 
   await api.join({ room: project })
   const shown = api.getFolder({ path: project })
-  await vi.waitFor(() => expect(waiting).toHaveLength(2))
+  await expect.poll(() => waiting).toHaveLength(2)
   waiting[1]!({ $path: project, title: 'New' })
   expect((await shown).title).toBe('New')
 })
@@ -184,16 +184,12 @@ it('tells each new connection which page is shown, and who the others are', asyn
   expect(requests).toHaveLength(0)
   socket.receive('session', { sessionID: 's', userID: 'me' })
   socket.receive('session', { sessionID: 's', userID: 'me2' })
-  await vi.waitFor(() =>
-    expect(requests.map(({ data }) => data)).toEqual([{ path: project }, { path: project }]),
-  )
+  await expect.poll(() => requests.map(({ data }) => data)).toEqual([{ path: project }, { path: project }])
   expect(localStorage.getItem('sessionID')).toBe('s')
 
   socket.receive('userJoined', { id: 'me2', meta: {} })
   socket.receive('userUpdated', { id: 'stranger', changed_data: { path: '/' } })
-  await vi.waitFor(() =>
-    expect(api.other_devices_connected).toEqual([{ id: 'other', meta: {}, is_self: false }]),
-  )
+  await expect.poll(() => api.other_devices_connected).toEqual([{ id: 'other', meta: {}, is_self: false }])
   socket.receive('userLeft', 'other')
   expect(api.other_devices_connected).toEqual([])
 })

@@ -24,7 +24,7 @@ test('creates one folder however often the button is pressed', async () => {
   const { wrapper, title } = await dialog()
   title.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter' }))
   button('create_and_open')!.click()
-  await vi.waitFor(() => expect(wrapper.emitted('openNew')).toEqual([['robots']]))
+  await expect.poll(() => wrapper.emitted('openNew')).toEqual([['robots']])
   button('create_and_open')!.click()
   await settle()
 
@@ -54,7 +54,7 @@ test('says that a title is taken and lets the person mend it', async () => {
   expect(title.value).toBe('Robots')
 
   button('create_and_open')!.click()
-  await vi.waitFor(() => expect(wrapper.emitted('openNew')).toEqual([['robots-2']]))
+  await expect.poll(() => wrapper.emitted('openNew')).toEqual([['robots-2']])
 })
 
 test('tells people of a lost connection, not of its code', async () => {
