@@ -30,6 +30,8 @@ export async function loadIndex(request: Request, response: Response) {
     stadia_maps_api_key: runtime.settings.stadia_maps_api_key,
     resources_base_url: runtime.settings.resources_base_url,
   })
+  // the address of a capture holds a token, which no page in its frames may learn
+  if (request.query.superadmintoken) response.set('Referrer-Policy', 'origin')
   response.send(page)
 }
 

@@ -4,10 +4,10 @@ import { CodedError } from '#common/errors.ts'
 import { dev } from '../log/dev-log.ts'
 import { maskSecrets } from '../log/secrets.ts'
 import { runtime, type PageCapture, type PagePrinting } from '../runtime.ts'
+import { limited } from '../store/disk/limited.ts'
 import { createUniqueFilenameInCache } from '../store/disk/work-folder.ts'
 import { writeAside } from './aside.ts'
 import { findBrowser, trustInOwnCertificate } from './browser.ts'
-import { limited } from './limited.ts'
 import { outsideProxy } from './outside-proxy.ts'
 
 /** Milliseconds. */
@@ -137,12 +137,15 @@ async function launch(url: string): Promise<Browser> {
   // 50 MB that a server without captures never needs
   const { chromium } = await import('playwright-core')
   const is_root = process.getuid?.() === 0
-  const is_own = url.startsWith(`${runtime.appInfos.homeURL}/`)
+  const { homeURL } = runtime.appInfos
+  const is_own = url.startsWith(`${homeURL}/`)
+  // a book may show other pages in frames: of this machine, it reaches us alone
+  const bypass = is_own ? homeURL.replace(/^.*\/\//, '<-loopback>,') : undefined
   return chromium.launch({
     executablePath: findBrowser(),
     chromiumSandbox: !is_root,
     args: ['--font-render-hinting=none', ...(is_own ? trustInOwnCertificate() : [])],
-    proxy: is_own ? undefined : { server: await outsideProxy() },
+    proxy: { server: await outsideProxy(), bypass },
     // The server ends its captures itself.
     ...{ handleSIGINT: false, handleSIGTERM: false, handleSIGHUP: false },
   })

@@ -5,10 +5,10 @@ import sharp, { type Metadata, type ResizeOptions, type Sharp } from 'sharp'
 import { CodedError } from '#common/errors.ts'
 import type { Place } from '#common/records.ts'
 import { runtime } from '../runtime.ts'
+import { limited } from '../store/disk/limited.ts'
 import { writeAside } from './aside.ts'
 import { decodeHeic } from './formats/heic.ts'
 import { drawSvg, sizeOfSvg } from './formats/svg.ts'
-import { limited } from './limited.ts'
 
 export type ImageFormat = 'jpeg' | 'png'
 

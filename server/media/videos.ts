@@ -1,9 +1,9 @@
 import { availableParallelism } from 'node:os'
 import type { FileInfos } from '#common/records.ts'
 import { dev } from '../log/dev-log.ts'
+import { limited } from '../store/disk/limited.ts'
 import { writeAside } from './aside.ts'
 import { ffmpegTracker, mediaInput, type Probe, type ProbedStream } from './ffmpeg-tracker.ts'
-import { limited } from './limited.ts'
 
 const DAY = 86_400
 

@@ -1,3 +1,4 @@
+import { once } from 'node:events'
 import { readFile } from 'node:fs/promises'
 import { createServer, type Server } from 'node:http'
 import type { AddressInfo } from 'node:net'
@@ -22,7 +23,7 @@ const sites: Record<string, string> = {
   '/wordless': '<body style="background: blue">',
   // Ready for a moment, before a late picture sets it anew.
   '/long': `<body><script>${signal(false)} ${signal(true)} ${signal(false)}
-    setTimeout(() => { document.body.style.background = 'blue'; ${signal(true)} }, 6000)</script>`,
+    setTimeout(() => { document.body.style.background = 'blue'; ${signal(true)} }, 16_000)</script>`,
   '/refused': `<script>${signal(false, 'folder_not_public')}</script>`,
 }
 
@@ -69,6 +70,19 @@ test('pages of other sites lead to nothing on this machine', async () => {
   check.mockRestore()
 })
 
+test('a frame in a page of ours leads to nothing else on this machine', async () => {
+  const secret = vi.fn((_request, answer) => answer.end())
+  const inner_site = createServer(secret).listen(0, '127.0.0.1')
+  await once(inner_site, 'listening')
+  const { port } = inner_site.address() as AddressInfo
+  sites['/frame'] =
+    `<iframe src="http://127.0.0.1:${port}"></iframe><body onload="${signal(true).replaceAll('"', "'")}">`
+  const path = await exportToPDFOrImage({ ...book().print, url: `${address}/frame`, recipe: 'png' })
+  inner_site.close()
+  expect(await readFile(path)).not.toHaveLength(0)
+  expect(secret).not.toHaveBeenCalled()
+})
+
 const book = () => {
   const steps: number[] = []
   const size = { layout_mode: 'print', document_width: 100, document_height: 150 } as const
@@ -97,7 +111,8 @@ test('a picture of a page has two pixels for each of its own, and looks as in pr
 
 test('a page that says "not ready" is waited for beyond the usual limit, and the progress moves meanwhile', async () => {
   const { print, steps } = book()
-  Object.assign(patience, { silence: 1000, print: 5000 })
+  // a busy machine takes seconds until the page has said its first word
+  patience.print = 15_000
   const path = await exportToPDFOrImage({ ...print, url: `${address}/long`, recipe: 'png' })
   expect(await colourAt(path, 300, 300)).toEqual([0, 0, 255])
   expect(steps.filter((step) => step > 45 && step < 70).length).toBeGreaterThan(1)

@@ -1,6 +1,6 @@
 import { availableParallelism } from 'node:os'
 import type { Fields } from '#common/records.ts'
-import { limited } from '../media/limited.ts'
+import { limited } from '../store/disk/limited.ts'
 import { isPicture } from './recipes/optimize-media.ts'
 
 /** A film fills all cores for minutes: more of them at once would end no earlier, and leave nothing for the class. */

@@ -1,5 +1,5 @@
 import { Worker } from 'node:worker_threads'
-import { limited } from '../limited.ts'
+import { limited } from '../../store/disk/limited.ts'
 
 export interface Pixels {
   width: number

@@ -6,15 +6,17 @@ import { codeOf } from '#common/errors.ts'
 import type { ContentPath } from '#common/records.ts'
 import { dev } from '../../log/dev-log.ts'
 import { getPathToUserContent } from '../paths.ts'
+import { limited } from './limited.ts'
 
 const run = promisify(execFile)
+const measuring = limited(4)
 
 /** The bytes that a folder takes with everything in it; 0 when there is no such folder. */
 export async function getFolderSize(...pieces: ContentPath[]): Promise<number> {
   const full_path = getPathToUserContent(...pieces)
   try {
     // The system's own tool counts a large folder far faster than a walk. Not every system has it, or this option.
-    const { stdout } = await run('du', ['-sb', '--', full_path])
+    const { stdout } = await measuring(() => run('du', ['-sb', '--', full_path]))
     const size = parseInt(stdout)
     if (Number.isFinite(size)) return size
   } catch {

@@ -1,12 +1,16 @@
 import { randomBytes, scrypt, timingSafeEqual } from 'node:crypto'
 import { promisify } from 'node:util'
+import { limited } from '../disk/limited.ts'
 
 const derive = promisify<string, string, number, Buffer>(scrypt)
+
+/** Somebody who tries a thousand passwords at once must not keep the threads from everybody's files. */
+const deriving = limited(2)
 
 /** The stored form of a password: its key, a dot, and the salt. */
 export async function hashPassword({ password, salt }: { password: string; salt?: string }): Promise<string> {
   const text = salt ?? randomBytes(32).toString('hex')
-  const key = await derive(password, text, 64)
+  const key = await deriving(() => derive(password, text, 64))
   return `${key.toString('hex')}.${text}`
 }
 
