@@ -1,4 +1,4 @@
-import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
 import { homedir } from 'node:os'
 import path from 'node:path'
 
@@ -35,5 +35,7 @@ export function recall(): Kept {
 
 export function keep(changes: Kept) {
   mkdirSync(data_folder, { recursive: true })
-  writeFileSync(file, JSON.stringify({ ...recall(), ...changes }, null, 2))
+  // whole or not at all: without it, the next start would find none of the projects
+  writeFileSync(`${file}.new`, JSON.stringify({ ...recall(), ...changes }, null, 2), { flush: true })
+  renameSync(`${file}.new`, file)
 }

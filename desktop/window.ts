@@ -29,6 +29,8 @@ export async function openWindow({ headless = false } = {}): Promise<{
       args: [
         `--app=${blank}`,
         `--window-size=${width},${height}`,
+        // everything lies on this machine already
+        '--disk-cache-size=1',
         ...(left === undefined ? [] : [`--window-position=${left},${top}`]),
         ...trustInOwnCertificate(),
       ],

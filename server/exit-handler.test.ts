@@ -19,6 +19,6 @@ test('one Ctrl+C, which comes as a request and as a signal, lets the clean-up en
   heard.SIGINT!()
   expect(exit).toHaveBeenCalledOnce()
   cleaned.resolve()
-  await vi.waitFor(() => expect(exit).toHaveBeenCalledTimes(2))
+  await expect.poll(() => exit.mock.calls.length).toBe(2)
   vi.restoreAllMocks()
 })

@@ -7,7 +7,7 @@ import { setTimeout as wait } from 'node:timers/promises'
 import quillDelta from 'quill-delta'
 import { Connection } from 'sharedb/lib/client/index.js'
 import type { Doc } from 'sharedb/lib/sharedb.js'
-import { afterEach, beforeEach, describe, expect, it } from 'vitest'
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { WebSocket } from 'ws'
 import type { ContentPath } from '#common/records.ts'
 import { longest_body, shared_texts, sharedTextId } from '#common/shared-texts.ts'
@@ -21,7 +21,6 @@ const Delta = quillDelta.default
 const project = 'spaces/s/projects/p'
 const poem = `${project}/poem.txt.meta.txt`
 const ana = 'authors/ana'
-const sweep_every = 100
 
 let server: Server
 let cleanUp: () => Promise<void>
@@ -31,7 +30,11 @@ let by_ana: object
 beforeEach(async () => {
   cleanUp = await makeTestContent()
   await tokens.init()
-  await listen(sweep_every)
+  server = createServer()
+  // sweeps come when a test asks for them: a busy machine would answer too late for any that come by themselves
+  vi.useFakeTimers({ toFake: ['setInterval'] })
+  serverRTC(server)
+  await once(server.listen(0), 'listening')
   sockets = []
   await store('spaces/s/meta.txt', '')
   await store(`${project}/meta.txt`, `"$contributors" = ["${ana}"]`)
@@ -39,6 +42,7 @@ beforeEach(async () => {
   by_ana = { token: tokens.createAndStoreToken({ path_to_folder: ana }), token_path: ana }
 })
 afterEach(async () => {
+  vi.useRealTimers()
   for (const socket of sockets) socket.terminate()
   server.close()
   notices.removeAllListeners()
@@ -46,17 +50,11 @@ afterEach(async () => {
   await cleanUp()
 })
 
-async function listen(sweep_every: number) {
-  server = createServer()
-  serverRTC(server, { sweep_every })
-  await once(server.listen(0), 'listening')
-}
+const sweep = () => vi.advanceTimersByTime(5000)
 
-/** For texts so long that this process, which is both sides here, may not answer in time. */
-async function listenPatiently() {
-  server.close()
-  await listen(60_000)
-}
+/** Waits until the server knows that everybody has left. */
+const allGone = () =>
+  expect.poll(() => new Promise((resolve) => server.getConnections((_, count) => resolve(count)))).toBe(0)
 
 async function store(file: ContentPath, fields: string) {
   const full_path = path.join(runtime.pathToUserContent, file)
@@ -84,6 +82,10 @@ async function open(doc: Doc) {
   return doc
 }
 
+/** Nothing once somebody is let in, else the code that ended their connection. */
+const admission = ({ connection, closed }: ReturnType<typeof connect>, id = sharedTextId({ path: poem })) =>
+  Promise.race([closed, open(connection.get(shared_texts, id)).then(() => undefined)])
+
 async function edit(credentials = by_ana) {
   const { connection, socket } = connect(credentials)
   return { socket, doc: await open(connection.get(shared_texts, sharedTextId({ path: poem }))) }
@@ -101,25 +103,25 @@ describe('a shared text', () => {
       ['ana', 'ben', 'cléa'].map(async (by) => ({ by, doc: (await edit()).doc })),
     )
     await create(writers[0]!.doc, 'The sea.\n')
-    await wait(30)
+    await expect.poll(() => writers.every(({ doc }) => doc.type)).toBe(true)
     const letters = writers.flatMap(({ by, doc }) => {
       doc.preventCompose = true
       return [...by].map((letter, place) => type(doc, 4 + place, letter, by))
     })
     expect(await Promise.all(letters)).toEqual(letters.map(() => undefined))
-    await wait(50)
-    for (const writer of writers) expect(textOf(writer.doc)).toBe('The anabencléasea.\n')
+    const all = writers.map(() => 'The anabencléasea.\n')
+    await expect.poll(() => writers.map(({ doc }) => textOf(doc))).toEqual(all)
   })
 
   it('is forgotten once nobody edits it, and an editor of before starts again', async () => {
-    const { doc, socket } = await edit()
+    const { doc } = await edit()
     await create(doc, 'Once\n')
-    await wait(3 * sweep_every)
+    sweep()
     expect(textOf((await edit()).doc)).toBe('Once\n')
 
     for (const socket of sockets) socket.close()
-    await once(socket, 'close')
-    await wait(2 * sweep_every)
+    await allGone()
+    sweep()
     const next = (await edit()).doc
     expect(next.type).toBeNull()
     await create(next, 'Twice\n')
@@ -145,7 +147,7 @@ describe('a shared text', () => {
       x: {},
       op: [{ retain: 99 }],
     })
-    await wait(50)
+    await once(connection, 'receive')
     expect(textOf((await edit()).doc)).toBe('Short\n')
   })
 })
@@ -219,7 +221,6 @@ describe('nothing that somebody sends ends the relay:', () => {
   })
 
   it('a text that grows beyond what can be saved', async () => {
-    await listenPatiently()
     const { doc, socket } = await edit()
     await create(doc, 'a'.repeat(longest_body - 1000))
     expect(await type(doc, 0, 'b'.repeat(500))).toBeUndefined()
@@ -229,7 +230,6 @@ describe('nothing that somebody sends ends the relay:', () => {
   })
 
   it('an attribute that is long and stands everywhere', async () => {
-    await listenPatiently()
     const { doc, socket } = await edit()
     const colours = Array.from({ length: 2000 }, (_, n) => ({ insert: 'a', attributes: { color: n } }))
     await outcome((answer) => doc.create(new Delta(colours) as never, 'rich-text', answer))
@@ -241,7 +241,6 @@ describe('nothing that somebody sends ends the relay:', () => {
 })
 
 it('changes are kept up to a limit, and whoever is further behind reads the text anew', async () => {
-  await listenPatiently()
   const { doc } = await edit()
   await create(doc, 'Once\n')
   const behind = doc.version!
@@ -267,15 +266,14 @@ describe('writers', () => {
     ['a contributor, for no text at all', () => by_ana, '', 4403],
   ]
   it.each(cases)('%s', async (_who, credentials, place, code) => {
-    const { closed } = connect(credentials(), place && sharedTextId({ path: place }))
-    expect(await Promise.race([closed, wait(150)])).toBe(code)
+    const id = place && sharedTextId({ path: place })
+    expect(await admission(connect(credentials(), id), id)).toBe(code)
   })
 
   it('need the password of the instance', async () => {
     await store('meta.txt', 'general_password = "sésame"')
-    const [without, knowing] = [connect(by_ana), connect({ ...by_ana, general_password: 'sésame' })]
-    expect(await without.closed).toBe(4403)
-    expect(await Promise.race([knowing.closed, wait(150)])).toBeUndefined()
+    expect(await admission(connect(by_ana))).toBe(4403)
+    expect(await admission(connect({ ...by_ana, general_password: 'sésame' }))).toBeUndefined()
   })
 
   it('read and write the text they were let in for and no other', async () => {
@@ -293,16 +291,16 @@ describe('writers', () => {
   })
 
   it('leave when they lose their right, or the text its file', async () => {
-    const { closed } = connect(by_ana)
-    await wait(50)
+    const writer = connect(by_ana)
+    await admission(writer)
     await store(`${project}/meta.txt`, '')
     notices.emit('folderUpdated', project, { path_to_folder: project, changed_data: { $contributors: [] } })
-    expect(await closed).toBe(4403)
+    expect(await writer.closed).toBe(4403)
 
     await store(`${project}/meta.txt`, `"$contributors" = ["${ana}"]`)
-    const writer = connect(by_ana)
-    await wait(50)
+    const another = connect(by_ana)
+    await admission(another)
     notices.emit('folderRemoved', 'spaces/s', { path_to_folder: 'spaces/s' })
-    expect(await writer.closed).toBe(4404)
+    expect(await another.closed).toBe(4404)
   })
 })

@@ -22,6 +22,7 @@ import { inBackground } from '../log/background.ts'
 import { dev } from '../log/dev-log.ts'
 import { notices } from '../notices.ts'
 import { credentialsOf, type Credentials } from '../rights/credentials.ts'
+import { readJSON } from '../store/transfer/json.ts'
 import { rights_fields } from './hub.ts'
 import { refusalFor } from './text-admission.ts'
 import { isLonger, TextStore } from './text-store.ts'
@@ -55,7 +56,7 @@ const time_to_follow = 3000
  * Passes what somebody types on to everybody who edits the same text. It keeps no text: each editor saves its own
  * through the API.
  */
-export function serverRTC(server: Server, { sweep_every = 5000 } = {}) {
+export function serverRTC(server: Server) {
   dev.log('init')
   const texts = new TextStore()
   const relay = new ShareDB({ db: texts })
@@ -139,7 +140,7 @@ export function serverRTC(server: Server, { sweep_every = 5000 } = {}) {
       texts.forget(id)
     }
   }
-  setInterval(sweep, sweep_every).unref()
+  setInterval(sweep, 5000).unref()
 
   /** Everybody who writes in a file or folder, or in what it holds. */
   const writersAt = (path: ContentPath) =>
@@ -210,9 +211,9 @@ function streamOf({ id, socket }: Writer): Duplex {
       done()
     },
   })
-  socket.on('message', (text) => {
+  socket.on('message', (text: Buffer) => {
     dev.logverbose(`sharewss: message from ${id}`)
-    const message = recordIn(String(text))
+    const message = recordIn(text)
     if (message) stream.push(message)
     else socket.close(1007)
   })
@@ -224,9 +225,12 @@ function streamOf({ id, socket }: Writer): Duplex {
   return stream
 }
 
-function recordIn(text: string): object | undefined {
+/** A long text has a value for each change of its letters' look. */
+const most_values = 1_000_000
+
+function recordIn(text: Buffer): object | undefined {
   try {
-    const message: unknown = JSON.parse(text)
+    const message = readJSON(text, most_values)
     return typeof message === 'object' && message !== null && !Array.isArray(message) ? message : undefined
   } catch {
     return undefined

@@ -62,6 +62,11 @@ test('no line carries a password or a token', () => {
   }
 })
 
+test('a whole book in a message fails nowhere', () => {
+  dev.error(`Failed to create "${'"token":"'}${'a'.repeat(5_000_000)}"`)
+  expect(kept).toEqual([expect.stringMatching(/"token":"\*\*\*"$/)])
+})
+
 test('errors are handed to whoever keeps them', () => {
   dev.error('The disk is full')
   expect(kept).toEqual([expect.stringMatching(/^! DEV-LOG\.TEST • .*The disk is full$/)])

@@ -15,12 +15,15 @@ const names = [
 const hidden = '***'
 
 const any = names.map((name) => name.replace('$', '\\$')).join('|')
-const inJSON = new RegExp(`("(?:${any})"\\s*:\\s*)"(?:[^"\\\\]|\\\\.)*"`, 'gi')
+const inJSON = new RegExp(`("(?:${any})"\\s*:\\s*)"(?:[^"\\\\]|\\\\.)*(?:"|$)`, 'gi')
 /** In addresses, also in one that is a value of another (`%3D`). */
 const inAddress = new RegExp(`(?<![\\w$])((?:${any})(?:=|%3D))[^&\\s"'#]+`, 'gi')
 
+/** Of a whole book that somebody sends, nobody wants more in a log, and the search would fail. */
+const longest = 20_000
+
 export function maskSecrets(text: string): string {
-  return text.replace(inJSON, `$1"${hidden}"`).replace(inAddress, `$1${hidden}`)
+  return text.slice(0, longest).replace(inJSON, `$1"${hidden}"`).replace(inAddress, `$1${hidden}`)
 }
 
 /** A replacer for `JSON.stringify`. */

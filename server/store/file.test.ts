@@ -159,6 +159,16 @@ test('public pages get the media of the project, or a notice', async () => {
   ])
 })
 
+test('a module that names one large media a thousand times gives no endless answer', async () => {
+  await add('a.jpg', 'x', { caption: 'c'.repeat(200_000) })
+  await createFolder({ path_to_type: `${path_to_folder}/publications`, data: { requested_slug: 'b' } })
+  const source_medias = Array(1000).fill({ meta_filename_in_project: 'a.jpg.meta.txt' })
+  const publication = `${path_to_folder}/publications/b`
+  await importFile({ path_to_folder: publication, req: sent({ source_medias }) })
+  const answer = JSON.stringify(await getFiles({ path_to_folder: publication, embed_source: true }))
+  expect(answer.length).toBeLessThan(70_000_000)
+})
+
 test('two people who save two fields of one file both win', async () => {
   await add('a.jpg')
   const path_to_meta = inFolder('a.jpg.meta.txt')

@@ -1,6 +1,6 @@
 import { readdir } from 'node:fs/promises'
 import { availableParallelism } from 'node:os'
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest'
 import type { TaskNotices } from '#common/notices.ts'
 import type { Fields } from '#common/records.ts'
 import { ffmpegTracker } from '../media/ffmpeg-tracker.ts'
@@ -21,6 +21,8 @@ beforeAll(async () => {
   clip = await addMedia('clip.mp4', (path) => film(path, ...picture('64x64', 60, 5)))
 })
 afterAll(() => clean())
+afterEach(() => vi.restoreAllMocks())
+const startFilm = ffmpegTracker.createTrackedFfmpeg
 
 test('a result is stored under the wished name, and its record told once', async () => {
   const copy = { recipe: 'optimize_media', base_media_path: mask }
@@ -83,11 +85,16 @@ test('films wait for their turn, and pictures pass them', async () => {
       told.push(`${name} ends`)
     })
   }
+  const picture_is_there = Promise.withResolvers<void>()
+  vi.spyOn(ffmpegTracker, 'createTrackedFfmpeg').mockImplementation(async (film) => {
+    await picture_is_there.promise
+    return startFilm(film)
+  })
   const a_class = Array.from({ length: 3 + availableParallelism() / 4 }, (_, n) =>
     start(`film ${n}`, { ...trim, base_media_path: clip }),
   )
   await start('picture', { recipe: 'optimize_media', base_media_path: mask })
-  expect(told.filter((word) => /^film .* ends$/.test(word)).length).toBeLessThan(a_class.length)
+  picture_is_there.resolve()
   await Promise.all(a_class)
 
   const last = `film ${a_class.length - 1}`
@@ -104,13 +111,13 @@ test('what is under way when the server ends is neither stored nor told', async 
     ...{ path_to_folder: make, folder_to_export_to: project },
     instructions: { recipe: 'video_effects', base_media_path: clip, effect_type: 'slow_down' },
   })
-  const started = task.start()
-  await new Promise((resolve) => notices.once('taskStatus', resolve))
-  setTimeout(() => {
+  vi.spyOn(ffmpegTracker, 'createTrackedFfmpeg').mockImplementation((film) => {
+    const running = startFilm(film)
     onExit()
     ffmpegTracker.onExit()
-  }, 500)
-  await expect(started).rejects.toThrow()
+    return running
+  })
+  await expect(task.start()).rejects.toThrow()
   expect(told).toEqual([])
   expect(await getFilesCount({ path_to_folder: project })).toBe(before)
 })

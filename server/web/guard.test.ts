@@ -37,3 +37,7 @@ test.for([
 ])('%s is for everybody', (address) => {
   expect(isInternal(address)).toBe(false)
 })
+
+test('an address of points alone keeps nobody waiting', () => {
+  expect(isInternal(`/${'.'.repeat(400_000)}x`)).toBe(false)
+})

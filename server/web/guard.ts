@@ -18,7 +18,8 @@ export function isInternal(address: string): boolean {
   // some systems open `meta.txt.`, `meta.txt ` and `meta.txt::$DATA` as `meta.txt`
   const place = opened
     .replace(/:[^/]*/g, '')
-    .replace(/[. ]+(?=\/|$)/g, '')
+    // begun anew at each of a thousand points, the search would take as long as a film
+    .replace(/(?<![. ])[. ]+(?=\/|$)/g, '')
     .replace(/\/$/, '')
   return (
     place.includes('/meta.txt') ||

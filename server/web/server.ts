@@ -14,6 +14,7 @@ import { dev } from '../log/dev-log.ts'
 import { journal } from '../log/journal.ts'
 import { mark_address, own_mark } from '../neighbour.ts'
 import { runtime } from '../runtime.ts'
+import { demandFewValues } from '../store/transfer/json.ts'
 import { guard } from './guard.ts'
 import { loadHttpsOptions } from './load-ssl.ts'
 import { endSilentUploads } from './silence.ts'
@@ -53,7 +54,7 @@ export async function startServer({ slow_down_after }: { slow_down_after: number
   app.use(guard)
   app.use(contentFiles())
   app.use('/_client', clientFiles(), (_req, res) => void res.sendStatus(404))
-  app.use(express.json({ limit: longest_body }))
+  app.use(express.json({ limit: longest_body, verify: demandReadable }))
   journal.log({ message: 'Server up and running', from: 'server' })
   serverRTC(server)
   journal.log({ message: 'Server RTC initialized', from: 'server' })
@@ -80,6 +81,12 @@ function createServer(app: express.Express): http.Server {
 
 function redirect(req: http.IncomingMessage, res: http.ServerResponse) {
   res.writeHead(301, { Location: `https://${req.headers.host}${req.url}` }).end()
+}
+
+/** Judges a body before it is read. */
+function demandReadable(_req: unknown, _res: unknown, body: Buffer, encoding: string) {
+  if (encoding !== 'utf-8') throw new Error('JSON is written in UTF-8')
+  demandFewValues(body)
 }
 
 /** What went wrong outside a handler: its code and nothing else. */

@@ -1,19 +1,41 @@
+import { CodedError } from '#common/errors.ts'
 import { folderAbove, joinPath, parentPath, ROOT } from '#common/paths.ts'
 import type { FileRecord, SourceMedia } from '#common/records.ts'
 import { dev } from '../../log/dev-log.ts'
+import { giveWay, sideBySide } from '../disk/slices.ts'
 import { fileOfFolder } from '../paths.ts'
 import { getWithPictures } from './read.ts'
 
-/**
- * Puts the project's media into the records that only name them, for pages that can't ask for them: those of a
- * publication's module lie two levels above it.
- */
-export async function embedSourceMedias({ meta }: { meta: FileRecord }): Promise<FileRecord> {
-  const path_to_sources = folderAbove(parentPath(meta.$path)) ?? ROOT
+/** The length of all embedded records of an answer: a small one may name a large one a thousand times. */
+const longest_together = 64_000_000
 
-  const find = async (meta_filename: unknown) => {
+interface Media {
+  record: FileRecord
+  length: number
+}
+
+/**
+ * Puts the project's media into the records of a folder that only name them, for pages that can't ask for them: those
+ * of a publication's module lie two levels above it.
+ */
+export function embedder() {
+  const found = new Map<string, Promise<Media>>()
+  let left = longest_together
+
+  async function read(path_to_meta: string): Promise<Media> {
+    const record = await getWithPictures({ path_to_meta })
+    return { record, length: JSON.stringify(record).length }
+  }
+
+  async function find(path_to_sources: string, meta_filename: unknown) {
+    await giveWay()
     try {
-      return await getWithPictures({ path_to_meta: fileOfFolder(path_to_sources, meta_filename) })
+      const path_to_meta = fileOfFolder(path_to_sources, meta_filename)
+      if (!found.has(path_to_meta)) found.set(path_to_meta, read(path_to_meta))
+      const { record, length } = await found.get(path_to_meta)!
+      left -= length
+      if (left < 0) throw new CodedError('too_many_files')
+      return { ...record }
     } catch (error) {
       const { code } = error as { code?: string }
       dev.error(`Missing source media while embedding: ${meta_filename} (${code ?? 'unknown_error'})`)
@@ -27,15 +49,17 @@ export async function embedSourceMedias({ meta }: { meta: FileRecord }): Promise
     }
   }
 
-  const embedded: FileRecord = { ...meta }
-  if (Array.isArray(meta.source_medias))
-    embedded.source_medias = await Promise.all(
-      meta.source_medias.map(async (source: SourceMedia) =>
+  return async function embedSourceMedias({ meta }: { meta: FileRecord }): Promise<FileRecord> {
+    const path_to_sources = folderAbove(parentPath(meta.$path)) ?? ROOT
+    const embedded: FileRecord = { ...meta }
+    if (Array.isArray(meta.source_medias))
+      embedded.source_medias = await sideBySide(meta.source_medias, async (source: SourceMedia) =>
         source?.meta_filename_in_project
-          ? { ...source, _media: await find(source.meta_filename_in_project) }
+          ? { ...source, _media: await find(path_to_sources, source.meta_filename_in_project) }
           : source,
-      ),
-    )
-  if (meta.map_base_media_filename) embedded._map_base_media = await find(meta.map_base_media_filename)
-  return embedded
+      )
+    if (meta.map_base_media_filename)
+      embedded._map_base_media = await find(path_to_sources, meta.map_base_media_filename)
+    return embedded
+  }
 }

@@ -11,7 +11,7 @@ import { cache } from '../records/cache.ts'
 import { maskPassword } from '../records/fields.ts'
 import { forgetFile } from '../records/forget.ts'
 import { hasReadableContent } from '../records/media-types.ts'
-import { embedSourceMedias } from './embed.ts'
+import { embedder } from './embed.ts'
 import { latePictures, picturesNow } from './late-pictures.ts'
 import { addText, addTexts, readShortText } from './texts.ts'
 
@@ -56,6 +56,7 @@ export async function getFiles(listed: Listed): Promise<FileRecord[]> {
 export async function getRecords({ path_to_folder, embed_source = false }: Listed): Promise<FileRecord[]> {
   dev.logfunction({ path_to_folder, embed_source })
   const names = await getMetasInFolder(path_to_folder)
+  const embedSourceMedias = embedder()
   const files = await sideBySide(names, async (name) => {
     try {
       const path_to_meta = joinPath(path_to_folder, name)

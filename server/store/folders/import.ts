@@ -10,11 +10,14 @@ import { protectPassword } from '../records/fields.ts'
 import { inTurnOfType } from '../records/turns.ts'
 import { schemaItemOf, systemFields } from '../schema.ts'
 import { readEntryText, unpackEntry, withArchive, type ArchiveEntry } from '../transfer/unzip.ts'
-import { handleForm } from '../transfer/upload-form.ts'
+import { handleForm, MO } from '../transfer/upload-form.ts'
 import { cleanFields, demandShortAccount } from './fields.ts'
 import { placeFolder, withFolderAside } from './place.ts'
 import { requestedSlug } from './slugs.ts'
 import { newFolderMeta } from './write.ts'
+
+/** As much as an upload may have: a few kilobytes can unfold into more than any disk holds. */
+const largest_folder = 10_000 * MO
 
 const isMeta = ({ segments }: ArchiveEntry) => /(^|\.)meta\.txt$/i.test(segments?.at(-1) ?? '')
 
@@ -65,6 +68,8 @@ function findFolder(entries: ArchiveEntry[]): { meta: ArchiveEntry; top?: string
   if (!meta) throw new CodedError('imported_folder_not_valid', 'Imported folder is missing meta.txt')
   if (entries.some((entry) => isMeta(entry) && entry.size > LARGEST_META))
     throw new CodedError('imported_folder_not_valid', 'Imported folder holds a meta file that is too large')
+  if (entries.reduce((sum, { size }) => sum + size, 0) > largest_folder)
+    throw new CodedError('imported_folder_not_valid', 'Imported folder would take more than 10 GB')
 
   const top = meta.segments!.length === 2 ? meta.segments![0] : undefined
   const holds_projects = entries.some(({ name, segments = [] }) => {
@@ -90,12 +95,14 @@ async function readMeta(entry: ArchiveEntry): Promise<Fields> {
 }
 
 async function unpack(entries: ArchiveEntry[], aside: string, top: string | undefined) {
+  const left_out: string[] = []
   for (const entry of entries) {
     const segments = entry.segments && pathInside(entry.segments, top)
-    if (!segments) dev.error('Left out of the imported folder:', entry.name)
+    if (!segments) left_out.push(entry.name)
     else if (segments.length > 0 && segments.join('/') !== FOLDER_META)
       await unpackEntry(entry, aside, segments)
   }
+  if (left_out.length) dev.error('Left out of the imported folder:', left_out.length, left_out.slice(0, 20))
 }
 
 async function cleaned(fields: Fields, path_to_type: ContentPath, name: string): Promise<Fields> {

@@ -34,6 +34,9 @@ test('a write keeps the declared fields of the right type', () => {
     ['Field "unknown" is not defined in schema'],
     ['Field "requested_slug" is not defined in schema'],
   ])
+  logged.mockClear()
+  validateMeta({ new_meta: Object.fromEntries(Array.from({ length: 1000 }, (_, n) => [`unknown ${n}`, 1])) })
+  expect(logged.mock.calls.length).toBeLessThan(100)
   logged.mockRestore()
 
   expect(() => validateMeta({ fields, new_meta: { size: 1 } })).toThrow('Required field name is missing')

@@ -34,8 +34,9 @@ export function validateMeta({
   context?: 'creation' | 'update'
 }): Fields {
   const declarations = { ...fields, ...systemFields }
-  for (const name of Object.keys(new_meta))
-    if (!Object.hasOwn(declarations, name)) dev.error(`Field "${name}" is not defined in schema`)
+  // a request may name a hundred thousand of them
+  const unknown = Object.keys(new_meta).filter((name) => !Object.hasOwn(declarations, name))
+  for (const name of unknown.slice(0, 20)) dev.error(`Field "${name}" is not defined in schema`)
 
   const kept: Fields = {}
   for (const [name, { type, required }] of Object.entries(declarations)) {

@@ -9,6 +9,7 @@ import type { ContentPath, Fields } from '#common/records.ts'
 import { dev } from '../../log/dev-log.ts'
 import { asideIn } from '../disk/aside.ts'
 import { getPathToFolder } from '../paths.ts'
+import { readJSON } from './json.ts'
 
 export const MO = 1_048_576
 
@@ -76,7 +77,7 @@ async function readForm(req: IncomingMessage, fileSize: number, save: (stream: R
     })
     form.on('field', (_name, value) => {
       try {
-        user_additional_meta = JSON.parse(value)
+        user_additional_meta = readJSON(Buffer.from(value)) as Fields
       } catch (error) {
         reject(error)
       }
