@@ -1,4 +1,5 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
+import { lastSegment } from '../../common/paths.ts'
 import { login, signUp, type Visitor } from '../support/api.ts'
 import { startTestServer, type TestServer } from '../support/server.ts'
 
@@ -17,10 +18,14 @@ test('somebody always administers', async () => {
     )
   expect((await admin.delete('authors/admin')).body.code).toBe('instance_needs_admin')
 
-  await signUp(server.url, 'ana')
-  await admin.patch('', { $admins: ['authors/admin', 'authors/ana'] })
-  const { body } = await admin.post('authors/_removefolders', { folder_slugs: ['ana', 'admin'] })
-  expect(body).toEqual({ success: ['ana'], failed: [{ folder_slug: 'admin', code: 'instance_needs_admin' }] })
+  const ana = (await signUp(server.url, 'ana')).credentials.token_path!
+  await admin.patch('', { $admins: ['authors/admin', ana] })
+  const folder_slugs = [lastSegment(ana), 'admin']
+  const { body } = await admin.post('authors/_removefolders', { folder_slugs })
+  expect(body).toEqual({
+    success: [lastSegment(ana)],
+    failed: [{ folder_slug: 'admin', code: 'instance_needs_admin' }],
+  })
   expect((await admin.get('')).status).toBe(200)
 })
 

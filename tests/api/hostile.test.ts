@@ -3,7 +3,7 @@ import { createConnection } from 'node:net'
 import path from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { afterAll, beforeAll, describe, expect, it } from 'vitest'
-import { login, signUp, visitor, type Visitor } from '../support/api.ts'
+import { fresh, login, signUp, visitor, type Visitor } from '../support/api.ts'
 import { startTestServer, type TestServer } from '../support/server.ts'
 
 let server: TestServer
@@ -102,7 +102,7 @@ describe('an authorisation header', () => {
 })
 
 it('a private folder opens by its public link only for what is published', async () => {
-  await admin.patch(project, { $status: 'private', $contributors: [] })
+  await admin.patch(project, { $status: 'private', $public: false, $contributors: [] })
   const { body } = await admin.post(`${project}/publications/_create`, { title: 'Story' })
   const publication = `${project}/publications/${body.new_folder_slug}`
   expect((await stranger.get(`${project}/_public`)).body.code).toBe('folder_not_public')
@@ -111,12 +111,16 @@ it('a private folder opens by its public link only for what is published', async
   expect((await stranger.get(`${publication}/_public`)).body).toMatchObject({ title: 'Story', $files: [] })
   await admin.patch(project, { $public: true })
   expect((await stranger.get(`${project}/_public`)).status).toBe(200)
+
+  // the frames of a page that is being printed learn no token from its address
+  const printed = await fetch(`${server.url}/+x?superadmintoken=secret`)
+  expect(printed.headers.get('referrer-policy')).toBe('origin')
 })
 
 it('a chat message is its author’s', async () => {
   const [ana, ben] = [await signUp(server.url, 'ana'), await signUp(server.url, 'ben')]
   const { body } = await ana.post('chats/_create', {
-    title: 'Class',
+    title: fresh('Class'),
     $contributors: 'everyone',
     $admins: ['authors/ana'],
   })
@@ -141,20 +145,20 @@ it('a chat message is its author’s', async () => {
 })
 
 it('passwords stay on the server, also in archives and logs', async () => {
-  const ana = await login(server.url, 'authors/ana', 'secret')
-  await ana.patch('authors/ana', { $password: 'very secret' })
-  const stored = /"\$password" = "(\w+)/.exec(
-    await readFile(path.join(server.content, 'authors/ana/meta.txt'), 'utf8'),
-  )![1]!
+  const eva = await signUp(server.url, fresh('eva'))
+  const account = eva.credentials.token_path!
+  await eva.patch(account, { $password: 'very secret' })
+  const fields = await readFile(path.join(server.content, account, 'meta.txt'), 'utf8')
+  const stored = /"\$password" = "(\w+)/.exec(fields)![1]!
   const seen = [
-    ...(await Promise.all(['authors/ana.zip', 'authors/ana', 'authors/ana/_history'].map(ana.get))),
+    ...(await Promise.all([`${account}.zip`, account, `${account}/_history`].map(eva.get))),
     await admin.get('authors.zip'),
   ].map(({ body }) => (Buffer.isBuffer(body) ? body.toString('latin1') : JSON.stringify(body)))
   const journal = path.join(server.content, 'journal')
   for (const file of await readdir(journal)) seen.push(await readFile(path.join(journal, file), 'utf8'))
   for (const text of [...seen, server.log()]) {
     expect(text.length).toBeGreaterThan(100)
-    for (const secret of [stored, 'very secret', ana.credentials.token]) expect(text).not.toContain(secret)
+    for (const secret of [stored, 'very secret', eva.credentials.token]) expect(text).not.toContain(secret)
   }
 })
 
@@ -176,8 +180,22 @@ it('no stray connection ends the server', async () => {
   expect((await stranger.get('spaces')).status).toBe(200)
 })
 
+it.each([
+  ['a list in a list in a list', '['.repeat(2_000_000) + ']'.repeat(2_000_000), 'application/json'],
+  ['a million fields', `{"a":[${'1,'.repeat(1_000_000)}1]}`, 'application/json'],
+  ['signs that hide them', '+AFsAWwBb-'.repeat(1000), 'application/json; charset=utf-7'],
+])('%s is not even read', async (_what, body, type) => {
+  const answer = await fetch(`${server.url}/_api2/x`, {
+    method: 'POST',
+    headers: { 'content-type': type },
+    body,
+  })
+  expect(answer.status).toBe(403)
+})
+
 it('a drawing that never ends hides no list and keeps no project', async () => {
-  const { body } = await admin.post(`${space}/projects/_create`, { title: 'Drawing', $status: 'public' })
+  const title = fresh('Drawing')
+  const { body } = await admin.post(`${space}/projects/_create`, { title, $status: 'public' })
   const drawing = `${space}/projects/${body.new_folder_slug}`
   const blur =
     '<filter id="b" x="-1" y="-1" width="3" height="3"><feGaussianBlur stdDeviation="300"/></filter>'
@@ -187,7 +205,7 @@ it('a drawing that never ends hides no list and keeps no project', async () => {
   await expect.poll(async () => (await admin.get(drawing)).body.$files.length).toBe(1)
   await admin.patch(drawing, { $preview: 'endless.svg.meta.txt' })
   const first = await Promise.race([admin.get(`${space}/projects`), upload])
-  expect(first.body).toContainEqual(expect.objectContaining({ title: 'Drawing' }))
+  expect(first.body).toContainEqual(expect.objectContaining({ title }))
   const removed = await Promise.race([admin.delete(drawing), upload])
   expect(removed.body).toEqual({ status: 'ok' })
   await upload

@@ -31,6 +31,13 @@ it('a window tells others which page it shows, and speaks for itself alone', asy
   expect((await tell({ sessionID: '_users/0123456789abcdef' })).body.code).toBe('session_not_found')
   expect((await tell({})).body.code).toBe('no_session_id_submitted')
   expect((await admin.get('_users')).body).toHaveLength(2)
+  // everybody hears it, and it stays in the memory
+  const long = { path: `/${'x'.repeat(1_000_000)}` }
+  const told = await visitor(server.url, { sessionID: window.sessionID }).patch(
+    `_users/${window.userID}`,
+    long,
+  )
+  expect(told.body.meta.path.length).toBeLessThan(2000)
   window.close()
   other.close()
 })

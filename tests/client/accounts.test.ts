@@ -1,6 +1,6 @@
 import type { Browser, Page } from 'playwright-core'
 import { afterAll, beforeAll, describe, expect, test } from 'vitest'
-import { login, signUp, visitor, type Visitor } from '../support/api.ts'
+import { fresh, login, signUp, visitor, type Visitor } from '../support/api.ts'
 import { openBrowser } from '../support/browser.ts'
 import { startMailbox } from '../support/mailbox.ts'
 import { startTestServer, type TestServer } from '../support/server.ts'
@@ -61,30 +61,32 @@ describe.each([
   }
 
   test('people make and remove their account, and the others see who is here and where', async () => {
+    const name = fresh('Zoé')
     const watcher = await arrive('/@')
     const page = await arrive('/+atelier')
     await page.getByRole('button', { name: 'Login' }).dblclick()
     await dialog(page).getByText('Create an account').click()
-    await dialog(page).getByLabel('Name or nickname').fill('Zoé')
+    await dialog(page).getByLabel('Name or nickname').fill(name)
     await dialog(page).getByLabel('Password', { exact: true }).fill('secret')
     await press(page, 'Create')
-    await portrait(page, 'Zoé').waitFor()
+    await portrait(page, name).waitFor()
 
     const main = watcher.getByRole('main')
-    await main.getByRole('heading', { name: 'Zoé' }).waitFor()
+    await main.getByRole('heading', { name }).waitFor()
     await main.getByRole('button', { name: 'Other devices connected' }).click()
-    const device = main.getByRole('listitem').filter({ hasText: 'Zoé' })
+    const device = main.getByRole('listitem').filter({ hasText: name })
     await device.getByRole('link', { name: 'open' }).click()
     await watcher.waitForURL('**/+atelier')
     await watcher.goBack()
 
-    await page.goto(`${server.url}/@zoe`)
+    await page.goto(`${server.url}/@`)
+    await page.getByRole('main').getByRole('link', { name }).first().click()
     await page.getByRole('button', { name: 'Options' }).click()
     await page.getByRole('button', { name: 'Delete this account' }).click()
     await press(page, 'Confirm removal')
     await page.getByRole('button', { name: 'Login' }).waitFor()
     await page.getByRole('heading', { name: 'List of accounts' }).waitFor()
-    await main.getByRole('heading', { name: 'Zoé' }).waitFor({ state: 'detached' })
+    await main.getByRole('heading', { name }).waitFor({ state: 'detached' })
   })
 
   test('a wrong password can be mended at once, and a login ends when its owner says so', async () => {
@@ -131,6 +133,7 @@ describe.each([
     const page = await arrive('/')
     const link = (name: string) => page.getByRole('main').getByRole('link', { name, exact: true })
     const notice = page.getByText('The connection to the server was lost')
+    await admin.patch('spaces/atelier', { title: 'Atelier' })
     await link('Atelier').waitFor()
     const { port } = new URL(server.url)
     await server.stop({ keep: true })

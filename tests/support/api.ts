@@ -63,6 +63,9 @@ export async function login(url: string, token_path = 'authors/admin', $password
   return visitor(url, { token: body.token, token_path })
 }
 
+/** A name that the first try of a test hasn't taken: those of removed accounts are never free again. */
+export const fresh = (name: string) => `${name} ${Date.now().toString(36)}`
+
 /** Makes an account and logs in to it; a test that runs once more finds the one that it made before. */
 export async function signUp(url: string, name: string, fields: object = {}) {
   const account = { name, requested_slug: name, $password: 'secret', $status: 'public', ...fields }
