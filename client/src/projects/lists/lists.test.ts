@@ -1,7 +1,7 @@
 import { mount } from '@vue/test-utils'
 import { h, ref } from 'vue'
 import { createMemoryHistory, createRouter } from 'vue-router'
-import { beforeEach, describe, expect, it, test, vi } from 'vitest'
+import { beforeEach, describe, expect, it, test } from 'vitest'
 import type { FolderRecord } from '#common/records.ts'
 import { api } from '@/core/api.ts'
 import BaseModal2 from '@/kit/dialogs/BaseModal2.vue'
