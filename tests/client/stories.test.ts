@@ -1,5 +1,6 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
+import type { FileRecord } from '../../common/records.ts'
 import { useClass } from '../support/class.ts'
 
 const here = useClass()
@@ -97,4 +98,19 @@ test('a long chapter draws what is near the window, and all of it for a printer'
   expect(await modules(page).count()).toBeLessThan(30)
   await page.evaluate("window.dispatchEvent(new Event('beforeprint'))")
   await expect.poll(() => modules(page).count()).toBe(60)
+})
+
+test('a long text beside another one pushes down what follows', async () => {
+  const { path, open } = await makeStory(['long '.repeat(300), 'two', 'three'])
+  const { $files } = (await here.admin.get(path)).body
+  const first = $files.find(
+    ({ source_medias }: FileRecord) => source_medias?.[0]?.meta_filename === 'text-0.txt.meta.txt',
+  )
+  const source_medias = [0, 1].map((place) => ({ meta_filename: `text-${place}.txt.meta.txt` }))
+  await here.admin.patch(first.$path, { source_medias })
+  const page = await open()
+  const top = async () => (await module(page, 'three').boundingBox())!.y
+  await module(page, 'three').waitFor()
+  const text = (await page.getByText('long long').first().boundingBox())!
+  expect(text.y + text.height).toBeLessThan(await top())
 })
