@@ -14,7 +14,7 @@ const photo = (background: string) =>
     .jpeg()
     .toBuffer()
 
-/** A story of one chapter that shows the project's `image.jpg` and one of its own. */
+/** A story whose first chapter shows the project's `image.jpg` and one of its own. */
 async function makeStory() {
   const { admin } = here
   const project = await here.makeProject()
@@ -33,8 +33,9 @@ async function makeStory() {
       { meta_filename: 'image.jpg.meta.txt' },
     ],
   })
-  const section = await add({ section_title: 'Spring', modules_list: [module] })
-  await admin.patch(path, { sections_list: [{ meta_filename: section }] })
+  const spring = await add({ section_title: 'Spring', modules_list: [module] })
+  const summer = await add({ section_title: 'Summer' })
+  await admin.patch(path, { sections_list: [{ meta_filename: spring }, { meta_filename: summer }] })
   return project
 }
 
@@ -92,6 +93,10 @@ test('an exported page shows its pictures from a disk, without any server', asyn
   await reader.goto(`file://${folder}/index.html`)
   await reader.getByRole('heading', { name: 'Spring' }).waitFor()
   expect(await colours(reader)).toEqual(['red', 'blue'])
+  await reader.getByRole('button', { name: 'Summer' }).first().click()
+  await reader.getByRole('heading', { name: 'Summer' }).waitFor()
+  await reader.goBack()
+  await reader.getByRole('heading', { name: 'Spring' }).waitFor()
   expect(asked.filter((url) => !/^(file|data|blob):/.test(url))).toEqual([])
   await rm(folder, { recursive: true })
 })

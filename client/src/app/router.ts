@@ -1,6 +1,6 @@
 import {
-  createMemoryHistory,
   createRouter,
+  createWebHashHistory,
   createWebHistory,
   START_LOCATION,
   type RouteLocation,
@@ -56,10 +56,15 @@ const routes: RouteRecordRaw[] = [
   { path: '/:any(.*)*', name: 'NotFound', component: () => import('./pages/NotFoundView.vue') },
 ]
 
-/** A page opened from a disk has no addresses of its own, but its query may say what to show. */
+/**
+ * A page opened from a disk keeps its addresses behind a `#`, so that Back leads to what was read before. At first its
+ * query may say what to show.
+ */
 function historyOfFile() {
-  const history = createMemoryHistory()
-  history.replace(`/${location.search}`)
+  // They would lead to its folder. The page's own links are relative all the same.
+  document.querySelector('base')?.remove()
+  const history = createWebHashHistory()
+  if (!location.hash) history.replace(`/${location.search}`)
   return history
 }
 
