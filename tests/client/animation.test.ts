@@ -74,6 +74,14 @@ test('two tablets take pictures for one animation, and none is missing in its fi
   await ana.getByRole('button', { name: 'Stopmotion list' }).waitFor()
 })
 
+/** Whether the green field of the camera's picture has become red, looked at where neither its clock nor its pie is. */
+async function hasTurnedRed(picture: Buffer) {
+  const { width, height } = await sharp(picture).metadata()
+  const point = { left: Math.round(width / 4), top: Math.round(height * 0.75), width: 1, height: 1 }
+  const [red, green] = await sharp(picture).extract(point).raw().toBuffer()
+  return red! > 200 && green! < 120
+}
+
 test('one colour of the picture gives way to another', async () => {
   const project = await makeProject(admin, 'colours')
   const page = await openCamera(project, { mode: 'photo' })
@@ -88,15 +96,16 @@ test('one colour of the picture gives way to another', async () => {
   await press(page, 'Choose color in video')
   await page.locator('._livePicture canvas').click({ position: { x: 360, y: 200 } })
   await page.getByRole('button', { name: 'Choose color in video' }).waitFor()
+  await expect
+    .poll(async () => hasTurnedRed(await page.locator('._livePicture canvas').screenshot()))
+    .toBe(true)
   await press(page, 'Take a photo')
   await press(page, 'Save')
   await expect.poll(async () => (await mediasOf(project)).length).toBe(1)
 
   const [{ $media_filename }] = (await mediasOf(project)) as [FileRecord]
-  const photo = sharp(await readFile(path.join(server.content, project, $media_filename!)))
-  const point = photo.extract({ left: 80, top: 20, width: 1, height: 1 })
-  const [red, green] = await point.raw().toBuffer()
-  expect([red! > 200, green! < 120]).toEqual([true, true])
+  const photo = await readFile(path.join(server.content, project, $media_filename!))
+  expect(await hasTurnedRed(photo)).toBe(true)
 })
 
 test('a page that is opened anew goes on drawing', async () => {
