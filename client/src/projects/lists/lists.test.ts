@@ -134,6 +134,13 @@ describe('the list', () => {
     expect(shown(await list(folders, { folder_type: 'space' }))).toEqual(['tiny Élan', 'tiny Loup'])
   })
 
+  it('offers a map when there is something to show on it', async () => {
+    const offered = async (fields: object) =>
+      (await list([folder('a'), folder('b', fields)])).find('[title=map]').exists()
+    expect(await offered({ $location: { longitude: 0, latitude: 48 } })).toBe(true)
+    expect(await offered({ $location: {} })).toBe(false)
+  })
+
   it('keeps to the event that the address names', async () => {
     const folders = [folder('a'), folder('b', { event_linked_slug: 'fete' })]
     expect(shown(await list(folders, {}, '/#fete'))).toEqual(['tiny b'])
