@@ -39,7 +39,7 @@ const for_live_pages = new RegExp(
       'Publication(sList|Open|Preview).vue',
       '(ExportPubliModal|DuplicatePublication|SharePublication).vue',
       'tools/\\w+.vue',
-      '(PrintMap|ViewOptions|PositionPicker).vue',
+      '(ViewOptions|PositionPicker).vue',
       '(ModuleCreator|MediaPicker|ResourcesPicker|SectionMenu|StorySettings|ChangeSectionForModule).vue',
     ].join('|') +
     ')$',

@@ -1,45 +1,45 @@
-import { readFile } from 'node:fs/promises'
+import { execFileSync } from 'node:child_process'
+import { rm } from 'node:fs/promises'
 import sharp from 'sharp'
-import type { Browser, BrowserContextOptions, Page } from 'playwright-core'
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import type { BrowserContextOptions, Page } from 'playwright-core'
+import { expect, test } from 'vitest'
 import type { Drawing } from '../../common/publications.ts'
-import { login, type Visitor } from '../support/api.ts'
-import { openBrowser } from '../support/browser.ts'
-import { startTestServer, type TestServer } from '../support/server.ts'
+import { useClass } from '../support/class.ts'
+import { exportPublication, unpackPage } from '../support/exports.ts'
 
-let browser: Browser
-let server: TestServer
-let admin: Visitor
+const here = useClass()
 
-const project = 'spaces/class/projects/river'
-
-beforeAll(async () => {
-  browser = await openBrowser()
-  server = await startTestServer()
-  admin = await login(server.url)
-  const open = { $status: 'public', $admins: 'everyone' }
-  await admin.post('spaces/_create', { title: 'Class', requested_slug: 'class', ...open })
-  await admin.post('spaces/class/projects/_create', { title: 'River', requested_slug: 'river', ...open })
-})
-afterAll(async () => {
-  await browser.close()
-  await server.stop()
-})
-
-/** A map publication with these views. */
-async function makeMap(slug: string, views: object[]) {
-  const path = `${project}/publications/${slug}`
-  const fields = { title: slug, requested_slug: slug, template: 'cartography', $admins: 'everyone' }
+/** A map publication with these views, in a project of its own. */
+async function makeMap(...views: object[]) {
+  const { admin } = here
+  const project = await here.makeProject()
+  const map = `${project}/publications/map`
+  const fields = { title: 'Map', requested_slug: 'map', template: 'cartography', $admins: 'everyone' }
   await admin.post(`${project}/publications/_create`, { ...fields, $public: true })
   const sections_list = []
-  for (const view of views) sections_list.push((await admin.post(`${path}/_upload`, view)).body)
-  await admin.patch(path, { sections_list: sections_list.map(({ meta_filename }) => ({ meta_filename })) })
-  return sections_list.map(({ meta_filename }) => `${path}/${meta_filename}`)
+  for (const view of views) sections_list.push((await admin.post(`${map}/_upload`, view)).body)
+  await admin.patch(map, { sections_list: sections_list.map(({ meta_filename }) => ({ meta_filename })) })
+  return { project, map, views: sections_list.map(({ meta_filename }) => `${map}/${meta_filename}`) }
+}
+
+/** Adds a photo to a project, and answers with the name of its record. */
+async function addPhoto(project: string, width: number, height: number): Promise<string> {
+  const image = sharp({ create: { width, height, channels: 3, background: 'tan' } }).jpeg()
+  const photo = Buffer.from(await image.toBuffer())
+  return (await here.admin.upload(`${project}/_upload`, 'photo.jpg', photo)).body.meta_filename
+}
+
+/** Puts a module on a view. */
+async function addModule(view: string, fields: object) {
+  const map = view.slice(0, view.lastIndexOf('/'))
+  const { body } = await here.admin.post(`${map}/_upload`, { module_type: 'mosaic', ...fields })
+  await here.admin.patch(view, { modules_list: [body.meta_filename] })
+  return body.meta_filename as string
 }
 
 /** A page for which the internet is a chessboard whose squares tell their zoom, column and row. */
 async function newPage(options: BrowserContextOptions = {}) {
-  const context = await browser.newContext({ viewport: { width: 1300, height: 800 }, ...options })
+  const context = await here.browser.newContext({ viewport: { width: 1300, height: 800 }, ...options })
   await context.route(/^https:/, (route) => {
     const [zoom, column, row] = route.request().url().match(/\d+(?=[/.@])/g)!.slice(-3) // prettier-ignore
     const color = (Number(column) + Number(row)) % 2 ? 'tan' : 'wheat'
@@ -52,10 +52,16 @@ async function newPage(options: BrowserContextOptions = {}) {
   return page
 }
 
-async function openMap(folder: string) {
-  const page = await newPage()
-  const panes = JSON.stringify([{ type: 'publish', size: 100, folder }])
-  await page.goto(`${server.url}/+class/river?projectpanes=${encodeURIComponent(panes)}`)
+const addressOf = (project: string) => `${here.server.url}/+class/${project.split('/').at(-1)}`
+async function openPane(project: string, pane: object, options?: BrowserContextOptions) {
+  const page = await newPage(options)
+  const panes = JSON.stringify([{ size: 100, ...pane }])
+  await page.goto(`${addressOf(project)}?projectpanes=${encodeURIComponent(panes)}`)
+  return page
+}
+
+async function openMap(project: string) {
+  const page = await openPane(project, { type: 'publish', folder: 'map' })
   await page.locator('._displayOnMap canvas').first().waitFor()
   await page.locator('._projectPanes').evaluate((panes) => panes.scrollIntoView())
   return page
@@ -67,12 +73,26 @@ async function tap(page: Page, x: number, y: number) {
   await page.locator('._displayOnMap').click({ position: { x: x * width, y: y * height } })
 }
 const press = (page: Page, name: string) => page.getByRole('button', { name, exact: true }).click()
-const stored = async (path: string) => (await admin.get(path)).body
+
+/** Has the map printed, and answers with the size of the sheet and the share of it that has this colour. */
+async function print(page: Page, colour: number[]) {
+  const download = page.waitForEvent('download')
+  await press(page, 'Export in PDF')
+  const file = await download
+  expect(file.suggestedFilename()).toBe('map.pdf')
+  const sheet = execFileSync('pdftoppm', ['-r', '50', '-png', await file.path()])
+  const { data, info } = await sharp(sheet).removeAlpha().raw().toBuffer({ resolveWithObject: true })
+  let found = 0
+  for (let place = 0; place < data.length; place += 3)
+    if (colour.every((part, i) => Math.abs(part - data[place + i]!) < 30)) found++
+  return { size: [info.width, info.height], share: found / (info.width * info.height) }
+}
+const stored = async (path: string) => (await here.admin.get(path)).body
 
 test('two people draw at once: both drawings stay, also the half-drawn one', async () => {
-  const [view] = await makeMap('shared', [{ section_title: 'Shared' }])
-  const [ana, ben] = await Promise.all([openMap('shared'), openMap('shared')])
-  const drawings = async (): Promise<Drawing[]> => (await stored(view!)).map_geom_features ?? []
+  const { project, views } = await makeMap({ section_title: 'Shared' })
+  const [ana, ben] = await Promise.all([openMap(project), openMap(project)])
+  const drawings = async (): Promise<Drawing[]> => (await stored(views[0]!)).map_geom_features ?? []
 
   await press(ana, 'Polygon')
   await tap(ana, 0.5, 0.3)
@@ -88,23 +108,25 @@ test('two people draw at once: both drawings stay, also the half-drawn one', asy
   await expect.poll(async () => (await drawings()).map(({ type }) => type)).toEqual(['Circle', 'Polygon'])
   expect((await drawings())[1]!.coords![0]).toHaveLength(4)
 
-  // Ben's circle has come to Ana, who takes it away. For a moment the map waits whether a click becomes a double one.
-  await ana.waitForTimeout(500)
+  // Ana takes Ben's circle away, once it has come to her. She isn't in a hurry: two quick taps would be a double one.
   await press(ana, 'Select')
-  await tap(ana, 0.5, 0.5)
-  await press(ana, 'Delete')
+  const remove = ana.getByRole('button', { name: 'Delete', exact: true })
+  const selects = () => tap(ana, 0.5, 0.5).then(() => remove.isVisible())
+  await expect.poll(selects, { interval: 1000 }).toBe(true)
+  await remove.click()
   await expect.poll(async () => (await drawings()).map(({ type }) => type)).toEqual(['Polygon'])
 })
 
+const line = (id: string, longitude: number): Drawing => {
+  const coords: [number, number][] = [[longitude, 45], [longitude + 1, 46]] // prettier-ignore
+  return { id, type: 'LineString', coords }
+}
+
 test('whoever can’t point at a drawing selects and moves it with keys', async () => {
-  const line = (id: string, longitude: number): Drawing => {
-    const coords: [number, number][] = [[longitude, 45], [longitude + 1, 46]] // prettier-ignore
-    return { id, type: 'LineString', coords }
-  }
-  const [view] = await makeMap('keys', [{ map_geom_features: [line('west', 2), line('east', 6)] }])
-  const page = await openMap('keys')
+  const { project, views } = await makeMap({ map_geom_features: [line('west', 2), line('east', 6)] })
+  const page = await openMap(project)
   const starts = async () =>
-    (await stored(view!)).map_geom_features.map(({ coords }: Drawing) => (coords as number[][])[0]![0])
+    (await stored(views[0]!)).map_geom_features.map(({ coords }: Drawing) => (coords as number[][])[0]![0])
 
   await page.locator('._displayOnMap ._area').focus()
   await page.keyboard.press('Space')
@@ -116,21 +138,30 @@ test('whoever can’t point at a drawing selects and moves it with keys', async 
   expect((await starts())[0]).toBe(2)
 })
 
+test('drawings come back with the ground on which they were made', async () => {
+  const { project, views } = await makeMap({ map_geom_features: [line('old', 2)] })
+  const page = await openMap(project)
+  const change = (fields: object) => here.admin.patch(views[0]!, fields)
+  await change({ map_baselayer: 'image' })
+  await page.getByText('Choose the image used as basemap').first().waitFor()
+  await change({ map_geom_features: [line('new', 6)] })
+  await change({ map_baselayer: 'OSM' })
+
+  await press(page, 'Select')
+  await press(page, 'Next')
+  await page.getByText('Outline color').waitFor()
+})
+
 test('what is made on a picture stands there, in its pixels', async () => {
-  const picture = await sharp({ create: { width: 800, height: 400, channels: 3, background: 'tan' } })
-    .jpeg()
-    .toBuffer()
-  const { body } = await admin.upload(`${project}/_upload`, 'plan.jpg', picture as Buffer<ArrayBuffer>)
-  const [view] = await makeMap('plan', [
-    { map_baselayer: 'image', map_base_media_filename: body.meta_filename },
-  ])
-  const page = await openMap('plan')
+  const { project, map, views } = await makeMap({ map_baselayer: 'image' })
+  await here.admin.patch(views[0]!, { map_base_media_filename: await addPhoto(project, 800, 400) })
+  const page = await openMap(project)
   await tap(page, 0.5, 0.5)
   await page.locator('._mapPopup').getByRole('button', { name: 'Write' }).click()
 
-  await expect.poll(async () => (await stored(view!)).modules_list?.length).toBe(1)
-  const { modules_list } = await stored(view!)
-  const { location } = await stored(`${project}/publications/plan/${modules_list[0]}`)
+  await expect.poll(async () => (await stored(views[0]!)).modules_list?.length).toBe(1)
+  const { modules_list } = await stored(views[0]!)
+  const { location } = await stored(`${map}/${modules_list[0]}`)
   expect(location.longitude).toBeCloseTo(400, -1)
   expect(location.latitude).toBeCloseTo(200, -1)
 
@@ -142,37 +173,38 @@ test('what is made on a picture stands there, in its pixels', async () => {
 })
 
 test('a module that moves from the earth to a picture leaves its place behind', async () => {
-  const views = [{ section_title: 'Earth' }, { section_title: 'Plan', map_baselayer: 'color' }]
-  const [earth, plan] = await makeMap('moved', views)
-  const module = { module_type: 'mosaic', location: { longitude: 4, latitude: 45 } }
-  const { body } = await admin.post(`${project}/publications/moved/_upload`, module)
-  await admin.patch(earth!, { modules_list: [body.meta_filename] })
-  const page = await openMap('moved')
+  const { project, map, views } = await makeMap(
+    { section_title: 'Earth' },
+    { section_title: 'Plan', map_baselayer: 'color' },
+  )
+  const [earth, plan] = views as [string, string]
+  const module = await addModule(earth, { location: { longitude: 4, latitude: 45 } })
+  const page = await openMap(project)
   await page.locator('._modulesList').locator('[data-edit]').click()
   await page.locator('._moduleMenu ._end button').first().click()
   await press(page, 'Move to another chapter')
   await page.getByRole('dialog').getByRole('combobox').selectOption('Plan')
   await page.getByRole('dialog').getByRole('button', { name: 'Move' }).click()
-  await expect.poll(async () => (await stored(earth!)).modules_list).toEqual([])
-  expect((await stored(plan!)).modules_list).toEqual([body.meta_filename])
-  expect((await stored(`${project}/publications/moved/${body.meta_filename}`)).location).toEqual({})
+  await expect.poll(async () => (await stored(earth)).modules_list).toEqual([])
+  expect((await stored(plan)).modules_list).toEqual([module])
+  expect((await stored(`${map}/${module}`)).location).toEqual({})
 })
 
 test('readers go from view to view and back, and print what they see', async () => {
-  await makeMap('public', [{ section_title: 'Source' }, { section_title: 'Mouth' }])
-  const page = await newPage({ acceptDownloads: true })
-  await page.goto(`${server.url}/@`)
-  await page.goto(`${server.url}/+class/river/publications/public`)
+  const { project } = await makeMap({ section_title: 'Source' }, { section_title: 'Mouth' })
+  const page = await newPage()
+  const before = `${here.server.url}/@`
+  await page.goto(before)
+  await page.goto(`${addressOf(project)}/publications/map`)
   await page.getByRole('heading', { name: 'Source' }).waitFor()
   await page.getByText('Mouth').first().click()
   await page.getByRole('heading', { name: 'Mouth' }).waitFor()
 
   await press(page, 'Print the map')
-  const download = page.waitForEvent('download')
-  await press(page, 'Export in PDF')
-  const file = await download
-  expect(file.suggestedFilename()).toBe('map.pdf')
-  expect((await readFile(await file.path())).toString('latin1')).toMatch(/^%PDF[^]*DCTDecode/)
+  const wheat = [245, 222, 179]
+  const { size, share } = await print(page, wheat)
+  expect(size).toEqual([414, 585])
+  expect(share).toBeGreaterThan(0.3)
   await press(page, 'Cancel')
 
   // The browser's own way to print shows the map as well.
@@ -183,23 +215,37 @@ test('readers go from view to view and back, and print what they see', async () 
   await page.goBack()
   await page.getByRole('heading', { name: 'Source' }).waitFor()
   await page.goBack()
-  await expect.poll(() => page.url()).toBe(`${server.url}/@`)
+  await expect.poll(() => page.url()).toBe(before)
+})
+
+test('a map exported as a page is printed from a disk, with pins that show photos', async () => {
+  const look = { section_color: '#0000ff', all_pins_icon: 'media_preview' }
+  const { project, map, views } = await makeMap(look)
+  const source_medias = [{ meta_filename_in_project: await addPhoto(project, 90, 90) }]
+  await addModule(views[0]!, { source_medias, location: { longitude: 4, latitude: 45 } })
+  const folder = await unpackPage(await exportPublication(here, map, { recipe: 'webpage' }))
+
+  const page = await newPage()
+  await page.goto(`file://${folder}/index.html`)
+  await press(page, 'Print the map')
+  await page.getByLabel('Only print the baselayer').uncheck()
+  const blue = [0, 0, 255]
+  expect((await print(page, blue)).share).toBeGreaterThan(0)
+  await rm(folder, { recursive: true })
 })
 
 test('a media is marked with the place where the tablet is', async () => {
-  const { body } = await admin.upload(`${project}/_upload`, 'note.txt', 'Here')
-  const page = await newPage({
-    geolocation: { longitude: 0, latitude: 51.4779 },
-    permissions: ['geolocation'],
-  })
-  const panes = JSON.stringify([{ type: 'collect', size: 100, focus: body.meta_filename }])
-  await page.goto(`${server.url}/+class/river?projectpanes=${encodeURIComponent(panes)}`)
+  const project = await here.makeProject()
+  const focus = await addPhoto(project, 40, 30)
+  const page = await openPane(
+    project,
+    { type: 'collect', focus },
+    { geolocation: { longitude: 0, latitude: 51.4779 }, permissions: ['geolocation'] },
+  )
   await press(page, 'Location')
   await press(page, 'Position on map')
   await press(page, 'Current position')
   await press(page, 'Save')
   const place = { longitude: 0, latitude: 51.4779 }
-  await expect
-    .poll(async () => (await stored(`${project}/${body.meta_filename}`)).$location)
-    .toMatchObject(place)
+  await expect.poll(async () => (await stored(`${project}/${focus}`)).$location).toMatchObject(place)
 })

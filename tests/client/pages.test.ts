@@ -6,8 +6,8 @@ import { promisify } from 'node:util'
 import type { Page } from 'playwright-core'
 import sharp from 'sharp'
 import { expect, test } from 'vitest'
-import { listener } from '../support/api.ts'
 import { useClass } from '../support/class.ts'
+import { exportPublication } from '../support/exports.ts'
 
 const run = promisify(execFile)
 const here = useClass()
@@ -145,18 +145,12 @@ test.each([
     const frame = { module_type: 'text', outline_width: 2, outline_color: '#ff00ff' }
     const rectangle = { x: 0, y: 0, width, height, ...frame }
     const { publication } = await makePages({ ...format, rectangle, count: 3 })
-    const { body } = await admin.post(`${publication}/_export`, {
-      ...{ recipe: 'pdf', suggested_file_name: 'x', layout_mode: format.layout_mode },
+    const document = await exportPublication(here, publication, {
+      ...{ recipe: 'pdf', layout_mode: format.layout_mode },
       ...{ page_width: width * side_by_side, page_height: height },
     })
-    const { heard, close } = await listener(server.url, [`task_${body.task_id}`], admin.credentials)
-    const end = () => heard.find(({ name }) => name === 'taskEnded')?.notice
-    await expect.poll(end, { timeout: 110_000 }).toMatchObject({ event: 'completed' })
-    close()
 
     const folder = await mkdtemp(path.join(tmpdir(), 'tresk-sheets-'))
-    const { $path, $media_filename } = end().message.file
-    const document = path.join(server.content, path.dirname($path), $media_filename)
     await run('pdftoppm', ['-r', '150', '-png', document, path.join(folder, 'sheet')])
     const files = (await readdir(folder)).sort()
     expect(files.length).toBe(sheets)

@@ -1,11 +1,10 @@
-import { mkdtemp, rm } from 'node:fs/promises'
-import { tmpdir } from 'node:os'
+import { rm } from 'node:fs/promises'
 import path from 'node:path'
 import type { Page } from 'playwright-core'
 import sharp from 'sharp'
 import { expect, test } from 'vitest'
-import { unpackEntry, withArchive } from '../../server/store/transfer/unzip.ts'
 import { useClass } from '../support/class.ts'
+import { unpackPage } from '../support/exports.ts'
 
 const here = useClass()
 
@@ -83,10 +82,7 @@ test('an exported page shows its pictures from a disk, without any server', asyn
     new URL((await link.getAttribute('href', { timeout: 60_000 }))!).pathname,
   )
 
-  const folder = await mkdtemp(path.join(tmpdir(), 'tresk-page-'))
-  await withArchive(archive, async (entries) => {
-    for (const entry of entries) await unpackEntry(entry, folder, entry.segments!)
-  })
+  const folder = await unpackPage(archive)
   const reader = await here.browser.newPage()
   const asked: string[] = []
   reader.on('request', (request) => asked.push(request.url()))

@@ -85,6 +85,8 @@ export function useFraming({
   return { zoom, frame, startAnew, glideTo, zoomBy, showExtent }
 }
 
+export type Framing = ReturnType<typeof useFraming>
+
 function union(extents: (Extent | undefined)[]) {
   const found = extents.filter((extent) => extent !== undefined)
   return found.length ? found.reduce(extend, createEmpty()) : undefined

@@ -45,5 +45,16 @@ export function createPinLayer() {
     return [...pins].findLast(([feature]) => touched.has(feature))?.[1]
   }
 
-  return { layer, load, pinAt, extent: () => (pins.size ? source.getExtent()! : undefined) }
+  /** Pages opened from a disk may show the pictures on pins but not hand them on: on paper, numbers take their place. */
+  function layerForPaper() {
+    if (location.protocol !== 'file:') return layer
+    const features = [...pins].map(([feature, pin]) => {
+      const numbered = feature.clone()
+      numbered.setStyle(styleOf({ ...pin, pin_preview: 'icon' }))
+      return numbered
+    })
+    return new VectorLayer({ source: new VectorSource({ features, wrapX: false }) })
+  }
+
+  return { layer, layerForPaper, load, pinAt, extent: () => (pins.size ? source.getExtent()! : undefined) }
 }

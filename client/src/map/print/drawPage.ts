@@ -2,6 +2,7 @@ import type Layer from 'ol/layer/Layer.js'
 import type BaseLayer from 'ol/layer/Base.js'
 import OlMap from 'ol/Map.js'
 import { unByKey } from 'ol/Observable.js'
+import { withoutTags } from '@/core/strings.ts'
 import type { Ground } from '../ground/ground.ts'
 import type { Layout } from './formats.ts'
 
@@ -59,10 +60,28 @@ export async function drawPage(options: Options) {
     context.fillStyle = 'grey'
     context.fillRect(0, 0, page.width, page.height)
   }
+  writeCredits()
   return { canvas, is_complete }
 
   function put(drawn: HTMLCanvasElement) {
     if (drawn.width) context!.drawImage(drawn, map.x, map.y, map.width, map.height)
+  }
+
+  /** The services that give the tiles ask for it. */
+  function writeCredits() {
+    const screen = options.map
+    const credits = screen.getAllLayers().flatMap((layer) => layer.getAttributions(screen.getView()))
+    const text = withoutTags(credits.join(' '))
+    if (!text) return
+    const [padding, line] = [4 * scale, 16 * scale]
+    context!.font = `${10 * scale}px Fira Sans, sans-serif`
+    const width = Math.min(context!.measureText(text).width, map.width - 2 * padding)
+    const [right, bottom] = [map.x + map.width, map.y + map.height]
+    context!.fillStyle = 'rgb(255 255 255 / 0.8)'
+    context!.fillRect(right - width - 2 * padding, bottom - line, width + 2 * padding, line)
+    context!.fillStyle = 'black'
+    context!.textBaseline = 'middle'
+    context!.fillText(text, right - width - padding, bottom - line / 2, width)
   }
 }
 
