@@ -1,4 +1,4 @@
-import { asArray } from 'ol/color.js'
+import { asArray, isStringColor } from 'ol/color.js'
 import { Fill, Stroke, Style, Text } from 'ol/style.js'
 import type { Drawing } from '#common/publications.ts'
 import { createRing, map_font } from '../pins/pin-styles.ts'
@@ -25,7 +25,7 @@ export function createShapeStyles(drawing: Partial<Drawing>, { color = '#000', i
     new Style({
       zIndex,
       fill: new Fill({ color: fillOf(drawing) }),
-      stroke: new Stroke({ color: drawing.stroke_color || color, width }),
+      stroke: new Stroke({ color: colorOr(color, drawing.stroke_color), width }),
       image: createRing(color),
       text: tip ? writeTip(tip) : undefined,
     }),
@@ -34,9 +34,12 @@ export function createShapeStyles(drawing: Partial<Drawing>, { color = '#000', i
 
 function fillOf({ fill_color, fill_opacity = default_fill_opacity }: Partial<Drawing>) {
   if (fill_color === 'transparent') return 'transparent'
-  const [red, green, blue] = asArray(fill_color || 'white')
+  const [red, green, blue] = asArray(colorOr('white', fill_color))
   return [red!, green!, blue!, fill_opacity]
 }
+
+/** One colour that nobody can read would keep all drawings from being shown. */
+const colorOr = (usual: string, wanted?: string) => (wanted && isStringColor(wanted) ? wanted : usual)
 
 const writeTip = (text: string) =>
   new Text({

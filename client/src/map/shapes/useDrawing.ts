@@ -3,7 +3,6 @@ import { getCenter, intersects } from 'ol/extent.js'
 import type Feature from 'ol/Feature.js'
 import type { Geometry } from 'ol/geom.js'
 import Circle from 'ol/geom/Circle.js'
-import LineString from 'ol/geom/LineString.js'
 import Draw from 'ol/interaction/Draw.js'
 import Interaction from 'ol/interaction/Interaction.js'
 import Snap from 'ol/interaction/Snap.js'
@@ -100,8 +99,10 @@ export function useDrawing({ map, shapes, space, drawings, color, change }: Opti
   }
 
   function add(geometry: Geometry) {
+    // Somebody tapped one spot only: there is nothing to see.
+    const [left, bottom, right, top] = geometry.getExtent()
+    if (left === right && bottom === top) return
     const { type, ...shape } = fromGeometry(geometry, space())
-    if (geometry instanceof LineString && geometry.getLength() === 0) return
     const id = freeId(type, drawings())
     const z_index = Math.max(0, ...drawings().map((drawing) => drawing.z_index ?? 0)) + 1
     held_ids.value = [id]

@@ -10,6 +10,8 @@ const directions: Partial<Record<string, [number, number]>> = {
   ArrowDown: [0, -1],
 }
 const fields = 'input, select, textarea, [contenteditable], .ql-editor'
+/** Those opened on the whole screen lie in the map. */
+const dialogs = '[role=dialog]'
 /** Players and handles have keys of their own. */
 const others = 'button, a, summary, video, audio, [role=slider], [role=separator]'
 
@@ -30,7 +32,7 @@ export function useDrawingKeys(
   function listen(event: KeyboardEvent) {
     if (!can_edit() || event.ctrlKey || event.metaKey || event.altKey) return
     const target = event.target as Element
-    if (target.closest(fields) || widget.value?.closest('[inert]')) return
+    if (target.closest(`${fields}, ${dialogs}`) || widget.value?.closest('[inert]')) return
     const [right, up] = directions[event.key] ?? []
     if (right !== undefined) {
       const by = event.shiftKey ? 1 : 10

@@ -6,11 +6,16 @@ const $path = 'spaces/a/projects/b/publications/map'
 const module = (name: string, fields: object) => ({ $path: `${$path}/${name}`, ...fields })
 const $files = [
   module('lost', { location: {} }),
+  module('on a picture', { location: { longitude: 400, latitude: 200 } }),
   module('mill', { location: { longitude: 0, latitude: 48 }, pin_name: 'Mill' }),
   module('bridge', { location: { longitude: '2', latitude: 49 } }),
 ]
 const pins = (fields: Partial<SectionRecord>) => {
-  const view = { $path: `${$path}/view`, modules_list: ['lost', 'mill', 'away', 'bridge'], ...fields }
+  const view = {
+    $path: `${$path}/view`,
+    modules_list: ['lost', 'on a picture', 'mill', 'away', 'bridge'],
+    ...fields,
+  }
   const found = pinsOf({ $path, $files }, view)
   return { found, lines: linesOf(found, view) }
 }

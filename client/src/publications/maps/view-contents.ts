@@ -1,4 +1,4 @@
-import { positionOf } from '#common/places.ts'
+import { isPictureGround, placeOnEarth, positionOf } from '#common/places.ts'
 import type { PublicationRecord, SectionRecord } from '#common/publications.ts'
 import { getFirstThumbURLForMedia } from '@/core/medias/media-urls.ts'
 import type { MapLine } from '@/map/pins/createLineLayer.ts'
@@ -14,8 +14,10 @@ export type ViewPin = MapPin & Required<Pick<MapPin, 'path' | 'index'>>
 
 /** The modules of a view that have a place, numbered in their order. */
 export function pinsOf(publication: PublicationRecord, view?: SectionRecord): ViewPin[] {
+  // Pixels of a former picture are nowhere on the earth.
+  const find = isPictureGround(view?.map_baselayer) ? positionOf : placeOnEarth
   const placed = getModulesForSection({ publication, section: view }).flatMap(({ _module }) => {
-    const position = positionOf(_module.location)
+    const position = find(_module.location)
     return position ? [{ module: _module, position }] : []
   })
   return placed.map(({ module, position }, place) => {
