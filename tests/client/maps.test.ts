@@ -185,9 +185,10 @@ test('a module that moves from the earth to a picture leaves its place behind', 
   await press(page, 'Move to another chapter')
   await page.getByRole('dialog').getByRole('combobox').selectOption('Plan')
   await page.getByRole('dialog').getByRole('button', { name: 'Move' }).click()
-  await expect.poll(async () => (await stored(earth)).modules_list).toEqual([])
+  // Its place is what goes last.
+  await expect.poll(async () => (await stored(`${map}/${module}`)).location).toEqual({})
+  expect((await stored(earth)).modules_list).toEqual([])
   expect((await stored(plan)).modules_list).toEqual([module])
-  expect((await stored(`${map}/${module}`)).location).toEqual({})
 })
 
 test('readers go from view to view and back, and print what they see', async () => {
