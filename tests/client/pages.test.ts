@@ -140,7 +140,6 @@ test.each([
 ])(
   'a document of %s has a sheet for each, with all four edges',
   async (_what, format, side_by_side, sheets) => {
-    const { admin, server } = here
     const { page_width: width, page_height: height } = format
     const frame = { module_type: 'text', outline_width: 2, outline_color: '#ff00ff' }
     const rectangle = { x: 0, y: 0, width, height, ...frame }
