@@ -94,7 +94,7 @@ test('one colour of the picture gives way to another', async () => {
   await press(page, 'Effects')
   await page.getByLabel('Overlay').check()
   await press(page, 'Choose color in video')
-  await page.locator('._livePicture canvas').click({ position: { x: 360, y: 200 } })
+  await page.locator('._livePicture canvas').click({ position: { x: 150, y: 400 } })
   await page.getByRole('button', { name: 'Choose color in video' }).waitFor()
   await expect
     .poll(async () => hasTurnedRed(await page.locator('._livePicture canvas').screenshot()))
