@@ -1,59 +1,34 @@
-import type { Browser } from 'playwright-core'
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { expect, test } from 'vitest'
 import type { ChapterRecord, GridArea } from '../../common/publications.ts'
-import type { FileRecord } from '../../common/records.ts'
-import { login, type Visitor } from '../support/api.ts'
-import { openBrowser, visit } from '../support/browser.ts'
-import { startTestServer, type TestServer } from '../support/server.ts'
+import type { Fields, FileRecord } from '../../common/records.ts'
+import { makeBook } from '../support/books.ts'
+import { useClass } from '../support/class.ts'
 
-const book = 'spaces/class/projects/hens/publications/book'
-
-let browser: Browser
-let server: TestServer
-let admin: Visitor
-let chapter: string
-
-beforeAll(async () => {
-  browser = await openBrowser()
-  server = await startTestServer()
-  admin = await login(server.url)
-  await admin.post('spaces/_create', { title: 'Class', requested_slug: 'class', $status: 'public' })
-  await admin.post('spaces/class/projects/_create', {
-    ...{ title: 'Hens', requested_slug: 'hens', $status: 'public', $admins: 'everyone' },
-  })
-  await admin.post('spaces/class/projects/hens/publications/_create', {
-    ...{ title: 'Our hens', requested_slug: 'book', template: 'edition', $status: 'public' },
-    ...{ $admins: 'parent_contributors', layout_mode: 'print', page_width: 148, page_height: 210 },
-  })
-  const { body } = await admin.post(`${book}/_upload`, { section_title: 'Grid', section_type: 'grid' })
-  chapter = body.meta_filename
-  await admin.patch(book, { sections_list: [{ meta_filename: chapter }] })
-})
-afterAll(async () => {
-  await browser.close()
-  await server.stop()
-})
-
-function openBook(opened: object) {
-  const panes = JSON.stringify([{ type: 'publish', size: 100, folder: 'book', ...opened }])
-  return visit(browser, `${server.url}/+class/hens?projectpanes=${encodeURIComponent(panes)}`, admin)
-}
+const here = useClass()
 
 const area = (id: string, column: number): GridArea => ({
   ...{ id, column_start: column, column_end: column + 1, row_start: 1, row_end: 2 },
 })
-const storedChapter = async (): Promise<ChapterRecord> => (await admin.get(`${book}/${chapter}`)).body
-const storedTexts = async () =>
-  (await admin.get(book)).body.$files.filter(({ $type }: FileRecord) => $type === 'text')
+
+async function makeGrid(...grid_areas: GridArea[]) {
+  const project = await here.makeProject()
+  const grid = { section_title: 'Grid', section_type: 'grid' as const, grid_areas }
+  const { path, folder, chapters, addText } = await makeBook(here.admin, project, [grid])
+  const chapter = chapters[0]!
+  const open = (pane: Fields = { chapter }) => here.openPublications(project, { folder, ...pane })
+  return { path, chapter, addText, open }
+}
 
 test('while one person drags an area, another one gives the next a text; it goes with its area', async () => {
-  await admin.patch(`${book}/${chapter}`, { grid_areas: [area('A', 1), area('B', 3)] })
-  const [one, other] = await Promise.all([openBook({ chapter }), openBook({ chapter })])
+  const { path, chapter, open } = await makeGrid(area('A', 1), area('B', 3))
+  const storedChapter = async (): Promise<ChapterRecord> => (await here.admin.get(`${path}/${chapter}`)).body
+  const storedTexts = async () =>
+    (await here.admin.get(path)).body.$files.filter(({ $type }: FileRecord) => $type === 'text')
+  const [one, other] = await Promise.all([open(), open()])
   const held = one.locator('[data-area=A]')
-  await held.scrollIntoViewIfNeeded()
-  const { x, y, height } = (await held.boundingBox())!
-  await one.mouse.move(x + 5, y + 5)
+  await held.hover({ position: { x: 5, y: 5 } })
   await one.mouse.down()
+  const { x, y, height } = (await held.boundingBox())!
   await one.mouse.move(x + 5, y + 5 + height)
 
   // An impatient finger.
@@ -83,17 +58,18 @@ test('while one person drags an area, another one gives the next a text; it goes
 })
 
 test('a sheet that hides everything hides no tools, and the pages stay as they were', async () => {
-  const text = (await admin.upload(`${book}/_upload`, 'a.md', 'Hello hens', { content_type: 'markdown' }))
-    .body
-  const source_medias = [{ meta_filename: text.meta_filename }]
-  await admin.patch(`${book}/${chapter}`, { grid_areas: [{ ...area('A', 1), column_end: 5, source_medias }] })
+  const { path, chapter, addText, open } = await makeGrid()
+  const source_medias = [{ meta_filename: await addText('Hello hens') }]
+  await here.admin.patch(`${path}/${chapter}`, {
+    grid_areas: [{ ...area('A', 1), column_end: 5, source_medias }],
+  })
   const sheet = { is_css_styles: true, css_title: 'Mine', $type: 'text' }
-  const { meta_filename: style } = (await admin.upload(`${book}/_upload`, 'mine.css', '', sheet)).body
-  const page = await openBook({ style, edit_graphics: true, view_mode: 'book' })
+  const { meta_filename: style } = (await here.admin.upload(`${path}/_upload`, 'mine.css', '', sheet)).body
+  const page = await open({ style, edit_graphics: true, view_mode: 'book' })
   const words = page.locator('.pagedjs_page').getByText('Hello hens')
   await words.waitFor()
 
-  await admin.patch(`${book}/${style}`, {
+  await here.admin.patch(`${path}/${style}`, {
     $content: 'body, button { display: none } @page { margin: 900mm }',
   })
   await page.getByText('The styles can’t be used yet').waitFor()
@@ -105,16 +81,18 @@ test('a sheet that hides everything hides no tools, and the pages stay as they w
 
 test('what has to be mended leads to its chapter, also when that is open or hidden by the book', async () => {
   const source_medias = [{ meta_filename_in_project: 'gone.jpg.meta.txt' }]
-  await admin.patch(`${book}/${chapter}`, { grid_areas: [{ ...area('A', 1), source_medias }] })
-  const page = await openBook({ chapter })
+  const { chapter, open } = await makeGrid({ ...area('A', 1), source_medias })
+  const page = await open()
   const issue = page.getByRole('button', { name: 'Error on chapter 1' })
   const sheet = page.getByRole('region', { name: 'Grid', exact: true })
   await issue.click()
-  await page.waitForTimeout(500) // a sheet that closes fades out
-  expect(await sheet.isVisible()).toBe(true)
+  // What is opened and closed arrives in the address in its order.
+  await page.getByRole('button', { name: 'Book', exact: true }).click()
+  await page.waitForURL(/view_mode/)
+  expect(decodeURIComponent(page.url())).toContain(chapter)
 
   await page.setViewportSize({ width: 390, height: 844 })
-  expect(await sheet.isVisible()).toBe(false)
+  await sheet.waitFor({ state: 'hidden' })
   await issue.click()
   await sheet.waitFor()
 })

@@ -1,6 +1,7 @@
 import type { Browser, BrowserContextOptions } from 'playwright-core'
 import { afterAll, afterEach, beforeAll } from 'vitest'
 import type { ContentPath, Fields } from '../../common/records.ts'
+import type { Settings } from '../../server/runtime.ts'
 import { login, type Visitor } from './api.ts'
 import { openBrowser } from './browser.ts'
 import { startTestServer, type TestServer } from './server.ts'
@@ -9,7 +10,7 @@ import { startTestServer, type TestServer } from './server.ts'
  * A server with one space, and a browser, for the journeys of a file. Each journey makes a project of its own, so that
  * a second try finds nothing that the first one left.
  */
-export function useClass() {
+export function useClass(settings?: Partial<Settings>) {
   let browser: Browser
   let server: TestServer
   let admin: Visitor
@@ -17,7 +18,7 @@ export function useClass() {
 
   beforeAll(async () => {
     browser = await openBrowser()
-    server = await startTestServer()
+    server = await startTestServer({ settings })
     admin = await login(server.url)
     const space = { title: 'Class', requested_slug: 'class', $status: 'public', $admins: 'everyone' }
     await admin.post('spaces/_create', space)

@@ -1,6 +1,8 @@
 import { Previewer } from 'pagedjs'
 import { handleAllChains } from '../grids/text-flow.ts'
 import { confine, readSheet } from '../styles/confine.ts'
+import { breakExactly } from './exact-breaks.ts'
+import { typingRests } from './typing-rests.ts'
 
 export interface Layout {
   /** Holds all pages; it may be moved to another place. */
@@ -44,6 +46,9 @@ export async function layOut({
   // It would load every typeface that the page knows, and not wait for the right ones.
   chunker.loadFonts = () => Promise.resolve()
 
+  breakExactly(chunker)
+  chunker.q.tick = (next) => void typingRests().then(next)
+
   // Pages that are finished stay as they are: they would cut off words when they are drawn in another size.
   chunker.on('renderedPage', (page) => page.removeListeners())
 
@@ -52,7 +57,9 @@ export async function layOut({
     const css = readSheet(styles)
     const source = `<div class="${book_classes}">${document_html || '<div></div>'}</div>`
     await loadTypefaces({ document_html, css, box, name })
+    await typingRests()
     const { total, source: text } = await previewer.preview(source, [{ [document.baseURI]: css }], box)
+    await typingRests()
     if (!holdsText(box, text)) throw new Error('The styles of this book lose its text')
     handleAllChains(box)
     const page_width = box.querySelector('.pagedjs_page')!.getBoundingClientRect().width
@@ -105,10 +112,10 @@ async function loadTypefaces({
   for (const chapter of document.createRange().createContextualFragment(document_html).children) {
     const markup = chapter.outerHTML
     if (chapters.has(markup)) continue
+    await typingRests()
     page.replaceChildren(chapter.cloneNode(true))
     page.getBoundingClientRect()
     chapters.add(markup)
-    await new Promise(requestAnimationFrame)
   }
   await document.fonts.ready
   box.replaceChildren()

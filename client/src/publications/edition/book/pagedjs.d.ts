@@ -17,9 +17,21 @@ declare module 'pagedjs' {
     source: DocumentFragment
   }
 
+  interface Hook<Given extends unknown[]> {
+    register: (task: (...given: Given) => void) => void
+  }
+
   export class Previewer {
     chunker: {
+      hooks: {
+        /** For each part of the document that comes onto a page. */
+        renderNode: Hook<[rendered: Node, source: Node]>
+        /** Where the next page goes on, and what doesn't fit onto this one. */
+        onBreakToken: Hook<[rest: { node: Node; offset: number } | undefined, overflow?: Range]>
+      }
       loadFonts: () => Promise<unknown>
+      /** After each page, `tick` calls for the next one. */
+      q: { tick: (next: () => void) => void }
       on: (name: 'renderedPage', listener: (page: Page) => void) => void
     }
     polisher: {
