@@ -33,6 +33,6 @@ export const frame = {
   is_gone: 'This is no longer here.',
   task_has_failed: 'This could not be finished. Please try again.',
   disk_is_full: 'There is no room left on the server. Somebody who looks after it has to make some.',
-  waits_its_turn: 'Others are being made first. This one waits its turn.',
+  waits_its_turn: 'Waiting for its turn',
   task_was_lost: 'The server was started again meanwhile, and this work was lost. Please begin it once more.',
 } as const

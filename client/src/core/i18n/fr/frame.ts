@@ -37,6 +37,6 @@ export const frame: Record<keyof typeof en, string> = {
   is_gone: 'Ceci n’existe plus.',
   task_has_failed: 'Ce travail n’a pas pu être terminé. Vous pouvez réessayer.',
   disk_is_full: 'Il n’y a plus de place sur le serveur. La personne qui s’en occupe doit en libérer.',
-  waits_its_turn: 'D’autres passent d’abord. Celui-ci attend son tour.',
+  waits_its_turn: 'Attend son tour',
   task_was_lost: 'Le serveur a redémarré entre-temps et ce travail a été perdu. Vous pouvez le relancer.',
 }

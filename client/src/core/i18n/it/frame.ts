@@ -35,7 +35,7 @@ export const frame: Partial<Record<keyof typeof en, string>> = {
   is_gone: 'Questo non c’è più.',
   task_has_failed: 'Non è stato possibile terminare il lavoro. Puoi riprovare.',
   disk_is_full: 'Non c’è più spazio sul server. Chi se ne occupa deve liberarne un po’.',
-  waits_its_turn: 'Prima vengono creati altri. Questo aspetta il suo turno.',
+  waits_its_turn: 'Aspetta il suo turno',
   task_was_lost:
     'Nel frattempo il server è stato riavviato e questo lavoro è andato perso. Puoi avviarlo di nuovo.',
 }
