@@ -21,15 +21,14 @@ interface Stage {
 export function useShutter({
   mode,
   stage,
-  sounds,
+  stream,
   can_capture,
   keep,
   addToAnimation,
 }: {
   mode: Ref<CaptureMode>
   stage: Ref<Stage | null>
-  /** The tracks of the microphone. */
-  sounds: () => MediaStreamTrack[]
+  stream: Ref<MediaStream | undefined>
   /** There is something to capture from, and nothing else to decide about. */
   can_capture: () => boolean
   keep: (item: CapturedItem) => void
@@ -41,6 +40,8 @@ export function useShutter({
     keep: ({ file, kind, preview }) => keep({ mode: kind, type: kind, rawData: file, preview }),
     takePreview: () => stage.value?.takeWave(),
   })
+  // Another dialog may have taken the camera.
+  watch(stream, recording.stop)
   const { timer, remaining, is_counting_down, press, cancel } = useSelfTimer(capture)
   const { timelapse, until_next_picture, is_lapsing, ...lapse } = useTimelapse(takeForAnimation)
   // Whoever goes Back has left the animation, too.
@@ -83,7 +84,8 @@ export function useShutter({
   async function record(kind: 'video' | 'audio') {
     const film = kind === 'video' ? stage.value!.startFilm() : undefined
     const with_sound = kind === 'audio' || enable_audio_recording_in_video.value
-    await recording.start(kind, [...(film?.tracks ?? []), ...(with_sound ? sounds() : [])])
+    const sounds = with_sound ? stream.value!.getAudioTracks() : []
+    await recording.start(kind, [...(film?.tracks ?? []), ...sounds])
     film?.end()
   }
 

@@ -1,3 +1,4 @@
+import { wait } from '@/core/wait.ts'
 import { writeDuration } from './webm-duration.ts'
 
 export type RecordedKind = 'video' | 'audio'
@@ -11,8 +12,22 @@ const formats: Record<RecordedKind, string[]> = {
 /** Browsers put pieces aside as they come, so that the page's memory doesn't grow with the recording. */
 const PIECE_MS = 1000
 
+/** A slow tablet writes its first picture long after it was filmed, and whoever stops it before gets nothing. */
+const LONGEST_BEGINNING = 10_000
+
 /** Records tracks until it is stopped, or until one of them ends: a camera may be unplugged. */
-export function startRecorder(kind: RecordedKind, tracks: MediaStreamTrack[]) {
+export function startRecorder(kind: RecordedKind, shown: MediaStreamTrack[]) {
+  // The others end with their view, perhaps too early.
+  const tracks = shown.map((track) => track.clone())
+  try {
+    return record(kind, tracks)
+  } catch (error) {
+    for (const track of tracks) track.stop()
+    throw error
+  }
+}
+
+function record(kind: RecordedKind, tracks: MediaStreamTrack[]) {
   const recorder = new MediaRecorder(new MediaStream(tracks), {
     mimeType: formats[kind].find((type) => MediaRecorder.isTypeSupported(type)),
     ...(kind === 'video' && { videoBitsPerSecond: 4_112_000 }),
@@ -39,12 +54,17 @@ export function startRecorder(kind: RecordedKind, tracks: MediaStreamTrack[]) {
 
   function end() {
     ended_at ??= paused_at ?? performance.now()
-    for (const track of tracks) track.removeEventListener('ended', stop)
+    for (const track of tracks) {
+      track.removeEventListener('ended', stop)
+      track.stop()
+    }
   }
 
-  function stop() {
+  async function stop() {
+    await Promise.race([has_begun, wait(LONGEST_BEGINNING)])
+    if (recorder.state === 'inactive') return
+    recorder.stop()
     end()
-    if (recorder.state !== 'inactive') recorder.stop()
   }
 
   return {

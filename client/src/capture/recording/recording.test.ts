@@ -1,5 +1,7 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
+import { fakeDevices } from '../sources/fake-devices.ts'
 import { levelOf } from './audio-activity.ts'
+import { startRecorder } from './recorder.ts'
 import { writeDuration } from './webm-duration.ts'
 
 const header = [0x1a, 0x45, 0xdf, 0xa3, 0x82, 0x42, 0x86]
@@ -55,4 +57,37 @@ test.each([
   { samples: [255, 0], level: 1 },
 ])('$samples are as loud as $level', ({ samples, level }) => {
   expect(levelOf(new Uint8Array(samples))).toBeCloseTo(level, 5)
+})
+
+test('a film that is stopped before a slow tablet has written its first picture isn’t lost', async () => {
+  let written = ''
+  class SlowRecorder {
+    static isTypeSupported = () => true
+    state = 'inactive'
+    mimeType = 'video/mp4'
+    onstart = () => {}
+    onstop = () => {}
+    ondataavailable = (_: { data: Blob }) => {}
+    start() {
+      this.state = 'recording'
+      setTimeout(() => {
+        written = 'film'
+        this.onstart()
+      }, 300)
+    }
+    stop() {
+      this.state = 'inactive'
+      this.ondataavailable({ data: new Blob([written]) })
+      this.onstop()
+    }
+  }
+  vi.stubGlobal('MediaRecorder', SlowRecorder)
+  const { live, media_devices } = fakeDevices()
+  const stream = await (media_devices.getUserMedia as MediaDevices['getUserMedia'])({ video: true })
+  const recorder = startRecorder('video', stream.getTracks())
+  recorder.stop()
+  for (const track of stream.getTracks()) track.stop()
+  expect(await (await recorder.recorded)?.text()).toBe('film')
+  expect(live).toEqual([])
+  vi.unstubAllGlobals()
 })

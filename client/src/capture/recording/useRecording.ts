@@ -4,12 +4,11 @@ import { t } from '@/core/i18n/index.ts'
 import { holdPage } from '@/core/page/hold-page.ts'
 import { useWakeLock } from '@/core/page/wake-lock.ts'
 import { toast } from '@/core/toasts.ts'
+import { wait } from '@/core/wait.ts'
 import { startRecorder, type RecordedKind, type Recorder } from './recorder.ts'
 
 const TICK = 100
 const LONGEST_START = 1000
-
-const wait = (milliseconds: number) => new Promise((resolve) => setTimeout(resolve, milliseconds))
 
 /** Films and sounds of a capture view. Whatever ends one, `keep` gets it: a view that closes loses nothing. */
 export function useRecording({

@@ -21,6 +21,7 @@ export function fakeDevices({
       live.push(this)
     }
     getSettings = () => this.settings
+    clone = () => new FakeTrack(this.kind, this.settings)
     stop() {
       this.readyState = 'ended'
       if (live.includes(this)) live.splice(live.indexOf(this), 1)

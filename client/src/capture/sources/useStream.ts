@@ -1,6 +1,7 @@
 import { reactive, ref, shallowRef, watch } from 'vue'
 import { t } from '@/core/i18n/index.ts'
 import { toast } from '@/core/toasts.ts'
+import { wait } from '@/core/wait.ts'
 import { useDelay } from '@/kit/panes/useDelay.ts'
 import { useCameraTurn } from './camera-turn.ts'
 import { createConstraintsFromSelected, looseConstraints, type CaptureOptions } from './constraints.ts'
@@ -20,8 +21,6 @@ import { hasSize, isCustom, MEDIUM, predefined_resolutions, type Resolution } fr
 /** Some devices need a moment before they can be had again. */
 const PAUSE = 200
 const TYPING_RESTS = 700
-
-const wait = (milliseconds: number) => new Promise((resolve) => setTimeout(resolve, milliseconds))
 
 /**
  * Owns the live stream of a capture view: asks for it, renews it when another source or size is chosen, and ends it

@@ -3,10 +3,14 @@ import { codeOf } from '#common/errors.ts'
 import { inTurn } from '#common/in-turn.ts'
 import type { ContentPath, Fields } from '#common/records.ts'
 import { api } from '@/core/api.ts'
+import { connectionBack } from '@/core/page/connection-back.ts'
 import { holdPage } from '@/core/page/hold-page.ts'
 import { changeMeta, readNow } from '@/kit/saving/change-meta.ts'
 import { createUpload } from '@/media/import/upload.ts'
 import { insertBefore, readList, writeList } from './images-list.ts'
+
+/** Nobody ends the wait for a connection. */
+const { signal } = new AbortController()
 
 /** Pictures of one animation on their way to the server. They are listed in the order in which they were taken. */
 function createQueue(path: ContentPath) {
@@ -33,17 +37,21 @@ function createQueue(path: ContentPath) {
     if (is_running.value) return
     is_running.value = true
     is_stuck.value = false
-    try {
-      while (waiting.value[0]) {
+    for (let tries = 0; waiting.value[0] && !is_stuck.value;) {
+      try {
         await send(waiting.value[0])
         waiting.value = waiting.value.slice(1)
+        tries = 0
+      } catch (error) {
+        const code = codeOf(error)
+        if (code === 'ERR_NETWORK') await connectionBack({ tries: tries++, signal })
+        else if (code !== 'folder_is_missing' && code !== 'not_found') is_stuck.value = true
+        else {
+          // Whoever removed the animation has decided about its pictures, too.
+          waiting.value = []
+          unlisted = undefined
+        }
       }
-    } catch (error) {
-      // Whoever removed the animation has decided about its pictures, too.
-      if (['folder_is_missing', 'not_found'].includes(codeOf(error))) {
-        waiting.value = []
-        unlisted = undefined
-      } else is_stuck.value = true
     }
     is_running.value = false
     if (waiting.value.length) return

@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { effectScope, ref } from 'vue'
 import { api } from '@/core/api.ts'
+import { hub } from '@/core/hub.ts'
 import { readList } from './images-list.ts'
 import { queueOf } from './picture-queue.ts'
 import type { Picture } from './useAnimation.ts'
@@ -133,4 +134,28 @@ test('the chosen picture stays chosen while others change the list, and its neig
   expect(await act(without('a'))).toBe('b')
   expect(await act(without('b'))).toBe('c')
   expect([await act(next), await act(next), await act(next)]).toEqual(['d', 'live', 'live'])
+})
+
+test('pictures wait for a lost connection, and then go on by themselves', async () => {
+  let stored: { m: string }[] = []
+  vi.spyOn(api, 'getFolder').mockImplementation(async ({ path }) => ({ $path: path, images_list: stored }))
+  const updateMeta = vi.spyOn(api, 'updateMeta').mockImplementation(async ({ new_meta }) => {
+    stored = new_meta.images_list as typeof stored
+    return {} as never
+  })
+  const uploadFile = vi
+    .spyOn(api, 'uploadFile')
+    .mockClear()
+    .mockImplementation(async ({ file }) => {
+      const meta_filename = await file!.text()
+      return { uploaded_meta: { $path: `a/${meta_filename}` }, meta_filename }
+    })
+  updateMeta.mockRejectedValueOnce({ code: 'ERR_NETWORK' })
+  const queue = queueOf('garden/stopmotions/storm')
+  for (const name of ['1', '2']) queue.add(new Blob([name]))
+  await vi.advanceTimersByTimeAsync(1000)
+  expect([queue.waiting.length, queue.is_stuck]).toEqual([2, false])
+  hub.emit('socketio.connect', {})
+  await vi.advanceTimersByTimeAsync(1000)
+  expect([stored.map(({ m }) => m), uploadFile.mock.calls.length]).toEqual([['1', '2'], 2])
 })

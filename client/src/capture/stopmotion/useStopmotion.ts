@@ -1,6 +1,7 @@
 import { reactive, ref, shallowRef, watch } from 'vue'
+import { codeOf } from '#common/errors.ts'
 import type { ContentPath } from '#common/records.ts'
-import { t } from '@/core/i18n/index.ts'
+import { explain } from '@/core/explain.ts'
 import { getFilename } from '@/core/paths.ts'
 import { madeBy } from '@/core/tasks.ts'
 import { toast } from '@/core/toasts.ts'
@@ -59,7 +60,7 @@ export function useStopmotion({
       if (slug.value !== opened) open(opened)
     } catch (error) {
       console.warn(error)
-      toast.error(t('media_couldnt_be_sent'))
+      toast.error(explain(codeOf(error)))
     }
     return slug.value !== undefined
   }

@@ -8,6 +8,7 @@ import { hub, type HubEvents } from '@/core/hub.ts'
 import { t } from '@/core/i18n/index.ts'
 import { saveBeforeReload } from '@/core/page/late.ts'
 import { toast } from '@/core/toasts.ts'
+import { wait } from '@/core/wait.ts'
 import { changeMeta } from '@/kit/saving/change-meta.ts'
 
 interface Options {
@@ -30,8 +31,6 @@ const SAVE_FOR_OTHERS_AFTER = 6000
 const TRY_AGAIN_AFTER = 5000
 /** Who refuses once refuses again. */
 const final_refusals: ErrorCode[] = ['not_allowed', 'folder_is_missing', 'not_found']
-
-const wait = (milliseconds: number) => new Promise((resolve) => setTimeout(resolve, milliseconds))
 
 /** Saves the text of one editor, and goes on trying when that is gone from the page: nothing typed gets lost. */
 export class TextSaver {
