@@ -29,14 +29,19 @@ export function useEntries(make: () => MakeRecord, usable_types: MediaType[]) {
     ),
   })
 
+  /** A file that only claims to be a picture has no size, and would end the whole film. */
+  const isUsable = (media?: FileRecord) =>
+    media?.$type !== undefined &&
+    usable_types.includes(media.$type) &&
+    (!media.$infos || Boolean(media.$infos.width))
+
   const entries = computed<Entry[]>(() =>
     getModulesForSection({
       publication: make(),
       section: section.value && { $path: section.value.$path, modules_list: [...names.value] },
     }).map(({ meta_filename, _module }) => {
       const media = firstMedia(_module) || undefined
-      const is_in_film = media?.$type !== undefined && usable_types.includes(media.$type)
-      return { name: meta_filename, record: _module, media, is_in_film }
+      return { name: meta_filename, record: _module, media, is_in_film: isUsable(media) }
     }),
   )
 

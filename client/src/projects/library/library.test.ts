@@ -50,6 +50,16 @@ test('what somebody else removes is no longer selected', () => {
   expect(selection.areSelected(medias)).toBe(false)
 })
 
+test('medias keep the order in which they were ticked, and a group begins with its oldest', () => {
+  const newest_first = ['e', 'd', 'c', 'b', 'a'].map((name) => media(name, {}))
+  const [e, d, c, ...day] = newest_first as [FileRecord, FileRecord, FileRecord]
+  const selection = useSelection({ medias: () => newest_first, starts_on: true })
+  for (const ticked of [[d], day, [e], [c]]) selection.set(ticked, true)
+  expect(names(selection.selected.value)).toBe('dabec')
+  selection.selectOnly(newest_first)
+  expect(names(selection.selected.value)).toBe('abcde')
+})
+
 let wrapper: ReturnType<typeof mount>
 afterEach(() => wrapper?.unmount())
 
