@@ -2,6 +2,7 @@ import { mount } from '@vue/test-utils'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { h } from 'vue'
 import { api } from '@/core/api.ts'
+import { hub } from '@/core/hub.ts'
 import { settle } from '@/kit/test-page.ts'
 import type { CapturedItem } from './captured-item.ts'
 import { useCapturedItem } from './useCapturedItem.ts'
@@ -74,6 +75,18 @@ test('a capture that is still on its way when its view closes is lost neither by
   expect(next.media_to_validate.value).toBeDefined()
   next.drop()
   expect(asksBeforeLeaving()).toBe(false)
+})
+
+test('whoever records in a project that moves finds the film at its new place', () => {
+  const before = open({ path: 'class/trip' })
+  hub.emit('folder.removed', { path: 'class/trip', moved_to: 'school/trip' })
+  before.view.unmount()
+  before.keep(photo())
+  hub.emit('folder.removed', { path: 'school/trip', moved_to: 'class/trip' })
+  expect(open({ path: 'school/trip' }).media_to_validate.value).toBeUndefined()
+  const back = open({ path: 'class/trip' })
+  expect(back.media_to_validate.value).toBeDefined()
+  back.drop()
 })
 
 test('without validation it is saved at once, and a failure asks what becomes of it', async () => {
