@@ -1,46 +1,23 @@
 import { readFile } from 'node:fs/promises'
 import path from 'node:path'
-import type { Browser, Page } from 'playwright-core'
+import type { Page } from 'playwright-core'
 import sharp from 'sharp'
-import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
-import type { FileRecord } from '../../common/records.ts'
-import { login, makeProject, type Visitor } from '../support/api.ts'
-import { openBrowserWithCamera, withPanes } from '../support/browser.ts'
-import { startTestServer, type TestServer } from '../support/server.ts'
+import { expect, test } from 'vitest'
+import type { ContentPath, Fields, FileRecord } from '../../common/records.ts'
+import { useClass } from '../support/class.ts'
 
-let browser: Browser
-let server: TestServer
-let admin: Visitor
+const here = useClass()
 
-beforeAll(async () => {
-  browser = await openBrowserWithCamera()
-  server = await startTestServer()
-  admin = await login(server.url)
-  await admin.post('spaces/_create', { title: 'Class', requested_slug: 'class', $status: 'public' })
-})
-afterAll(async () => {
-  await browser.close()
-  await server.stop()
-})
-
-// Every open camera takes its share of the processor.
-afterEach(() => Promise.all(browser.contexts().map((context) => context.close())))
-
-/** A tablet of its own. */
-async function openCamera(project: string, pane: object) {
-  const context = await browser.newContext({ viewport: { width: 1000, height: 700 } })
-  const page = await context.newPage()
-  page.setDefaultTimeout(30_000)
-  await page.goto(withPanes(server.url, project, [{ type: 'capture', size: 100, ...pane }]))
-  return page
-}
+const tablet = { viewport: { width: 1000, height: 700 } }
+const openCamera = (project: ContentPath, pane: Fields) =>
+  here.openPanes(project, [{ type: 'capture', ...pane }], tablet)
 
 const press = (page: Page, name: string) => page.getByRole('button', { name, exact: true }).click()
 const tiles = (page: Page) => page.locator('._pictureTile:not(.is--waiting)')
-const mediasOf = async (project: string): Promise<FileRecord[]> => (await admin.get(project)).body.$files
+const mediasOf = async (project: string): Promise<FileRecord[]> => (await here.admin.get(project)).body.$files
 
 test('two tablets take pictures for one animation, and none is missing in its film', async () => {
-  const project = await makeProject(admin, 'dance')
+  const project = await here.makeProject()
   const ana = await openCamera(project, { mode: 'stopmotion' })
   await press(ana, 'Take a photo')
   await tiles(ana).waitFor()
@@ -83,7 +60,7 @@ async function hasTurnedRed(picture: Buffer) {
 }
 
 test('one colour of the picture gives way to another', async () => {
-  const project = await makeProject(admin, 'colours')
+  const project = await here.makeProject()
   const page = await openCamera(project, { mode: 'photo' })
   // The effects are drawn by the processor here, so the picture is a small one.
   await press(page, 'Settings')
@@ -104,17 +81,17 @@ test('one colour of the picture gives way to another', async () => {
   await expect.poll(async () => (await mediasOf(project)).length).toBe(1)
 
   const [{ $media_filename }] = (await mediasOf(project)) as [FileRecord]
-  const photo = await readFile(path.join(server.content, project, $media_filename!))
+  const photo = await readFile(path.join(here.server.content, project, $media_filename!))
   expect(await hasTurnedRed(photo)).toBe(true)
 })
 
 test('a page that is opened anew goes on drawing', async () => {
-  const project = await makeProject(admin, 'lines')
+  const project = await here.makeProject()
   const page = await openCamera(project, { mode: 'lines' })
   await press(page, 'Take a photo')
   await press(page, 'Save')
   await expect.poll(async () => (await mediasOf(project)).length).toBe(1)
   const [{ $media_filename }] = (await mediasOf(project)) as [FileRecord]
-  const svg = await readFile(path.join(server.content, project, $media_filename!), 'utf8')
+  const svg = await readFile(path.join(here.server.content, project, $media_filename!), 'utf8')
   expect(svg.split('<line').length).toBeGreaterThan(1000)
 })

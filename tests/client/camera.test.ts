@@ -1,49 +1,28 @@
 import path from 'node:path'
-import type { Browser, Page } from 'playwright-core'
+import type { Page } from 'playwright-core'
 import sharp from 'sharp'
-import { afterAll, beforeAll, expect, test } from 'vitest'
-import type { FileRecord } from '../../common/records.ts'
-import { login, makeProject, type Visitor } from '../support/api.ts'
-import { openBrowserWithCamera, withPanes } from '../support/browser.ts'
-import { startTestServer, type TestServer } from '../support/server.ts'
+import { expect, test } from 'vitest'
+import type { ContentPath, Fields, FileRecord } from '../../common/records.ts'
+import { useClass } from '../support/class.ts'
 
-let browser: Browser
-let server: TestServer
-let admin: Visitor
+const here = useClass()
 
-beforeAll(async () => {
-  browser = await openBrowserWithCamera()
-  server = await startTestServer()
-  admin = await login(server.url)
-  await admin.post('spaces/_create', { title: 'Class', requested_slug: 'class', $status: 'public' })
-})
-afterAll(async () => {
-  await browser.close()
-  await server.stop()
-})
-
-/** A phone of its own. */
-async function openPhone() {
-  const context = await browser.newContext({ viewport: { width: 390, height: 844 }, hasTouch: true })
-  const page = await context.newPage()
-  page.setDefaultTimeout(60_000)
-  return page
-}
-const camera = { type: 'capture', size: 100 }
+const phone = { viewport: { width: 390, height: 844 }, hasTouch: true }
+const openCamera = (project: ContentPath, pane: Fields = {}) =>
+  here.openPanes(project, [{ type: 'capture', ...pane }], phone)
 
 const press = (page: Page, name: string) => page.getByRole('button', { name, exact: true }).tap()
 
 /** The one media of a project, once it is there and the server has looked into it. */
 async function mediaOf(project: string) {
-  const read = async (): Promise<FileRecord[]> => (await admin.get(project)).body.$files
+  const read = async (): Promise<FileRecord[]> => (await here.admin.get(project)).body.$files
   await expect.poll(async () => (await read()).map(({ $infos }) => Boolean($infos))).toEqual([true])
   return (await read())[0]!
 }
 
 test('a film outlives its pane, and everybody sees it once it is saved', async () => {
-  const project = await makeProject(admin, 'garden')
-  const page = await openPhone()
-  await page.goto(withPanes(server.url, project, [camera]))
+  const project = await here.makeProject()
+  const page = await openCamera(project)
   await page.getByTitle('Video', { exact: true }).tap()
   const began = Date.now()
   await press(page, 'Record video')
@@ -62,8 +41,7 @@ test('a film outlives its pane, and everybody sees it once it is saved', async (
   await (await asks).dismiss()
   await closing
 
-  const other = await openPhone()
-  await other.goto(withPanes(server.url, project, [{ type: 'collect', size: 100 }]))
+  const other = await here.openPanes(project, [{ type: 'collect' }], phone)
   await page.keyboard.press('Space')
   await other.locator('[data-key]').waitFor()
   const { $type, $origin, $infos } = await mediaOf(project)
@@ -76,9 +54,8 @@ test('a film outlives its pane, and everybody sees it once it is saved', async (
 })
 
 test('a photo that the server refuses is still there', async () => {
-  const project = await makeProject(admin, 'trip')
-  const page = await openPhone()
-  await page.goto(withPanes(server.url, project, [camera]))
+  const project = await here.makeProject()
+  const page = await openCamera(project)
   const refusal = { status: 500, json: { code: 'ENOSPC' } }
   await page.route('**/_upload', (route) => route.fulfill(refusal), { times: 1 })
   await press(page, 'Take a photo')
@@ -88,18 +65,18 @@ test('a photo that the server refuses is still there', async () => {
   const { $type, fav, $media_filename } = await mediaOf(project)
   expect([$type, fav]).toEqual(['image', true])
   // The button had to wait for the camera's first picture.
-  const { channels } = await sharp(path.join(server.content, project, $media_filename!)).stats()
+  const { channels } = await sharp(path.join(here.server.content, project, $media_filename!)).stats()
   expect(channels[1]!.mean).toBeGreaterThan(50)
 })
 
 test('tablets that know no WebM record as well', async () => {
-  const project = await makeProject(admin, 'zoo')
-  const page = await openPhone()
+  const project = await here.makeProject()
+  const page = await openCamera(project, { mode: 'audio' })
   await page.addInitScript(`
     const knows = MediaRecorder.isTypeSupported
     MediaRecorder.isTypeSupported = (type) => !type.includes('webm') && knows(type)
   `)
-  await page.goto(withPanes(server.url, project, [{ ...camera, mode: 'audio' }]))
+  await page.reload()
   await press(page, 'Record audio')
   await page.getByText('2 sec').waitFor()
   await press(page, 'Stop recording')
@@ -110,8 +87,7 @@ test('tablets that know no WebM record as well', async () => {
 })
 
 test('Back leads out of the camera', async () => {
-  const page = await openPhone()
-  await page.goto(withPanes(server.url, await makeProject(admin, 'sea'), []))
+  const page = await here.openPanes(await here.makeProject(), [], phone)
   await press(page, 'Capture')
   await page.getByTitle('Video', { exact: true }).tap()
   await page.getByRole('button', { name: 'Record video' }).waitFor()

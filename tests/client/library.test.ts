@@ -1,35 +1,14 @@
 import { mkdir, writeFile } from 'node:fs/promises'
 import path from 'node:path'
-import type { Browser, Page } from 'playwright-core'
+import type { Page } from 'playwright-core'
 import sharp from 'sharp'
-import { afterAll, beforeAll, expect, test } from 'vitest'
-import { login, makeProject, type Visitor } from '../support/api.ts'
-import { openBrowser, withPanes } from '../support/browser.ts'
-import { startTestServer, type TestServer } from '../support/server.ts'
+import { expect, test } from 'vitest'
+import { useClass } from '../support/class.ts'
 
-let browser: Browser
-let server: TestServer
-let admin: Visitor
+const here = useClass()
 
-beforeAll(async () => {
-  browser = await openBrowser()
-  server = await startTestServer()
-  admin = await login(server.url)
-  await admin.post('spaces/_create', { title: 'Class', requested_slug: 'class', $status: 'public' })
-})
-afterAll(async () => {
-  await browser.close()
-  await server.stop()
-})
-
-/** A device of its own, with the project's library open. */
-async function openLibrary(project: string, focus?: string) {
-  const context = await browser.newContext({ viewport: { width: 1000, height: 800 } })
-  const page = await context.newPage()
-  page.setDefaultTimeout(60_000)
-  await page.goto(withPanes(server.url, project, [{ type: 'collect', size: 100, focus }]))
-  return page
-}
+const openLibrary = (project: string, focus?: string) =>
+  here.openPanes(project, [{ type: 'collect', focus }], { viewport: { width: 1000, height: 800 } })
 
 /** Photos as phones send them: all of one name. */
 const photos = (...colours: string[]) =>
@@ -53,7 +32,7 @@ const give = (page: Page, files: Awaited<ReturnType<typeof photos>>) =>
 const done = (page: Page) => page.getByRole('button', { name: 'Done' })
 
 test('photos of one name, dropped in on several devices, reach everyone', async () => {
-  const project = await makeProject(admin, 'garden')
+  const project = await here.makeProject()
   const [ana, ben, teacher] = await Promise.all([
     openLibrary(project),
     openLibrary(project),
@@ -78,7 +57,7 @@ test('photos of one name, dropped in on several devices, reach everyone', async 
 })
 
 test('a connection that breaks meanwhile loses no photo and sends none twice', async () => {
-  const project = await makeProject(admin, 'trip')
+  const project = await here.makeProject()
   const page = await openLibrary(project)
   await give(page, await photos('red', 'blue', 'green'))
   await page.getByText('sent', { exact: true }).first().waitFor()
@@ -86,13 +65,13 @@ test('a connection that breaks meanwhile loses no photo and sends none twice', a
   await page.waitForTimeout(1500)
   await page.context().setOffline(false)
   await done(page).waitFor()
-  const { body } = await admin.get(project)
+  const { body } = await here.admin.get(project)
   expect(body.$files).toHaveLength(3)
 })
 
 test('of a thousand medias, only those near the window are in the page', async () => {
-  const project = await makeProject(admin, 'year')
-  const folder = path.join(server.content, project)
+  const project = await here.makeProject()
+  const folder = path.join(here.server.content, project)
   await mkdir(folder, { recursive: true })
   for (let place = 1; place <= 1000; place++) {
     const name = `note-${String(place).padStart(4, '0')}.zip`
@@ -113,16 +92,15 @@ test('of a thousand medias, only those near the window are in the page', async (
 })
 
 test('a visitor whom a link leads to medias and publications finds the publications alone', async () => {
-  await admin.post('spaces/class/projects/_create', {
-    title: 'shown',
-    requested_slug: 'shown',
-    $status: 'draft',
-  })
-  const page = await browser.newPage()
+  const make = (type: string, slug: string) =>
+    here.admin.post(`${type}/_create`, { title: slug, requested_slug: slug, $status: 'public' })
+  await make('spaces', 'closed')
+  await make('spaces/closed/projects', 'shown')
+  const page = await here.browser.newPage()
   const errors: string[] = []
   page.on('console', (message) => message.type() === 'error' && errors.push(message.text()))
   const panes = encodeURIComponent('[{"type":"collect","size":50},{"type":"publish","size":50}]')
-  await page.goto(`${server.url}/+class/shown?projectpanes=${panes}`)
+  await page.goto(`${here.server.url}/+closed/shown?projectpanes=${panes}`)
   await page.getByRole('heading', { name: 'Publications' }).waitFor()
   await expect.poll(() => decodeURIComponent(page.url())).toMatch(/\[{"type":"publish","size":50}\]$/)
   expect(errors).toEqual([])

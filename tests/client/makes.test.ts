@@ -1,30 +1,21 @@
 import { mkdtemp, readFile, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import type { Browser, Locator, Page } from 'playwright-core'
+import type { Locator, Page } from 'playwright-core'
 import sharp from 'sharp'
-import { afterAll, beforeAll, expect, test } from 'vitest'
-import type { FileRecord } from '../../common/records.ts'
+import { beforeAll, expect, test } from 'vitest'
+import type { ContentPath, Fields, FileRecord } from '../../common/records.ts'
 import { film, photo, tone } from '../../server/media/test-media.ts'
-import { login, type Visitor } from '../support/api.ts'
-import { openBrowserWithCamera } from '../support/browser.ts'
-import { startTestServer, type TestServer } from '../support/server.ts'
+import { useClass } from '../support/class.ts'
 
-let browser: Browser
-let server: TestServer
-let admin: Visitor
+const here = useClass()
 
-const project = 'spaces/class/projects/garden'
+/** Its medias take a while, so all tests share them. */
+let project: ContentPath
 const stripes = ['red', 'lime', 'blue', 'gray', 'black', 'white', '0xc08040', 'yellow']
 
 beforeAll(async () => {
-  browser = await openBrowserWithCamera()
-  server = await startTestServer()
-  admin = await login(server.url)
-  const open = { $status: 'public', $admins: 'everyone' }
-  await admin.post('spaces/_create', { title: 'Class', requested_slug: 'class', ...open })
-  await admin.post('spaces/class/projects/_create', { title: 'Garden', requested_slug: 'garden', ...open })
-
+  project = await here.makeProject()
   const folder = await mkdtemp(join(tmpdir(), 'tresk-medias-'))
   const striped = stripes.map((colour, n) => `color=${colour}:s=80x360:r=10:d=3[${n}]`).join(';')
   const all = `${striped};${stripes.map((_, n) => `[${n}]`).join('')}hstack=${stripes.length}`
@@ -36,13 +27,9 @@ beforeAll(async () => {
   }
   for (const [name, make] of Object.entries(medias)) {
     await make(join(folder, name))
-    await admin.upload(`${project}/_upload`, name, await readFile(join(folder, name)))
+    await here.admin.upload(`${project}/_upload`, name, await readFile(join(folder, name)))
   }
   await rm(folder, { recursive: true })
-})
-afterAll(async () => {
-  await browser.close()
-  await server.stop()
 })
 
 const pathOf = (make: string) => `${project}/makes/${make}`
@@ -52,33 +39,28 @@ let count = 0
 async function createMake(fields: object, medias: string[] = []): Promise<string> {
   const title = `make-${++count}`
   const about = { title, requested_slug: title, $admins: 'parent_contributors', ...fields }
-  const { new_folder_slug: make } = (await admin.post(`${project}/makes/_create`, about)).body
+  const { new_folder_slug: make } = (await here.admin.post(`${project}/makes/_create`, about)).body
   const path = pathOf(make)
   const modules_list = []
   for (const name of medias) {
     const source_medias = [{ meta_filename_in_project: `${name}.meta.txt` }]
     const entry = { requested_slug: 'module', module_type: 'mosaic', source_medias }
-    modules_list.push((await admin.post(`${path}/_upload`, entry)).body.meta_filename)
+    modules_list.push((await here.admin.post(`${path}/_upload`, entry)).body.meta_filename)
   }
   if (!medias.length) return make
-  const { body } = await admin.post(`${path}/_upload`, { modules_list })
-  await admin.patch(path, { sections_list: [{ meta_filename: body.meta_filename }] })
+  const { body } = await here.admin.post(`${path}/_upload`, { modules_list })
+  await here.admin.patch(path, { sections_list: [{ meta_filename: body.meta_filename }] })
   return make
 }
 
-async function openPanes(...panes: object[]) {
-  const context = await browser.newContext({ viewport: { width: 1300, height: 900 } })
-  const page = await context.newPage()
-  page.setDefaultTimeout(60_000)
-  await page.goto(`${server.url}/+class/garden?projectpanes=${encodeURIComponent(JSON.stringify(panes))}`)
-  return page
-}
-const openMake = (make: string) => openPanes({ type: 'make', size: 100, make })
+const openPanes = (...panes: Fields[]) =>
+  here.openPanes(project, panes, { viewport: { width: 1300, height: 900 } })
+const openMake = (make: string) => openPanes({ type: 'make', make })
 const press = (page: Page | Locator, name: string) => page.getByRole('button', { name, exact: true }).click()
 
 /** The names of the medias in the film, as they are stored. */
 async function storedEntries(make: string): Promise<string[]> {
-  const { $files, sections_list = [] } = (await admin.get(pathOf(make))).body
+  const { $files, sections_list = [] } = (await here.admin.get(pathOf(make))).body
   const find = (name: string): FileRecord =>
     $files.find(({ $path }: FileRecord) => $path.endsWith(`/${name}`))
   return sections_list.flatMap(({ meta_filename }: { meta_filename: string }) =>
@@ -97,7 +79,7 @@ test('two who begin a montage in the same moment both keep what they add', async
   }
   await Promise.all(Object.values(picks).map((page) => press(page, 'Add (1)')))
   await expect.poll(async () => (await storedEntries(make)).sort()).toEqual(['blue', 'red'])
-  expect((await admin.get(pathOf(make))).body.sections_list).toHaveLength(1)
+  expect((await here.admin.get(pathOf(make))).body.sections_list).toHaveLength(1)
   for (const page of Object.values(picks)) await page.getByRole('article', { name: 'Image 2' }).waitFor()
 })
 
@@ -173,25 +155,22 @@ test.each([
 
 test('who speaks over a film stops with it, and a recording beside goes on', async () => {
   const slug = await createMake({ type: 'mix_audio_and_video', base_video_filename: 'bees.mp4.meta.txt' })
-  const page = await openPanes(
-    { type: 'capture', size: 50, mode: 'audio' },
-    { type: 'make', size: 50, make: slug },
-  )
+  const page = await openPanes({ type: 'capture', mode: 'audio' }, { type: 'make', make: slug })
   const [beside, make] = [page.locator('._pane').first(), page.locator('._makePane')]
   await press(make, 'Live dubbing')
   await press(make, 'Record audio')
   await press(beside, 'Record audio')
   await make.getByRole('button', { name: 'Play both at the same time' }).waitFor()
-  expect((await admin.get(pathOf(slug))).body.base_audio_filename).toMatch(/^audio-/)
+  expect((await here.admin.get(pathOf(slug))).body.base_audio_filename).toMatch(/^audio-/)
   expect(await beside.getByRole('button', { name: 'Stop recording' }).isVisible()).toBe(true)
 })
 
 test('a media leads to the make that begins with it', async () => {
-  const page = await openPanes({ type: 'collect', size: 100, focus: 'bees.mp4.meta.txt' })
+  const page = await openPanes({ type: 'collect', focus: 'bees.mp4.meta.txt' })
   await page.getByRole('button', { name: 'Toolbox' }).click()
   await press(page, 'Sound on video')
   await page.getByRole('button', { name: 'Pick a sound' }).waitFor()
-  const makes: Record<string, string>[] = (await admin.get(`${project}/makes`)).body
+  const makes: Record<string, string>[] = (await here.admin.get(`${project}/makes`)).body
   const make = makes.find(({ title }) => /^Sound on video-[0-9a-z]{3}$/.test(title!))
   expect(make).toMatchObject({ type: 'mix_audio_and_video', base_video_filename: 'bees.mp4.meta.txt' })
 })

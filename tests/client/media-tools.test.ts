@@ -1,45 +1,23 @@
 import { readFile } from 'node:fs/promises'
-import type { Browser, Page } from 'playwright-core'
+import type { Page } from 'playwright-core'
 import sharp from 'sharp'
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { expect, test } from 'vitest'
 import type { FileRecord } from '../../common/records.ts'
-import { login, makeProject, type Visitor } from '../support/api.ts'
-import { openBrowser, withPanes } from '../support/browser.ts'
-import { startTestServer, type TestServer } from '../support/server.ts'
+import { useClass } from '../support/class.ts'
 
-let browser: Browser
-let server: TestServer
-let admin: Visitor
+const here = useClass()
 
-beforeAll(async () => {
-  browser = await openBrowser()
-  server = await startTestServer()
-  admin = await login(server.url)
-  await admin.post('spaces/_create', { title: 'Class', requested_slug: 'class', $status: 'public' })
-})
-afterAll(async () => {
-  await browser.close()
-  await server.stop()
-})
+const mediasOf = async (project: string): Promise<FileRecord[]> => (await here.admin.get(project)).body.$files
 
-const mediasOf = async (project: string): Promise<FileRecord[]> => (await admin.get(project)).body.$files
-
-async function openPanes(project: string, panes: object[], options = {}) {
-  const context = await browser.newContext({ viewport: { width: 1100, height: 800 }, ...options })
-  const page = await context.newPage()
-  page.setDefaultTimeout(60_000)
-  await page.goto(withPanes(server.url, project, panes))
-  return page
-}
 const press = (page: Page, name: string) => page.getByRole('button', { name, exact: true }).click()
 
 test('two presses put a photo that browsers show in the place of a phone’s own', async () => {
-  const project = await makeProject(admin, 'phones')
+  const project = await here.makeProject()
   const photo = await readFile(new URL('../../server/media/formats/phone.heic', import.meta.url))
-  await admin.upload(`${project}/_upload`, 'IMG_1.HEIC', photo, { caption: 'Us' })
+  await here.admin.upload(`${project}/_upload`, 'IMG_1.HEIC', photo, { caption: 'Us' })
   const [{ $path }] = (await mediasOf(project)) as [FileRecord]
   const focus = $path.split('/').at(-1)
-  const page = await openPanes(project, [{ type: 'collect', size: 100, focus }])
+  const page = await here.openPanes(project, [{ type: 'collect', focus }])
   await press(page, 'Adapt format for viewing')
   await press(page, 'Replace original media')
   await expect.poll(async () => (await mediasOf(project)).length).toBe(1)
@@ -50,13 +28,17 @@ test('two presses put a photo that browsers show in the place of a phone’s own
 })
 
 test('what a finger painted over can’t be read in the large picture either, and the rest stays sharp', async () => {
-  const project = await makeProject(admin, 'names')
+  const project = await here.makeProject()
   // Lines as fine as those of writing, in a picture three times as wide as the screen.
   const stripes = Array.from({ length: 100 }, (_, n) => `<rect x="${n * 36}" width="18" height="2700"/>`)
   const drawing = `<svg width="3600" height="2700"><rect width="100%" height="100%" fill="white"/>${stripes.join('')}</svg>`
-  await admin.upload(`${project}/_upload`, 'lines.png', await sharp(Buffer.from(drawing)).png().toBuffer())
-  const panes = [{ type: 'collect', size: 100, focus: 'lines.png.meta.txt' }]
-  const page = await openPanes(project, panes, { hasTouch: true })
+  await here.admin.upload(
+    `${project}/_upload`,
+    'lines.png',
+    await sharp(Buffer.from(drawing)).png().toBuffer(),
+  )
+  const panes = [{ type: 'collect', focus: 'lines.png.meta.txt' }]
+  const page = await here.openPanes(project, panes, { hasTouch: true })
   await press(page, 'Toolbox 4')
   await press(page, 'Blur/anonymize')
   const canvas = page.locator('canvas')
@@ -78,7 +60,7 @@ test('what a finger painted over can’t be read in the large picture either, an
   await expect.poll(async () => (await mediasOf(project)).length).toBe(2)
 
   const made = (await mediasOf(project)).find(({ $processing }) => $processing?.includes('blurred'))!
-  const file = await fetch(`${server.url}/${project}/${made.$media_filename}`)
+  const file = await fetch(`${here.server.url}/${project}/${made.$media_filename}`)
   const picture = sharp(Buffer.from(await file.arrayBuffer()))
   const { width: full_width, height: full_height } = await picture.metadata()
   expect([full_width, full_height]).toEqual([3600, 2700])
@@ -91,21 +73,18 @@ test('what a finger painted over can’t be read in the large picture either, an
 })
 
 test('a photo that is dragged from the library makes a module of a story', async () => {
-  const project = await makeProject(admin, 'dragged')
+  const project = await here.makeProject()
   const photo = await sharp({ create: { width: 300, height: 200, channels: 3, background: 'red' } })
     .png()
     .toBuffer()
-  await admin.upload(`${project}/_upload`, 'red.png', photo)
-  await admin.post(`${project}/publications/_create`, {
+  await here.admin.upload(`${project}/_upload`, 'red.png', photo)
+  await here.admin.post(`${project}/publications/_create`, {
     title: 'Story',
     requested_slug: 'story',
     template: 'story_with_sections',
     $admins: 'everyone',
   })
-  const page = await openPanes(project, [
-    { type: 'collect', size: 50 },
-    { type: 'publish', size: 50, folder: 'story' },
-  ])
+  const page = await here.openPanes(project, [{ type: 'collect' }, { type: 'publish', folder: 'story' }])
   await page.getByRole('button', { name: 'Write' }).waitFor()
   await page.locator('[data-key]').hover()
   await page.locator('[data-key] [draggable=true]').hover()
@@ -114,6 +93,6 @@ test('a photo that is dragged from the library makes a module of a story', async
   await page.getByText('Drop here').hover({ force: true })
   await page.mouse.up()
   await expect
-    .poll(async () => (await admin.get(`${project}/publications/story`)).body.$files?.length)
+    .poll(async () => (await here.admin.get(`${project}/publications/story`)).body.$files?.length)
     .toBeGreaterThan(0)
 })

@@ -73,13 +73,6 @@ export async function signUp(url: string, name: string, fields: object = {}) {
   return login(url, `authors/${body.new_folder_slug ?? name}`, 'secret')
 }
 
-/** Makes a project that is open to everyone; a test that runs once more gets another one. Answers with its path. */
-export async function makeProject(admin: Visitor, title: string, space = 'spaces/class') {
-  const project = { title, requested_slug: title, $status: 'public', $admins: 'everyone' }
-  const { body } = await admin.post(`${space}/projects/_create`, project)
-  return `${space}/projects/${body.new_folder_slug}`
-}
-
 /** Hears what a window in the given rooms would. */
 export async function listener(url: string, rooms: string[], credentials: Credentials = {}) {
   const socket: Socket<ServerToClientEvents, ClientToServerEvents> = io(url, {

@@ -31,6 +31,17 @@ export function useClass(settings?: Partial<Settings>) {
     await server.stop()
   })
 
+  /** Somebody's device with these work areas of a project side by side. */
+  async function openPanes(project: ContentPath, panes: Fields[], device: BrowserContextOptions = {}) {
+    const context = await browser.newContext({ viewport: { width: 1100, height: 800 }, ...device })
+    const page = await context.newPage()
+    page.setDefaultTimeout(60_000)
+    const sized = panes.map((pane) => ({ size: 100 / panes.length, ...pane }))
+    const address = `${server.url}/+class/${project.split('/').at(-1)}`
+    await page.goto(`${address}?projectpanes=${encodeURIComponent(JSON.stringify(sized))}`)
+    return page
+  }
+
   return {
     get browser() {
       return browser
@@ -42,22 +53,17 @@ export function useClass(settings?: Partial<Settings>) {
       return admin
     },
 
-    /** Everybody may work in it. */
-    async makeProject(): Promise<ContentPath> {
+    /** Everybody may work in it, unless its fields say otherwise. */
+    async makeProject(fields: Fields = {}): Promise<ContentPath> {
       const slug = `project-${++projects}`
-      const fields = { title: slug, requested_slug: slug, $status: 'public', $admins: 'everyone' }
-      await admin.post('spaces/class/projects/_create', fields)
+      const open = { title: slug, requested_slug: slug, $status: 'public', $admins: 'everyone' }
+      await admin.post('spaces/class/projects/_create', { ...open, ...fields })
       return `spaces/class/projects/${slug}`
     },
 
+    openPanes,
     /** Somebody's window on the publications of a project, or on the one that the pane names. */
-    async openPublications(project: ContentPath, pane: Fields = {}, device: BrowserContextOptions = {}) {
-      const context = await browser.newContext({ viewport: { width: 1100, height: 800 }, ...device })
-      const page = await context.newPage()
-      page.setDefaultTimeout(60_000)
-      const panes = encodeURIComponent(JSON.stringify([{ type: 'publish', size: 100, ...pane }]))
-      await page.goto(`${server.url}/+class/${project.split('/').at(-1)}?projectpanes=${panes}`)
-      return page
-    },
+    openPublications: (project: ContentPath, pane: Fields = {}, device?: BrowserContextOptions) =>
+      openPanes(project, [{ type: 'publish', ...pane }], device),
   }
 }
