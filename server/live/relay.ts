@@ -226,7 +226,7 @@ function streamOf({ id, socket }: Writer): Duplex {
 }
 
 /** A long text has a value for each change of its letters' look. */
-const most_values = 1_000_000
+const most_values = 500_000
 
 function recordIn(text: Buffer): object | undefined {
   try {

@@ -46,6 +46,12 @@ test('a playlist that passes for a film reads no other file', async () => {
   await rm(at('out.mp4'), { force: true })
 })
 
+test('a film whose pictures would fill the memory is not opened', async () => {
+  const large = ['-f', 'lavfi', '-i', 'color=red:s=9000x4400', '-frames:v', '1', '-c:v', 'mjpeg']
+  await run({ args: [...large, at('large.avi')] })
+  await expect(run({ args: [...mediaInput(at('large.avi')), '-f', 'null', '-'] })).rejects.toThrow()
+})
+
 test('a run that takes too long is stopped, one without a limit of its own is not', async () => {
   await run({ args: [...picture(), '-f', 'null', '-'], options: { priority: 5 } })
   const late = run({ args: endless(), options: { priority: 5, timeout: 0.5 } })

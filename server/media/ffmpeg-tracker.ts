@@ -48,9 +48,13 @@ const running = new Set<ChildProcess>()
 let reportTimer: NodeJS.Timeout | undefined
 let ending = false
 
+/** Phones film in 33 million pixels. A film of 400 kB that claims four times as many takes 5 GB. */
+const MOST_PIXELS = 36_000_000
+
 /** Opens a media that somebody uploaded; `options` go before it. */
 export function mediaInput(path: string, options: string[] = []): string[] {
-  return [...options, '-format_whitelist', MEDIA_FORMATS, '-i', path]
+  const limits = ['-format_whitelist', MEDIA_FORMATS, '-max_pixels', `${MOST_PIXELS}`]
+  return [...options, ...limits, '-i', path]
 }
 
 /** The one place where the transcoder starts: every run has the priority and the time limit of the settings. */

@@ -105,13 +105,16 @@ function displayedSize(streams: ProbedStream[]): Pick<FileInfos, 'width' | 'heig
 
 export const ratioOf = (width: number, height: number) => Number((height / width).toPrecision(4))
 
+/** Pixels may be said to be hundreds of times as wide as they are high. */
+const SQUARE_PIXELS = 'scale=min(iw*sar\\,8192):ih'
+
 export const even = (size: number) => Math.ceil(size / 2) * 2
 
 /** Filters that fit a picture into a black frame of exactly that size, its pixels made square. */
 export function fitInto(width: number, height: number): string[] {
   const [w, h] = [even(width), even(height)]
   return [
-    'scale=iw*sar:ih',
+    SQUARE_PIXELS,
     `scale=${w}:${h}:force_original_aspect_ratio=decrease`,
     `pad=${w}:${h}:(ow-iw)/2:(oh-ih)/2:black`,
     'setsar=1',
@@ -201,7 +204,7 @@ export async function makeVideoScreenshot(
     ...coloursOf(pictureOf(streams as ProbedStream[])),
     'scale=out_color_matrix=bt601:out_range=pc',
   ]
-  const filters = ['scale=iw*sar:ih', ...colours, 'setsar=1']
+  const filters = [SQUARE_PIXELS, ...colours, 'setsar=1']
   const frame = ['-map', '0:V:0', '-vf', filters.join(), '-c:v', 'mjpeg', '-q:v', '2']
   await screenshotJob(() => onePicture(screenshot, [...input, ...frame]))
 }

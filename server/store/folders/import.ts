@@ -3,9 +3,10 @@ import type { IncomingMessage } from 'node:http'
 import path from 'node:path'
 import { CodedError } from '#common/errors.ts'
 import type { ContentPath, Fields } from '#common/records.ts'
+import { longest_body } from '#common/shared-texts.ts'
 import { dev } from '../../log/dev-log.ts'
 import { createUniqueFolderInCache } from '../disk/work-folder.ts'
-import { FOLDER_META, LARGEST_META, parseMeta, storeContent } from '../meta-file.ts'
+import { FOLDER_META, parseMeta, storeContent } from '../meta-file.ts'
 import { protectPassword } from '../records/fields.ts'
 import { inTurnOfType } from '../records/turns.ts'
 import { schemaItemOf, systemFields } from '../schema.ts'
@@ -66,7 +67,7 @@ function findFolder(entries: ArchiveEntry[]): { meta: ArchiveEntry; top?: string
     entries.find(({ segments }) => segments?.length === depth && segments.at(-1) === FOLDER_META)
   const meta = at(1) ?? at(2)
   if (!meta) throw new CodedError('imported_folder_not_valid', 'Imported folder is missing meta.txt')
-  if (entries.some((entry) => isMeta(entry) && entry.size > LARGEST_META))
+  if (entries.some((entry) => isMeta(entry) && entry.size > longest_body))
     throw new CodedError('imported_folder_not_valid', 'Imported folder holds a meta file that is too large')
   if (entries.reduce((sum, { size }) => sum + size, 0) > largest_folder)
     throw new CodedError('imported_folder_not_valid', 'Imported folder would take more than 10 GB')
