@@ -45,12 +45,20 @@ export function createShell({ headless }: { headless: boolean }): DesktopShell {
     await buildBridge(context, home, stopProcess)
     // Whoever starts the program a second time gets an empty window of this one.
     context.on('page', (page) => inBackground('showing a second window', openHome(page, home)))
-    await main.goto(home)
+    await show(main, home)
+  }
+
+  /** The way back ends there, and not at the grey page before it, which leads nowhere. */
+  async function show(page: Page, home: string) {
+    await page.goto(home)
+    const session = await context.newCDPSession(page)
+    await session.send('Page.resetNavigationHistory')
+    await session.detach()
   }
 
   async function openHome(page: Page, home: string) {
     const is_empty = /^(data:|about:blank$|$)/.test(page.url())
-    if (is_empty && !(await page.opener())) await page.goto(home)
+    if (is_empty && !(await page.opener())) await show(page, home)
   }
 
   function quitAfterTheLast() {

@@ -1,6 +1,6 @@
 import path from 'node:path'
 import { canSendMail } from './api/accounts/mail.ts'
-import { init as initExitHandler, onExit, stopProcess } from './exit-handler.ts'
+import { init as initExitHandler, isEnding, onExit, stopProcess } from './exit-handler.ts'
 import { getDependenciesWithVersions } from './log/dependencies.ts'
 import { dev } from './log/dev-log.ts'
 import { journal } from './log/journal.ts'
@@ -27,7 +27,8 @@ export async function main2() {
   try {
     await start()
   } catch (error) {
-    journal.crash(error, 'unhandledRejection')
+    // whoever closes the window during the start wants no other one
+    if (!isEnding()) journal.crash(error, 'unhandledRejection')
   }
 }
 

@@ -1,7 +1,8 @@
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { existsSync, readdirSync } from 'node:fs'
-import { rm } from 'node:fs/promises'
+import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { expect, test } from 'vitest'
@@ -10,13 +11,15 @@ import { startTestServer, type TestServer } from './support/server.ts'
 
 const program = path.resolve(import.meta.dirname, '..')
 
+function start(folder: string, half: string, { env = {}, flags = [] as string[] } = {}) {
+  const words = [`${half}/index.ts`, `--settings=${path.join(folder, 'settings.json')}`, ...flags]
+  const folders = { XDG_CACHE_HOME: path.join(folder, 'cache'), XDG_CONFIG_HOME: path.join(folder, 'config') }
+  return spawn(process.execPath, words, { cwd: program, env: { ...process.env, ...folders, ...env } })
+}
+
 /** Starts one half of the program on the content and the settings of a running server, and waits for its end. */
 async function startBeside({ folder }: TestServer, half: 'server' | 'desktop', env: NodeJS.ProcessEnv = {}) {
-  const child = spawn(
-    process.execPath,
-    [`${half}/index.ts`, `--settings=${path.join(folder, 'settings.json')}`],
-    { cwd: program, env: { ...process.env, XDG_CACHE_HOME: path.join(folder, 'cache'), ...env } },
-  )
+  const child = start(folder, half, { env })
   let said = ''
   for (const stream of [child.stdout, child.stderr]) stream.on('data', (piece) => (said += piece))
   const [status] = await once(child, 'close')
@@ -50,4 +53,19 @@ test('without a screen it says what to do and touches nothing', async () => {
   expect([status, said]).toEqual([1, expect.stringMatching(/^To open tresk in a window.+npm start.+\n$/)])
   expect(existsSync(env.XDG_CONFIG_HOME)).toBe(false)
   await server.stop()
+})
+
+test('whoever closes the window while it shows the first password ends the program', async () => {
+  const folder = await mkdtemp(path.join(tmpdir(), 'tresk-test-'))
+  const settings = { protocol: 'http', desired_port: 0, contentPath: path.join(folder, 'content') }
+  await writeFile(path.join(folder, 'settings.json'), JSON.stringify(settings))
+  const child = start(folder, 'desktop', { flags: ['--headless'] })
+  const ended = once(child, 'exit')
+  await new Promise<void>((resolve) =>
+    child.stdout.on('data', (piece) => String(piece).includes('Go to http') && resolve()),
+  )
+  const children = await readFile(`/proc/${child.pid}/task/${child.pid}/children`, 'utf8')
+  for (const pid of children.trim().split(' ')) process.kill(Number(pid))
+  expect(await ended).toEqual([0, null])
+  await rm(folder, { recursive: true })
 })
