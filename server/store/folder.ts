@@ -3,7 +3,14 @@ export { copyFolder } from './folders/copy.ts'
 export { importFolder } from './folders/import.ts'
 export { moveFolder } from './folders/move.ts'
 export { login } from './folders/login.ts'
-export { getFolder, getFolders, getFoldersBySlugs, getFoldersCount, readFolderMeta } from './folders/read.ts'
+export {
+  getFolder,
+  getFolders,
+  getFoldersBySlugs,
+  getFoldersCount,
+  lookAtFolders,
+  readFolderMeta,
+} from './folders/read.ts'
 export {
   getFolderBinContent,
   removeBinFolder,

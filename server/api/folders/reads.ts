@@ -29,11 +29,20 @@ export const getFolders = action({
     const { place, caller } = call
     const { path_to_type } = place
     noteBeginning(call)
-    const folders = await store.getFolders({ path_to_type })
+    const folders = await shownTo(caller.person, await store.lookAtFolders(path_to_type))
     const details = { path_to_type, folders_count: folders.length }
-    return { answer: await shownTo(caller.person, folders), details }
+    return { json: `[${folders.map(textOf).join()}]`, details }
   },
 })
+
+const texts = new WeakMap<object, string>()
+
+/** Records that are kept stay as they are until others take their place, so each is written out once. */
+function textOf(folder: object): string {
+  const text = texts.get(folder) ?? JSON.stringify(folder)
+  texts.set(folder, text)
+  return text
+}
 
 export const getFolder = action({
   event: 'get_folder',

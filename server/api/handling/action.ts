@@ -24,7 +24,9 @@ export interface Action {
 }
 
 export interface Outcome {
-  answer: unknown
+  answer?: unknown
+  /** The answer where it is written out already. */
+  json?: string
   outcome?: 'success' | 'partial' | 'partial_success' | 'error'
   details?: Fields
   /** History lines and notices: what nobody waits for. */
@@ -67,7 +69,8 @@ export function action({
     }
     tell(done.outcome ?? 'success', done.details ?? about(call))
     if (any_origin) response.set('Access-Control-Allow-Origin', '*')
-    response.json(done.answer)
+    if (done.json === undefined) response.json(done.answer)
+    else response.type('json').send(done.json)
     if (done.afterwards) inBackground(`Post-response operation failed in ${event}`, later(done.afterwards))
   }
 }

@@ -38,13 +38,15 @@ export async function getFolder({
 }): Promise<FolderRecord> {
   dev.logfunction({ path_to_folder, detailed })
   const path = path_to_folder || ROOT
-  const folder = await cache.read({ key: folderKey(path), fromDisk: () => readFolderRecord(path) })
+  const folder = await cache.read(folderAt(path))
   if (detailed) folder.$infos = { size: await getFolderSize(path) }
   return folder
 }
 
+const folderAt = (path: ContentPath) => ({ key: folderKey(path), fromDisk: () => readFolderRecord(path) })
+
 /** The folders of a type in the order of their directory; one that can't be read is left out. */
-export async function getFolders({
+export function getFolders({
   path_to_type,
   detailed = false,
 }: {
@@ -52,10 +54,18 @@ export async function getFolders({
   detailed?: boolean
 }): Promise<FolderRecord[]> {
   dev.logfunction({ path_to_type, detailed })
+  return eachFolder(path_to_type, (path_to_folder) => getFolder({ path_to_folder, detailed }))
+}
+
+/** The same for those who only look at them. */
+export const lookAtFolders = (path_to_type: ContentPath): Promise<Readonly<FolderRecord>[]> =>
+  eachFolder(path_to_type, (path) => cache.look(folderAt(path)))
+
+async function eachFolder<Folder>(path_to_type: ContentPath, read: (path: ContentPath) => Promise<Folder>) {
   const slugs = await getFolderSlugs(path_to_type)
   const folders = await sideBySide(slugs, async (slug) => {
     try {
-      return await getFolder({ path_to_folder: joinPath(path_to_type, slug), detailed })
+      return await read(joinPath(path_to_type, slug))
     } catch (error) {
       dev.error('Failed to get folder', slug, error)
       return undefined

@@ -21,9 +21,13 @@ function init() {
 }
 
 function get<Value extends object>({ key }: { key: string }): Value | undefined {
+  return copy(kept<Value>(key))
+}
+
+function kept<Value extends object>(key: string): Value | undefined {
   const record = records?.get(key)
   dev.logfunction(record ? `has cache for ${key}` : `no cache for ${key}`)
-  return record && (copy(record) as Value)
+  return record as Value | undefined
 }
 
 function set({ key, value }: { key: string; value: object }) {
@@ -46,31 +50,32 @@ function removeBelow({ path }: { path: string }) {
   }
 }
 
+interface Asked<Value> {
+  key: string
+  fromDisk: () => Promise<Value>
+}
+
 /**
  * The kept record, or what `fromDisk` reads. Those who ask at the same time share one reading, and a reading that
  * began before a change is not kept after it.
  */
-async function read<Value extends object>({
-  key,
-  fromDisk,
-}: {
-  key: string
-  fromDisk: () => Promise<Value>
-}): Promise<Value> {
-  const kept = get<Value>({ key })
-  if (kept) return kept
-  const underWay = readings.get(key) as Promise<Value> | undefined
-  if (underWay) return copy(await underWay)
+const read = async <Value extends object>(asked: Asked<Value>): Promise<Value> =>
+  copy((await look(asked)) as Value)
+
+/** The same record as it is kept, for those who change nothing in it: copies of hundreds take their time. */
+async function look<Value extends object>({ key, fromDisk }: Asked<Value>): Promise<Readonly<Value>> {
+  const found = kept<Value>(key) ?? (readings.get(key) as Promise<Value> | undefined)
+  if (found) return found
 
   const reading = fromDisk()
   readings.set(key, reading)
   try {
     const value = await reading
     if (readings.get(key) === reading) records?.set(key, value)
-    return copy(value)
+    return value
   } finally {
     if (readings.get(key) === reading) readings.delete(key)
   }
 }
 
-export const cache = { init, get, set, delete: remove, deleteBelow: removeBelow, read }
+export const cache = { init, get, set, delete: remove, deleteBelow: removeBelow, read, look }
