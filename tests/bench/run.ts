@@ -8,6 +8,7 @@ import { pipeline } from 'node:stream/promises'
 import { setTimeout as wait } from 'node:timers/promises'
 import sharp, { type Raw } from 'sharp'
 import type { TaskEnd } from '../../common/notices.ts'
+import type { FolderRecord } from '../../common/records.ts'
 import { makeImagesFromPath } from '../../server/media/images.ts'
 import { film, picture, tone } from '../../server/media/test-media.ts'
 import { runtime, type Settings } from '../../server/runtime.ts'
@@ -138,7 +139,8 @@ async function warmList({ server }: Bench): Promise<Result> {
 
 async function coldList({ server }: Bench): Promise<Result> {
   await makeGallery(server.content, 300)
-  await drain(`${server.url}/_api2/${gallery(0)}`) // makes the thumbnails
+  // The first list doesn't wait for the thumbnails, whose making would slow the others.
+  while (!(await hasAllThumbs(`${server.url}/_api2/${gallery(0)}`))) await wait(500)
   const rounds = 5
   for (let number = 1; number <= rounds + 1; number++) await copyGallery(server.content, number)
   return compare(
@@ -150,6 +152,11 @@ async function coldList({ server }: Bench): Promise<Result> {
     },
     rounds,
   )
+}
+
+async function hasAllThumbs(address: string) {
+  const { $files } = (await (await fetch(address)).json()) as FolderRecord
+  return $files!.every(({ $thumbs }) => $thumbs)
 }
 
 async function coldTopic({ server }: Bench): Promise<Result> {
