@@ -13,6 +13,16 @@ async function developmentServer() {
   return { port: 5173, strictPort: true, origin: 'https://localhost:5173', cors: true, https }
 }
 
+/**
+ * Each takes along what it builds on, unless one before it did. Left alone, the bundler makes a file of whatever some
+ * views share, and the first screen needs a dozen of them.
+ */
+const groups = [
+  { name: 'build', test: /preload-helper|src\/build\.ts$/ },
+  { name: 'main', test: /(src\/main\.ts|i18n\/link\.ts|pages\/FailedPage\.vue)$/ },
+  { name: 'ProjectView', test: /pages\/ProjectView\.vue$/ },
+]
+
 /** The live page: `build.js` under a fixed name, everything behind it hashed. */
 export default defineConfig(async ({ command }) => ({
   root: 'client',
@@ -24,6 +34,9 @@ export default defineConfig(async ({ command }) => ({
     outDir: '../dist/client',
     emptyOutDir: true,
     manifest: true,
-    rollupOptions: { input: 'client/src/build.ts', output: { entryFileNames: 'build.js' } },
+    rollupOptions: {
+      input: 'client/src/build.ts',
+      output: { entryFileNames: 'build.js', codeSplitting: { groups } },
+    },
   },
 }))

@@ -60,7 +60,8 @@ export async function renderPage(values: PageValues): Promise<string> {
     '<link rel="manifest" href="site.webmanifest" />',
     is_built && (await linksToView(values.address ?? '')),
     '<link rel="stylesheet" href="_client/fonts/fira.css" />',
-    '<link rel="stylesheet" href="_client/fonts/default_fonts.css" />',
+    // the client turns them on once the home page stands
+    `<link rel="stylesheet" href="_client/fonts/default_fonts.css"${values.address === '/' ? ' media="print"' : ''} />`,
   ]
   return `<!doctype html>
 <html>

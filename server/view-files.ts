@@ -3,19 +3,19 @@ import path from 'node:path'
 import { runtime } from './runtime.ts'
 
 /** What the client's router shows beside the home page. Where nothing is named, it finds the files by itself, later. */
-export const views: [address: RegExp, source: string][] = [
-  [/^\/\+[^/]+$/, 'src/app/pages/SpaceView.vue'],
-  [/^\/\+[^/]+\/[^/]+$/, 'src/app/pages/ProjectView.vue'],
-  [/^\/\+[^/]+\/[^/]+\/publications\//, 'src/app/pages/PublicationView.vue'],
-  [/^\/@$/, 'src/accounts/pages/AuthorsView.vue'],
-  [/^\/@[^/]+$/, 'src/accounts/pages/AuthorView.vue'],
-  [/^\/p\/[^/]+$/, 'src/app/pages/PageView.vue'],
+const views: [address: RegExp, name: string][] = [
+  [/^\/\+[^/]+$/, 'SpaceView'],
+  [/^\/\+[^/]+\/[^/]+$/, 'ProjectView'],
+  [/^\/\+[^/]+\/[^/]+\/publications\//, 'PublicationView'],
+  [/^\/@$/, 'AuthorsView'],
+  [/^\/@[^/]+$/, 'AuthorView'],
+  [/^\/p\/[^/]+$/, 'PageView'],
 ]
 
 const languages = ['en', 'fr', 'it']
 
-/** What the build says of each source: its file, its style sheets, and the files that it can't run without. */
-type Manifest = Record<string, { file: string; css?: string[]; imports?: string[] }>
+/** What the build says of each part: its file, its style sheets, and the parts that it can't run without. */
+type Manifest = Record<string, { file: string; name?: string; css?: string[]; imports?: string[] }>
 
 export interface ViewFiles {
   scripts: string[]
@@ -33,28 +33,29 @@ export async function filesOfView(address: string): Promise<ViewFiles> {
     () => ({}),
   )
   const built = await manifest
+  const named = (name: string) => Object.keys(built).filter((part) => built[part]!.name === name)
+  const scriptsOf = (parts: string[]) => parts.map((part) => built[part]!.file)
   const [, view] = views.find(([pattern]) => pattern.test(address)) ?? []
-  const needed = closure(built, ['src/main.ts', ...(view ? [view] : [])])
-  const scriptsOf = (sources: string[]) => sources.map((source) => built[source]!.file)
+  const needed = closure(built, [...named('main'), ...(view ? named(view) : [])])
   return {
     scripts: scriptsOf(needed),
-    sheets: [...new Set(needed.flatMap((source) => built[source]!.css ?? []))],
+    sheets: [...new Set(needed.flatMap((part) => built[part]!.css ?? []))],
     texts: Object.fromEntries(
-      languages.map((code) => {
-        const sources = closure(built, [`src/core/i18n/${code}/index.ts`])
-        return [code, scriptsOf(sources.filter((source) => !needed.includes(source)))]
-      }),
+      languages.map((code) => [
+        code,
+        scriptsOf(closure(built, named(code)).filter((part) => !needed.includes(part))),
+      ]),
     ),
   }
 }
 
-/** The sources with everything that they import, each after what it builds on: its styles count more. */
-function closure(built: Manifest, sources: string[], found = new Set<string>(), seen = new Set<string>()) {
-  for (const source of sources) {
-    if (!built[source] || seen.has(source)) continue
-    seen.add(source)
-    closure(built, built[source].imports ?? [], found, seen)
-    found.add(source)
+/** The parts with everything that they import, each after what it builds on: its styles count more. */
+function closure(built: Manifest, parts: string[], found = new Set<string>(), seen = new Set<string>()) {
+  for (const part of parts) {
+    if (!built[part] || seen.has(part)) continue
+    seen.add(part)
+    closure(built, built[part].imports ?? [], found, seen)
+    found.add(part)
   }
   return [...found]
 }

@@ -1,5 +1,6 @@
 import { createApp } from 'vue'
 import App from './app/App.vue'
+import { usePublicationFonts } from './app/fonts.ts'
 import { registerGlobalComponents } from './app/globalComponents.ts'
 import { openLinksInBrowser } from './app/desktop-links.ts'
 import { stopStrayClicks } from './app/double-clicks.ts'
@@ -24,4 +25,7 @@ registerGlobalComponents(app)
 app.mount('#app')
 
 // By then the first screen stands. Asked for later, they might be missed: the server may be away, or newer.
-setTimeout(loadOtherIcons, 5000)
+setTimeout(() => {
+  loadOtherIcons()
+  usePublicationFonts()
+}, 5000)

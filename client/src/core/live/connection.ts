@@ -73,7 +73,6 @@ export function createConnection({
       state.connected = true
       hub.emit('socketio.connect', { socketid: live.id })
       rooms.rejoin()
-      if (state.is_tracking_users) trackUsersQuietly()
     })
     live.on('disconnect', (reason) => {
       state.connected = false
@@ -86,11 +85,12 @@ export function createConnection({
       rooms.refused()
       hub.emit('socketio.connect_error', error)
     })
-    live.on('session', ({ sessionID, userID }) => {
+    live.on('session', async ({ sessionID, userID }) => {
       localStorage.setItem('sessionID', sessionID)
       state.self_user_id = userID
       // Each connection is a new user to the others, who don't know its page yet.
-      if (path_shown !== undefined) updateSelfPath(path_shown).catch(() => {})
+      if (path_shown !== undefined) await updateSelfPath(path_shown).catch(() => {})
+      if (state.is_tracking_users) trackUsersQuietly()
     })
 
     live.on('roomClosed', rooms.closed)

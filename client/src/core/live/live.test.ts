@@ -83,7 +83,7 @@ describe('a folder on screen', () => {
     socket.connect()
     await expect.poll(() => list.map(({ $path }) => $path)).toEqual(['spaces/c', 'spaces/a'])
     expect(a.title).toBe('A new')
-    expect(socket.sent).toEqual(['joinRoom authors', 'joinRoom spaces', 'trackUsers'])
+    expect(socket.sent).toEqual(['joinRoom authors', 'joinRoom spaces'])
     expect(names().filter((name) => name === 'GET spaces')).toHaveLength(2)
   })
 })

@@ -18,12 +18,11 @@ const newest = (field: string) => (a: FolderRecord, b: FolderRecord) => {
   const [one, other] = [String(a[field] ?? ''), String(b[field] ?? '')]
   return one < other ? 1 : Number(one > other) * -1
 }
-const { compare } = new Intl.Collator()
 
 const orders: Record<OrderKey, (a: FolderRecord, b: FolderRecord) => number> = {
   $date_created: newest('$date_created'),
   $date_modified: newest('$date_modified'),
-  alphabetical: (a, b) => compare(nameOf(a), nameOf(b)),
+  alphabetical: (a, b) => nameOf(a).localeCompare(nameOf(b)),
 }
 
 /** Finished projects come first: they are what others want to see. */
