@@ -60,8 +60,7 @@ export async function renderPage(values: PageValues): Promise<string> {
     '<link rel="manifest" href="site.webmanifest" />',
     is_built && (await linksToView(values.address ?? '')),
     '<link rel="stylesheet" href="_client/fonts/fira.css" />',
-    // the client turns them on once the home page stands
-    `<link rel="stylesheet" href="_client/fonts/default_fonts.css"${values.address === '/' ? ' media="print"' : ''} />`,
+    '<link rel="stylesheet" href="_client/fonts/default_fonts.css" />',
   ]
   return `<!doctype html>
 <html>
@@ -70,7 +69,7 @@ export async function renderPage(values: PageValues): Promise<string> {
     <script>
       window.app_infos = ${json(app_infos)}
       window.app_infos.is_desktop = navigator.userAgent.toLowerCase().includes('${desktop_mark}')
-      window.folder_data = ${json(values.folder_data ?? [])}
+      window.folder_data = ${json(values.folder_data ?? [])}${is_built ? home_without_publication_fonts : ''}
     </script>
   </head>
   <body>
@@ -81,6 +80,10 @@ export async function renderPage(values: PageValues): Promise<string> {
 </html>
 `
 }
+
+/** The client turns them on once the home page stands, which shows none of them. */
+const home_without_publication_fonts = `
+      if (location.pathname === '/') document.querySelector('link[href$="default_fonts.css"]').media = 'print'`
 
 /** The browser asks for everything at once that the page will need. Only it knows which language is spoken. */
 async function linksToView(address: string) {
