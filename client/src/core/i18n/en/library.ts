@@ -18,6 +18,8 @@ export const library = {
   all_accounts: 'All accounts',
   select_all: 'Select all',
   no_media_in_project: 'No media in this project yet',
+  all_medias_are_present:
+    'This publication already shows all medias of this project. Untick the box above to see them.',
   media_removed: 'Media deleted',
   video_assemblage: 'Video assembly',
   video_assemblage_instructions:

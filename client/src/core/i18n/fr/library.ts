@@ -20,6 +20,8 @@ export const library: Record<keyof typeof en, string> = {
   all_accounts: 'Tous les comptes',
   select_all: 'Tout sélectionner',
   no_media_in_project: 'Aucun média dans ce projet pour le moment',
+  all_medias_are_present:
+    'Cette publication montre déjà tous les médias de ce projet. Décochez la case ci-dessus pour les voir.',
   media_removed: 'Média supprimé',
   video_assemblage: 'Montage vidéo',
   video_assemblage_instructions:

@@ -20,6 +20,8 @@ export const library: Partial<Record<keyof typeof en, string>> = {
   all_accounts: 'Tutti gli account',
   select_all: 'Seleziona tutto',
   no_media_in_project: 'Ancora nessun media in questo progetto',
+  all_medias_are_present:
+    'Questa pubblicazione mostra già tutti i media di questo progetto. Togli la spunta qui sopra per vederli.',
   media_removed: 'Media eliminato',
   video_assemblage: 'Montaggio video',
   video_assemblage_instructions:
