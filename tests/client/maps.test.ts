@@ -246,7 +246,7 @@ test('a media is marked with the place where the tablet is', async () => {
   await press(page, 'Location')
   await press(page, 'Position on map')
   await press(page, 'Current position')
-  await press(page, 'Save')
+  await page.locator('._mapPopup').getByRole('button', { name: 'Save' }).click()
   const place = { longitude: 0, latitude: 51.4779 }
   await expect.poll(async () => (await stored(`${project}/${focus}`)).$location).toMatchObject(place)
 })

@@ -33,9 +33,8 @@ export function useOpenedPlace(options: Options) {
   const marker = createMarkerLayer()
   const opened = shallowRef<Opened>()
 
-  const opened_module = computed(
-    () => opened.value?.path && pins().find(({ path }) => path === opened.value!.path)?.module,
-  )
+  const opened_pin = computed(() => pins().find(({ path }) => path && path === opened.value?.path))
+  const opened_module = computed(() => opened_pin.value?.module)
   /** The place of a media that is being chosen has its pin at once. */
   const stands_on_pin = computed(() => {
     const { path, position } = opened.value ?? {}
@@ -63,6 +62,13 @@ export function useOpenedPlace(options: Options) {
     if (!path) return opened.value && close()
     const pin = pins().find((pin) => pin.path === path)
     if (pin) open({ position: pin, path }, pin.module?.zoom_level || undefined)
+  })
+
+  // Somebody else may move the pin, or take it away; the popup goes along, the map stays where it is.
+  watch(opened_pin, (pin) => {
+    if (!opened.value?.path) return
+    if (!pin) return close()
+    opened.value = { ...opened.value, position: pin, coordinate: space().toMap(pointOf(pin)) }
   })
 
   return { marker_layer: marker.layer, opened, opened_module, stands_on_pin, open, close }
