@@ -1,26 +1,14 @@
-import type { Browser } from 'playwright-core'
-import { afterAll, beforeAll, expect, test } from 'vitest'
-import { openBrowser } from '../support/browser.ts'
-import { startTestServer, type TestServer } from '../support/server.ts'
+import { expect, test } from 'vitest'
+import { useClass } from '../support/class.ts'
 
-let browser: Browser
-let server: TestServer
-
-beforeAll(async () => {
-  browser = await openBrowser()
-  server = await startTestServer()
-})
-afterAll(async () => {
-  await browser.close()
-  await server.stop()
-})
+const here = useClass()
 
 /** The page that shows everything screens are built from. */
 async function samples(width: number) {
-  const page = await browser.newPage({ viewport: { width, height: 800 } })
+  const page = await here.visit('/_ui', undefined, { viewport: { width, height: 800 } })
   const complaints: string[] = []
   page.on('pageerror', (error) => complaints.push(String(error)))
-  await page.goto(`${server.url}/_ui`)
+  await page.reload()
   await page.getByRole('heading', { name: 'Dialogs', exact: true }).waitFor()
   return { page, complaints }
 }

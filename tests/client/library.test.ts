@@ -91,6 +91,16 @@ test('of a thousand medias, only those near the window are in the page', async (
   await expect.poll(() => focusedMedia(page)).toBe('note-0004.zip.meta.txt')
 })
 
+test('whoever is sent a picture can read what it shows', async () => {
+  const project = await here.makeProject()
+  const [photo] = await photos('red')
+  const caption = 'This is Berta'
+  const { body } = await here.admin.upload(`${project}/_upload`, 'hen.jpg', photo!.buffer, { caption })
+  const page = await here.visit(`/_previewmedia?path_to_meta=${body.uploaded_meta.$path}`)
+  await page.getByRole('button', { name: 'Informations' }).click()
+  await page.getByText(caption).waitFor()
+})
+
 test('a visitor whom a link leads to medias and publications finds the publications alone', async () => {
   const make = (type: string, slug: string) =>
     here.admin.post(`${type}/_create`, { title: slug, requested_slug: slug, $status: 'public' })

@@ -1,58 +1,51 @@
-import type { Browser } from 'playwright-core'
-import { afterAll, beforeAll, expect, test } from 'vitest'
-import { login, signUp, type Visitor } from '../support/api.ts'
-import { openBrowser, visit as openPage } from '../support/browser.ts'
-import { startTestServer, type TestServer } from '../support/server.ts'
+import { expect, test } from 'vitest'
+import { lastSegment } from '../../common/paths.ts'
+import type { Fields } from '../../common/records.ts'
+import { signUp } from '../support/api.ts'
+import { useClass } from '../support/class.ts'
 
 /** Pages that stay open while something changes elsewhere. */
-let browser: Browser
-let server: TestServer
-let admin: Visitor
+const here = useClass()
 
-beforeAll(async () => {
-  browser = await openBrowser()
-  server = await startTestServer()
-  admin = await login(server.url)
-  await admin.post('spaces/_create', { title: 'Class', requested_slug: 'class', $status: 'public' })
-})
-afterAll(async () => {
-  await browser.close()
-  await server.stop()
-})
-
-let count = 0
 /** A project that everybody may see, and the people named may change. */
-async function makeProject(fields: object = {}) {
-  const slug = `project-${++count}`
-  const project = { title: slug, requested_slug: slug, $status: 'draft', ...fields }
-  await admin.post('spaces/class/projects/_create', project)
-  return { slug, path: `spaces/class/projects/${slug}`, address: `/+class/${slug}` }
+async function makeProject(fields: Fields = {}) {
+  const path = await here.makeProject({ $admins: [], ...fields })
+  const slug = lastSegment(path)
+  return { slug, path, address: `/+class/${slug}` }
 }
 
-const visit = (path: string, who?: Visitor) => openPage(browser, server.url + path, who)
+let pages = 0
+/** A page of the place with one text, which the people named may change. */
+async function makePage(text: string, $admins: string[] = []) {
+  const slug = `page-${++pages}`
+  await here.admin.post('pages/_create', { title: slug, requested_slug: slug, $status: 'public', $admins })
+  const { body } = await here.admin.upload(`pages/${slug}/_upload`, 'text.txt', text)
+  const stored = async () => (await here.admin.get(body.uploaded_meta.$path)).body.$content
+  return { address: `/p/${slug}`, stored }
+}
 
 test('a part that an updated server no longer has is made good by a reload, which keeps what was typed', async () => {
-  await admin.post('pages/_create', { title: 'Rules', requested_slug: 'rules', $status: 'public' })
-  const { body } = await admin.upload('pages/rules/_upload', 'text.txt', '<p>Be kind.</p>')
-  const page = await visit('/p/rules', admin)
+  const { address, stored } = await makePage('<p>Be kind.</p>')
+  const page = await here.visit(address, here.admin)
   await page.getByRole('button', { name: 'Edit' }).last().click()
   await page.locator('.ql-editor:focus').waitFor()
   await page.keyboard.type(' Listen.')
 
   await page.route('**/assets/EmojiPicker*', (route) => route.fulfill({ status: 404 }))
   await page.getByRole('button', { name: 'emoji' }).click()
+  const loaded = page.waitForEvent('load')
   await page.getByRole('alert').getByRole('button', { name: 'Reload' }).click()
-  await page.waitForEvent('load')
+  await loaded
   await page.locator('.ql-editor').getByText('Listen.').waitFor()
-  expect((await admin.get(body.uploaded_meta.$path)).body.$content).toContain('Listen.')
+  expect(await stored()).toContain('Listen.')
 })
 
 test('who was away when a project was removed is led out of it', async () => {
   const { slug, path, address } = await makeProject()
-  const page = await visit(address)
+  const page = await here.visit(address)
   await page.getByRole('heading', { name: slug }).waitFor()
   await page.context().setOffline(true)
-  await admin.delete(path)
+  await here.admin.delete(path)
   await page.context().setOffline(false)
   await page.waitForURL('**/+class')
   await page.getByText('This project has just been deleted').waitFor()
@@ -60,48 +53,48 @@ test('who was away when a project was removed is led out of it', async () => {
 
 test('a project closes and opens again before the eyes of those who may not see it, or may again', async () => {
   const { slug, path, address } = await makeProject()
-  const ben = await signUp(server.url, 'ben')
-  const [outsider, friend] = [await visit(address), await visit(address, ben)]
+  const ben = await signUp(here.server.url, 'ben')
+  const [outsider, friend] = [await here.visit(address), await here.visit(address, ben)]
   for (const page of [outsider, friend]) await page.getByRole('heading', { name: slug }).waitFor()
 
-  await admin.patch(path, { $status: 'private' })
+  await here.admin.patch(path, { $status: 'private' })
   for (const page of [outsider, friend]) await page.getByText('This project is private').waitFor()
-  await admin.patch(path, { title: 'Secrets', $contributors: ['authors/ben'] })
+  await here.admin.patch(path, { title: `Secrets of ${slug}`, $contributors: ['authors/ben'] })
   await friend.getByRole('heading', { name: 'Secrets' }).waitFor()
   await outsider.getByText('This project is private').waitFor()
 
-  await admin.patch(path, { $status: 'draft' })
+  await here.admin.patch(path, { $status: 'draft' })
   await outsider.getByRole('heading', { name: 'Secrets' }).waitFor()
-  await admin.patch(path, { title: 'Open day' })
+  await here.admin.patch(path, { title: `Open day of ${slug}` })
   for (const page of [outsider, friend]) await page.getByRole('heading', { name: 'Open day' }).waitFor()
 })
 
 test('all projects are those of now: new spaces bring theirs, and removed ones take theirs along', async () => {
-  const home = await visit('/')
+  const home = await here.visit('/')
   await home.getByText('All projects').click()
   const link = home.getByRole('main').getByRole('link', { name: 'Kites' })
-  await admin.post('spaces/_create', { title: 'Club', requested_slug: 'club', $status: 'public' })
+  await here.admin.post('spaces/_create', { title: 'Club', requested_slug: 'club', $status: 'public' })
   const kites = { title: 'Kites', requested_slug: 'kites', $status: 'draft' }
-  await admin.post('spaces/club/projects/_create', kites)
+  await here.admin.post('spaces/club/projects/_create', kites)
   await link.waitFor()
 
-  const project = await visit('/+club/kites')
+  const project = await here.visit('/+club/kites')
   await project.getByRole('heading', { name: 'Kites' }).waitFor()
-  await admin.delete('spaces/club')
-  await project.waitForURL(`${server.url}/`)
+  await here.admin.delete('spaces/club')
+  await project.waitForURL(`${here.server.url}/`)
   await project.getByText('This space has been removed').waitFor()
   await link.waitFor({ state: 'detached' })
 })
 
 test('who may contribute no more sees the project as visitors do; what was typed is kept by the others', async () => {
-  const ana = await signUp(server.url, 'ana')
+  const ana = await signUp(here.server.url, 'ana')
   const { path, address } = await makeProject({ $contributors: ['authors/ana'] })
-  const { body } = await admin.upload(`${path}/_upload`, 'text.txt', '<p>Once</p>')
+  const { body } = await here.admin.upload(`${path}/_upload`, 'text.txt', '<p>Once</p>')
   const media = body.uploaded_meta.$path.split('/').pop()
   const panes = encodeURIComponent(JSON.stringify([{ type: 'collect', size: 100, focus: media }]))
   const [page, mine] = [
-    await visit(`${address}?projectpanes=${panes}`, ana),
-    await visit(`${address}?projectpanes=${panes}`, admin),
+    await here.visit(`${address}?projectpanes=${panes}`, ana),
+    await here.visit(`${address}?projectpanes=${panes}`, here.admin),
   ]
   for (const each of [page, mine]) {
     await each.getByRole('dialog').getByRole('button', { name: 'Edit' }).last().click()
@@ -109,26 +102,20 @@ test('who may contribute no more sees the project as visitors do; what was typed
   }
   await page.keyboard.type(' upon a time')
   await mine.locator('.ql-editor').getByText('upon a time').waitFor()
-  await admin.patch(path, { $contributors: [] })
+  await here.admin.patch(path, { $contributors: [] })
   await page.getByRole('heading', { name: 'Publications' }).waitFor()
   expect(await page.locator('input[type=file]').count()).toBe(0)
   await expect
-    .poll(async () => (await admin.get(body.uploaded_meta.$path)).body.$content)
+    .poll(async () => (await here.admin.get(body.uploaded_meta.$path)).body.$content)
     .toContain('upon a time')
 })
 
 test('a login that ends in one window ends in all, which offer it again and lose no word', async () => {
-  const eve = await signUp(server.url, 'eve')
-  await admin.post('pages/_create', {
-    title: 'Menu',
-    requested_slug: 'menu',
-    $status: 'public',
-    $admins: ['authors/eve'],
-  })
-  const { body } = await admin.upload('pages/menu/_upload', 'text.txt', '<p>Soup</p>')
-  const page = await visit('/p/menu', eve)
+  const eve = await signUp(here.server.url, 'eve')
+  const { address, stored } = await makePage('<p>Soup</p>', ['authors/eve'])
+  const page = await here.visit(address, eve)
   const other = await page.context().newPage()
-  await other.goto(server.url)
+  await other.goto(here.server.url)
   await page.getByRole('button', { name: 'Edit' }).last().click()
   await page.locator('.ql-editor:focus').waitFor()
 
@@ -138,21 +125,22 @@ test('a login that ends in one window ends in all, which offer it again and lose
   await other.getByRole('button', { name: 'log out' }).click()
   const dialog = page.getByRole('dialog', { name: 'You are no longer logged in' })
   await dialog.getByLabel('Password', { exact: true }).fill('secret')
+  const loaded = page.waitForEvent('load')
   await dialog.getByRole('button', { name: 'login' }).click()
-  await page.waitForEvent('load')
+  await loaded
   await page.locator('.ql-editor').getByText('Soup of the day').waitFor()
-  expect((await admin.get(body.uploaded_meta.$path)).body.$content).toContain('of the day')
+  expect(await stored()).toContain('of the day')
 })
 
 test('a project that moves takes along whoever has it open', async () => {
   const { slug, path, address } = await makeProject()
-  await admin.post('spaces/_create', { title: 'Next year', requested_slug: 'next', $status: 'public' })
-  const page = await visit(address)
+  await here.admin.post('spaces/_create', { title: 'Next year', requested_slug: 'next', $status: 'public' })
+  const page = await here.visit(address)
   await page.getByRole('heading', { name: slug }).waitFor()
-  await admin.post(`${path}/_copy`, {
+  await here.admin.post(`${path}/_copy`, {
     remove_source: true,
     path_to_destination_type: 'spaces/next/projects',
-    new_meta: { title: 'Once more' },
+    new_meta: { title: `Once more ${slug}` },
   })
   await page.waitForURL(`**/+next/${slug}*`)
   await page.getByRole('heading', { name: 'Once more' }).waitFor()

@@ -1,25 +1,11 @@
 import { createRequire } from 'node:module'
 import type { AxeResults } from 'axe-core'
-import type { Browser, Page } from 'playwright-core'
-import { afterAll, beforeAll, expect, test } from 'vitest'
-import { login, type Visitor } from '../support/api.ts'
-import { openBrowser, visit } from '../support/browser.ts'
-import { startTestServer, type TestServer } from '../support/server.ts'
+import type { Page } from 'playwright-core'
+import { beforeAll, expect, test } from 'vitest'
+import { useClass } from '../support/class.ts'
 
-let browser: Browser
-let server: TestServer
-let admin: Visitor
-
-beforeAll(async () => {
-  browser = await openBrowser()
-  server = await startTestServer()
-  admin = await login(server.url)
-  await admin.patch('', { enable_chats: true, enable_events: true })
-})
-afterAll(async () => {
-  await browser.close()
-  await server.stop()
-})
+const here = useClass()
+beforeAll(() => here.admin.patch('', { enable_chats: true, enable_events: true }))
 
 const sample = '/+espace-de-test/le-ciel-par-la-fenetre'
 const withPane = (type: string, opened: object = {}) =>
@@ -69,7 +55,7 @@ const screens: { screen: string; address: string; text: string; open?: (page: Pa
   ]
 
 test.each(screens)('$screen can be read by everybody, whatever they read with', async (screen) => {
-  const page = await visit(browser, server.url + screen.address, admin)
+  const page = await here.visit(screen.address, here.admin)
   await screen.open?.(page)
   await page.getByText(screen.text).first().waitFor()
   await page.addScriptTag({ path: createRequire(import.meta.url).resolve('axe-core') })

@@ -1,44 +1,18 @@
 import path from 'node:path'
-import type { Browser, Page } from 'playwright-core'
+import type { Page } from 'playwright-core'
 import sharp from 'sharp'
-import { afterAll, beforeAll, expect, test } from 'vitest'
-import { login, type Visitor } from '../support/api.ts'
-import { openBrowser, visit } from '../support/browser.ts'
+import { beforeAll, expect, test } from 'vitest'
+import { lastSegment } from '../../common/paths.ts'
+import { useClass } from '../support/class.ts'
 import { addModule } from '../support/in-browser.ts'
-import { startTestServer, type TestServer } from '../support/server.ts'
 
-let browser: Browser
-let server: TestServer
-let admin: Visitor
+const here = useClass()
 const sample = 'spaces/espace-de-test/projects/le-ciel-par-la-fenetre'
 
 beforeAll(async () => {
-  browser = await openBrowser()
-  server = await startTestServer()
-  admin = await login(server.url)
   const projects = { Robots: ['bois', 'metal'], Cabane: ['bois'], Éclipse: ['sky'] }
-  await admin.post('spaces/_create', { title: 'Atelier', requested_slug: 'atelier', $status: 'public' })
-  for (const [title, keywords] of Object.entries(projects))
-    await admin.post('spaces/atelier/projects/_create', {
-      title,
-      requested_slug: title,
-      keywords,
-      $status: 'draft',
-    })
+  for (const [title, keywords] of Object.entries(projects)) await here.makeProject({ title, keywords })
 })
-afterAll(async () => {
-  await browser.close()
-  await server.stop()
-})
-
-/** Each test has one of its own, so that it can run once more. */
-let count = 0
-async function createProject(): Promise<{ title: string; slug: string }> {
-  const title = `Project ${++count}`
-  const about = { title, requested_slug: title, $status: 'draft' }
-  const { body } = await admin.post('spaces/atelier/projects/_create', about)
-  return { title, slug: body.new_folder_slug }
-}
 
 const cards = async (page: Page) =>
   (await page.locator('main article a').allTextContents()).map((t) => t.trim())
@@ -51,7 +25,7 @@ async function chooseCover(page: Page, file: Parameters<ReturnType<Page['locator
 }
 
 test('people find a project by words, filters and the keyboard, and Back undoes a filter', async () => {
-  const page = await visit(browser, `${server.url}/`)
+  const page = await here.visit('/')
   await page.getByText('All projects').click()
   await eventually(() => cards(page)).toHaveLength(4)
 
@@ -66,30 +40,29 @@ test('people find a project by words, filters and the keyboard, and Back undoes 
 
   await page.getByRole('link', { name: 'Robots' }).focus()
   await page.keyboard.press('Enter')
-  await page.waitForURL('**/+atelier/robots*')
+  await page.waitForURL('**/+class/robots*')
 })
 
 test('an imported picture becomes a cover, cut to its frame, that others see at once', async () => {
-  const { title, slug } = await createProject()
-  const watcher = await visit(browser, `${server.url}/+atelier`)
-  const page = await visit(browser, `${server.url}/+atelier/${slug}`, admin)
+  const project = await here.makeProject()
+  const slug = lastSegment(project)
+  const watcher = await here.visit('/+class')
+  const page = await here.visit(`/+class/${slug}`, here.admin)
   const wide = sharp({ create: { width: 800, height: 200, channels: 3, background: 'red' } })
   await chooseCover(page, { name: 'wide.png', mimeType: 'image/png', buffer: await wide.png().toBuffer() })
   await dialog(page).getByRole('button', { name: 'Next' }).click()
   await dialog(page).waitFor({ state: 'detached' })
 
-  const cover = await sharp(
-    path.join(server.content, `spaces/atelier/projects/${slug}/meta_cover.jpeg`),
-  ).metadata()
+  const cover = await sharp(path.join(here.server.content, project, 'meta_cover.jpeg')).metadata()
   expect(cover.width / cover.height).toBeCloseTo(1.5)
-  await watcher.locator('article', { hasText: title }).locator('img').waitFor()
+  await watcher.locator('article', { hasText: slug }).locator('img').waitFor()
 })
 
 test('Escape leaves a media that is looked at while a cover is picked, and not the picker', async () => {
-  const { slug } = await createProject()
+  const project = await here.makeProject()
   const picture = '<svg xmlns="http://www.w3.org/2000/svg" width="9" height="9"/>'
-  await admin.upload(`spaces/atelier/projects/${slug}/_upload`, 'sky.svg', picture)
-  const page = await visit(browser, `${server.url}/+atelier/${slug}`, admin)
+  await here.admin.upload(`${project}/_upload`, 'sky.svg', picture)
+  const page = await here.visit(`/+class/${lastSegment(project)}`, here.admin)
   await page.getByRole('button', { name: 'Add cover' }).click()
   await page.getByRole('button', { name: 'From project' }).click()
   await page.getByRole('button', { name: 'sky.svg' }).first().click()
@@ -103,17 +76,17 @@ test('Escape leaves a media that is looked at while a cover is picked, and not t
 })
 
 test('a photo that the browser can’t read is read by the server', async () => {
-  const page = await visit(browser, `${server.url}/+atelier/cabane`, admin)
+  const page = await here.visit('/+class/cabane', here.admin)
   await chooseCover(page, path.join(import.meta.dirname, '../../server/media/formats/phone.heic'))
   await page.getByRole('button', { name: 'Full-screen' }).waitFor()
 })
 
 test('a media is cropped and takes the place of its original', async () => {
-  await admin.get(sample) // its thumbnails take a while at first
-  const { meta_filename } = (await admin.post(`${sample}/lundi.jpg.meta.txt/_copy`)).body
+  await here.admin.get(sample) // its thumbnails take a while at first
+  const { meta_filename } = (await here.admin.post(`${sample}/lundi.jpg.meta.txt/_copy`)).body
   const panes = JSON.stringify([{ type: 'collect', size: 100, focus: meta_filename }])
   const address = `/+espace-de-test/le-ciel-par-la-fenetre?projectpanes=${encodeURIComponent(panes)}`
-  const page = await visit(browser, server.url + address, admin)
+  const page = await here.visit(address, here.admin)
   await page.getByRole('button', { name: 'Toolbox' }).click()
   await page.getByRole('button', { name: 'Crop/adjust' }).click()
   await dialog(page).getByText('Aspect ratio').click()
@@ -123,7 +96,7 @@ test('a media is cropped and takes the place of its original', async () => {
   await dialog(page).getByRole('button', { name: 'Next' }).click()
   await dialog(page).getByRole('button', { name: 'Replace original media' }).click()
 
-  const read = async () => (await admin.get(`${sample}/${meta_filename}`)).body
+  const read = async () => (await here.admin.get(`${sample}/${meta_filename}`)).body
   await eventually(read).toMatchObject({
     $media_filename: expect.stringContaining('-edit.jpg'),
     $processing: ['cropped'],
@@ -134,7 +107,7 @@ test('a media is cropped and takes the place of its original', async () => {
 })
 
 test('tablets without canvas filters get the same picture', async () => {
-  const page = await browser.newPage()
+  const page = await here.browser.newPage()
   await addModule(page, 'client/src/media/edit/pixel-filters.ts')
   const difference = await page.evaluate(`(async () => {
     const source = Object.assign(document.createElement('canvas'), { width: 60, height: 60 })

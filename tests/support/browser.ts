@@ -1,4 +1,4 @@
-import { chromium, type Browser } from 'playwright-core'
+import { chromium, type Browser, type BrowserContextOptions } from 'playwright-core'
 import { findBrowser } from '../../server/media/browser.ts'
 import type { Visitor } from './api.ts'
 
@@ -18,8 +18,13 @@ export const openBrowser = () =>
   })
 
 /** A page with a storage of its own, and with somebody logged in when their login is given. */
-export async function visit(browser: Browser, address: string, who?: Visitor) {
-  const context = await browser.newContext()
+export async function visit(
+  browser: Browser,
+  address: string,
+  who?: Visitor,
+  device?: BrowserContextOptions,
+) {
+  const context = await browser.newContext(device)
   const page = await context.newPage()
   page.setDefaultTimeout(60_000)
   if (who)

@@ -3,8 +3,10 @@ import { afterAll, afterEach, beforeAll } from 'vitest'
 import type { ContentPath, Fields } from '../../common/records.ts'
 import type { Settings } from '../../server/runtime.ts'
 import { login, type Visitor } from './api.ts'
-import { openBrowser } from './browser.ts'
+import { openBrowser, visit } from './browser.ts'
 import { startTestServer, type TestServer } from './server.ts'
+
+const space = 'spaces/class'
 
 /**
  * A server with one space, and a browser, for the journeys of a file. Each journey makes a project of its own, so that
@@ -20,8 +22,7 @@ export function useClass(settings?: Partial<Settings>) {
     browser = await openBrowser()
     server = await startTestServer({ settings })
     admin = await login(server.url)
-    const space = { title: 'Class', requested_slug: 'class', $status: 'public', $admins: 'everyone' }
-    await admin.post('spaces/_create', space)
+    await admin.post('spaces/_create', { title: 'Class', requested_slug: 'class', $status: 'public' })
   })
   afterEach(async () => {
     for (const context of browser.contexts()) await context.close()
@@ -32,14 +33,11 @@ export function useClass(settings?: Partial<Settings>) {
   })
 
   /** Somebody's device with these work areas of a project side by side. */
-  async function openPanes(project: ContentPath, panes: Fields[], device: BrowserContextOptions = {}) {
-    const context = await browser.newContext({ viewport: { width: 1100, height: 800 }, ...device })
-    const page = await context.newPage()
-    page.setDefaultTimeout(60_000)
+  function openPanes(project: ContentPath, panes: Fields[], device?: BrowserContextOptions) {
     const sized = panes.map((pane) => ({ size: 100 / panes.length, ...pane }))
     const address = `${server.url}/+class/${project.split('/').at(-1)}`
-    await page.goto(`${address}?projectpanes=${encodeURIComponent(JSON.stringify(sized))}`)
-    return page
+    const query = `?projectpanes=${encodeURIComponent(JSON.stringify(sized))}`
+    return visit(browser, address + query, undefined, { viewport: { width: 1100, height: 800 }, ...device })
   }
 
   return {
@@ -55,11 +53,14 @@ export function useClass(settings?: Partial<Settings>) {
 
     /** Everybody may work in it, unless its fields say otherwise. */
     async makeProject(fields: Fields = {}): Promise<ContentPath> {
-      const slug = `project-${++projects}`
-      const open = { title: slug, requested_slug: slug, $status: 'public', $admins: 'everyone' }
-      await admin.post('spaces/class/projects/_create', { ...open, ...fields })
-      return `spaces/class/projects/${slug}`
+      const open = { title: `project-${++projects}`, $status: 'public', $admins: 'everyone', ...fields }
+      const { body } = await admin.post(`${space}/projects/_create`, { requested_slug: open.title, ...open })
+      return `${space}/projects/${body.new_folder_slug}`
     },
+
+    /** Somebody's device at an address of the server. */
+    visit: (address: string, who?: Visitor, device?: BrowserContextOptions) =>
+      visit(browser, server.url + address, who, device),
 
     openPanes,
     /** Somebody's window on the publications of a project, or on the one that the pane names. */
