@@ -43,22 +43,24 @@ export function useEffects({
 
   function draw() {
     const drawn = findSurface()
-    if (!drawn) return
-    if (video.value?.videoWidth && canvas.value) {
-      drawn.draw(video.value, effects())
-      const { width, height } = drawn.canvas
-      if (canvas.value.width !== width || canvas.value.height !== height)
-        Object.assign(canvas.value, { width, height })
-      canvas.value.getContext('2d')!.drawImage(drawn.canvas, 0, 0)
-    }
-    frame = requestAnimationFrame(draw)
+    if (!drawn || !video.value?.videoWidth || !canvas.value) return
+    drawn.draw(video.value, effects())
+    const { width, height } = drawn.canvas
+    if (canvas.value.width !== width || canvas.value.height !== height)
+      Object.assign(canvas.value, { width, height })
+    canvas.value.getContext('2d')!.drawImage(drawn.canvas, 0, 0)
+  }
+
+  function drawOn() {
+    draw()
+    if (surface) frame = requestAnimationFrame(drawOn)
   }
 
   watch(
     () => areActive(effects()) || is_recorded(),
     (is_needed) => {
       cancelAnimationFrame(frame)
-      if (is_needed) draw()
+      if (is_needed) drawOn()
     },
     { flush: 'post', immediate: true },
   )
@@ -67,4 +69,6 @@ export function useEffects({
     cancelAnimationFrame(frame)
     surface?.release()
   })
+
+  return { draw }
 }
