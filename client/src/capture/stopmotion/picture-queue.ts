@@ -20,8 +20,8 @@ function createQueue(path: ContentPath) {
   const is_stuck = ref(false)
   /** Names of pictures that are there. */
   const arrived = new Set<string>()
-  /** The one among them that isn't listed yet. */
-  let unlisted: string | undefined
+  /** The one among them that isn't listed yet, as far as the server has answered. */
+  const unlisted = ref<string>()
   let known: Fields | undefined
   let release: (() => void) | undefined
 
@@ -49,7 +49,7 @@ function createQueue(path: ContentPath) {
         else {
           // Whoever removed the animation has decided about its pictures, too.
           waiting.value = []
-          unlisted = undefined
+          unlisted.value = undefined
         }
       }
     }
@@ -62,7 +62,7 @@ function createQueue(path: ContentPath) {
   async function send(file: File) {
     const isTaken = (meta_filename: string) => arrived.has(meta_filename)
     const upload = createUpload({ file, path, additional_meta: { $origin: 'capture' }, isTaken })
-    const m = (unlisted ??= await upload.send())
+    const m = (unlisted.value ??= await upload.send())
     arrived.add(m)
     await inTurn(path, async () => {
       known ??= { images_list: (await readNow(path)).images_list }
@@ -76,7 +76,7 @@ function createQueue(path: ContentPath) {
         },
       })
     })
-    unlisted = undefined
+    unlisted.value = undefined
   }
 
   /** Resolves once nothing is on its way any more: whether all of it has arrived. */
@@ -86,7 +86,7 @@ function createQueue(path: ContentPath) {
     return waiting.value.length === 0
   }
 
-  return reactive({ waiting, is_running, is_stuck, add, run, settled })
+  return reactive({ waiting, unlisted, is_running, is_stuck, add, run, settled })
 }
 
 const queues = new Map<ContentPath, ReturnType<typeof createQueue>>()

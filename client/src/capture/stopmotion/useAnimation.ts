@@ -32,13 +32,18 @@ export function useAnimation(path: () => ContentPath) {
   const files = computed(
     () => new Map(folder.value?.$files?.map((file): [string, FileRecord] => [getFilename(file.$path), file])),
   )
+  /** The list may tell of a picture before the server answers whoever sent it. */
+  const waiting = computed(() => {
+    const { waiting, unlisted } = queue.value
+    return entries.value.some(({ m }) => m === unlisted) ? waiting.slice(1) : waiting
+  })
   const pictures = computed((): Picture[] => [
     // A picture whose file isn't there may still come: it stays in the list.
     ...entries.value.flatMap((entry) => {
       const file = files.value.get(entry.m)
       return file ? [{ ...entry, file }] : []
     }),
-    ...queue.value.waiting.map((blob) => ({ m: blob.name, d: 1, blob })),
+    ...waiting.value.map((blob) => ({ m: blob.name, d: 1, blob })),
   ])
 
   return { pictures, queue, change, failure, is_loading }
