@@ -42,7 +42,7 @@ test('what a finger painted over can’t be read in the large picture either, an
   await press(page, 'Toolbox 4')
   await press(page, 'Blur/anonymize')
   const canvas = page.locator('canvas')
-  await page.waitForFunction("document.querySelector('canvas').width > 300")
+  await page.locator('button:enabled', { hasText: 'Next' }).waitFor()
   const { x, y, width, height } = (await canvas.boundingBox())!
   const finger = await page.context().newCDPSession(page)
   const touch = (type: 'touchStart' | 'touchMove' | 'touchEnd', part?: number) =>
