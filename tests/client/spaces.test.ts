@@ -76,7 +76,7 @@ test('Escape leaves a media that is looked at while a cover is picked, and not t
 })
 
 test('a photo that the browser can’t read is read by the server', async () => {
-  const page = await here.visit('/+class/cabane', here.admin)
+  const page = await here.visit(`/+class/${lastSegment(await here.makeProject())}`, here.admin)
   await chooseCover(page, path.join(import.meta.dirname, '../../server/media/formats/phone.heic'))
   await page.getByRole('button', { name: 'Full-screen' }).waitFor()
 })

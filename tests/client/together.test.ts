@@ -1,0 +1,75 @@
+import { beforeAll, expect, test } from 'vitest'
+import type { ContentPath } from '../../common/records.ts'
+import { lastSegment } from '../../common/paths.ts'
+import { signUp, type Visitor } from '../support/api.ts'
+import { useClass } from '../support/class.ts'
+
+const here = useClass()
+let people: Visitor[]
+
+beforeAll(async () => {
+  await here.admin.patch('', { enable_chats: true })
+  people = [await signUp(here.server.url, 'mia'), await signUp(here.server.url, 'ben')]
+  await here.admin.post('spaces/_create', { title: 'Archive', requested_slug: 'archive' })
+})
+
+/** Two windows on one pane of a project. */
+async function openForBoth(project: ContentPath, type: string) {
+  const panes = encodeURIComponent(JSON.stringify([{ type, size: 100 }]))
+  const address = `/+class/${lastSegment(project)}?projectpanes=${panes}`
+  const [mia, ben] = await Promise.all(people.map((person) => here.visit(address, person)))
+  return [mia!, ben!] as const
+}
+
+test('two people talk, and what one of them mends is mended for both', async () => {
+  const project = await here.makeProject()
+  const title = lastSegment(project)
+  const topic = { title, requested_slug: title, $status: 'public', $admins: ['authors/mia', 'authors/ben'] }
+  await here.admin.post('chats/_create', { ...topic, linked_project_path: project })
+  const pages = await openForBoth(project, 'chats')
+  for (const page of pages) await page.getByRole('article').getByRole('button', { name: title }).click()
+  for (const [turn, page] of pages.entries()) {
+    await page.locator('._messageInput [contenteditable]').fill(`message ${turn}`)
+    await page.keyboard.press('Enter')
+    for (const reader of pages) await reader.getByRole('article').getByText(`message ${turn}`).waitFor()
+  }
+
+  const [mia, ben] = pages
+  const own = mia.getByRole('article').filter({ hasText: 'message 0' })
+  await own.hover()
+  await own.getByRole('button', { name: 'Edit' }).click()
+  const dialog = mia.getByRole('dialog', { name: 'Edit this message' })
+  await dialog.locator('[contenteditable]').fill('better')
+  await dialog.getByRole('button', { name: 'Save' }).click()
+  await ben.getByRole('article').getByText('better').waitFor()
+  await dialog.waitFor({ state: 'detached' })
+  expect(await mia.getByRole('dialog').count()).toBe(0)
+})
+
+test('a list that two people fill stays whole, and goes on where its project moves', async () => {
+  const project = await here.makeProject()
+  const pages = await openForBoth(project, 'notes_todo')
+  const tasks = ['seeds', 'water', 'spade'].flatMap((name) => [`my ${name}`, `your ${name}`])
+  for (const page of pages) await page.getByPlaceholder('Title').waitFor()
+  await Promise.all(
+    pages.map(async (page, person) => {
+      for (const task of tasks.filter((_task, place) => place % 2 === person)) {
+        await page.getByPlaceholder('Title').fill(task)
+        await page.keyboard.press('Enter')
+      }
+    }),
+  )
+  for (const page of pages)
+    for (const task of tasks) await page.getByRole('checkbox', { name: task }).waitFor()
+
+  await here.admin.post(`${project}/_copy`, {
+    path_to_destination_type: 'spaces/archive/projects',
+    remove_source: true,
+  })
+  const [mia, ben] = pages
+  await mia.waitForURL('**/+archive/**')
+  await mia.getByRole('checkbox', { name: 'my water' }).click()
+  await ben.waitForURL('**/+archive/**')
+  await expect.poll(() => ben.getByRole('checkbox', { name: 'my water' }).isChecked()).toBe(true)
+  expect(await ben.getByRole('article').getByRole('checkbox').count()).toBe(tasks.length)
+})
