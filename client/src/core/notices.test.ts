@@ -48,4 +48,10 @@ it('shows the title of a button after a while, in place of the browser', () => {
   for (const button of [b!, c!]) move('mouseover', button)
   vi.advanceTimersByTime(1000)
   expect(tooltips()).toEqual([])
+
+  // A tap tells of a mouse as well.
+  a!.dispatchEvent(new PointerEvent('pointerover', { bubbles: true, pointerType: 'touch' }))
+  move('mouseover', a!)
+  vi.advanceTimersByTime(1000)
+  expect(tooltips()).toEqual([])
 })

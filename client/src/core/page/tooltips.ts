@@ -4,6 +4,8 @@ const DELAY = 800
 const GAP = 8
 
 let is_installed = false
+/** A tap also tells of a mouse, but no finger stays over a button to read what it is called. */
+let is_finger = false
 let pending: { target: Element; timer: ReturnType<typeof setTimeout> } | undefined
 let shown:
   { target: Element; title: string; role: string; element: HTMLElement; stop: () => void } | undefined
@@ -15,12 +17,16 @@ export function init_title_popper() {
   const listen = (name: string, listener: (event: Event) => void) =>
     document.addEventListener(name, listener, { capture: true, passive: true })
 
+  listen('pointerover', (event) => (is_finger = (event as PointerEvent).pointerType === 'touch'))
   for (const name of ['mouseover', 'focusin'])
     listen(name, (event) => schedule(titledElementOf(event.target)))
   for (const name of ['mouseout', 'focusout'])
     listen(name, (event) => leave(event as MouseEvent | FocusEvent))
   for (const name of ['scroll', 'pointerdown']) listen(name, hide)
-  listen('keydown', (event) => (event as KeyboardEvent).key === 'Escape' && hide())
+  listen('keydown', (event) => {
+    is_finger = false
+    if ((event as KeyboardEvent).key === 'Escape') hide()
+  })
 }
 
 function titledElementOf(element: EventTarget | null): Element | undefined {
@@ -33,7 +39,7 @@ function titledElementOf(element: EventTarget | null): Element | undefined {
 const titleOf = (target: Element) => target.getAttribute('title')?.trim() ?? ''
 
 function schedule(target?: Element) {
-  if (!target || target === pending?.target || target === shown?.target) return
+  if (!target || is_finger || target === pending?.target || target === shown?.target) return
   clearTimeout(pending?.timer)
   const timer = setTimeout(() => {
     pending = undefined
