@@ -138,7 +138,7 @@ test('a module that can’t be copied leaves no texts behind', async () => {
   vi.mocked(api.copyFile).mockResolvedValueOnce('text-1').mockRejectedValueOnce({ code: 'ENOSPC' })
   await expect(duplicateModuleWithSourceMedias({ og_module: publication.$files[2]! })).rejects.toBeDefined()
   expect(vi.mocked(api.deleteItems).mock.lastCall?.[0].meta_filenames).toEqual(['text-1'])
-  expect(toasts.at(-1)?.message).toBe('task_has_failed')
+  expect(toasts.at(-1)?.message).toBe('disk_is_full')
 })
 
 test('a removed module takes its own texts along, but none that another module shows', async () => {

@@ -36,6 +36,7 @@ export const publications = {
     'The width of the story will always be the same regardless of the screen size. A horizontal scrollbar will be added if the story is wider than the window.',
   public_status_explanations_publis: 'The publication will be visible to everyone who accesses the project.',
   private_status_explanations_publis: 'The publication will only be visible to project contributors.',
+  section_was_removed: 'This chapter has been deleted',
   publication_was_removed: 'This publication has been deleted',
   dmp_instr:
     'In this project or another where you can create posts. All settings and texts will be duplicated, and the media (photos, videos, etc.) will be imported into the Collect panel.',

@@ -39,6 +39,7 @@ export const publications: Record<keyof typeof en, string> = {
     'La publication sera visible par toutes les personnes qui accèdent au projet.',
   private_status_explanations_publis:
     'La publication sera visible uniquement par les contributeurs du projet.',
+  section_was_removed: 'Ce chapitre a été supprimé',
   publication_was_removed: 'Cette publication a été supprimée',
   dmp_instr:
     'Dans ce projet ou dans un autre où vous pouvez créer des publications. Tous les réglages et les textes seront dupliqués, et les médias (photos, vidéos, etc.) seront importés dans le volet Collecter.',
