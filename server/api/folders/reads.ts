@@ -8,10 +8,11 @@ import { may, mayOpen } from '../../rights/allow.ts'
 import { hasGeneralPassword } from '../../rights/instance-passwords.ts'
 import { fileShownTo } from '../../rights/own-fields.ts'
 import { checkSuperadminToken } from '../../rights/tokens.ts'
-import { getFiles } from '../../store/file.ts'
+import { getFiles, lookAtFiles } from '../../store/file.ts'
 import * as store from '../../store/folder.ts'
 import { getEntries } from '../../store/history.ts'
 import { isFolderSlug } from '../../store/paths.ts'
+import { textOf } from '../../store/records/cache.ts'
 import { action, named } from '../handling/action.ts'
 import { namesIn, outcomeOf } from '../handling/batches.ts'
 import type { Call } from '../handling/router.ts'
@@ -35,15 +36,6 @@ export const getFolders = action({
   },
 })
 
-const texts = new WeakMap<object, string>()
-
-/** Records that are kept stay as they are until others take their place, so each is written out once. */
-function textOf(folder: object): string {
-  const text = texts.get(folder) ?? JSON.stringify(folder)
-  texts.set(folder, text)
-  return text
-}
-
 export const getFolder = action({
   event: 'get_folder',
   about: named('path_to_folder'),
@@ -55,11 +47,11 @@ export const getFolder = action({
     const { query } = request
     noteBeginning(call)
     const folder = await store.getFolder({ path_to_folder, detailed: query.detailed === 'true' })
-    if (query.no_files !== 'true') {
-      const files = await getFiles({ path_to_folder })
-      folder.$files = files.map((file) => fileShownTo(caller.person, file))
-    }
-    return { answer: (await shownTo(caller.person, [folder]))[0] }
+    const [answer] = await shownTo(caller.person, [folder])
+    if (query.no_files === 'true') return { answer }
+    const files = await lookAtFiles(path_to_folder)
+    const texts = files.map((file) => textOf(fileShownTo(caller.person, file)))
+    return { json: `${JSON.stringify(answer).slice(0, -1)},"$files":[${texts.join()}]}` }
   },
 })
 

@@ -8,6 +8,7 @@ import { mediaMaker, type Media } from '../media-maker.ts'
 import { parseMeta, readMetaText } from '../meta-file.ts'
 import { getPathToFolder, getPathToMeta, isMetaFilename } from '../paths.ts'
 import { cache } from '../records/cache.ts'
+import { copy } from '../records/copy.ts'
 import { maskPassword } from '../records/fields.ts'
 import { forgetFile } from '../records/forget.ts'
 import { hasReadableContent } from '../records/media-types.ts'
@@ -31,8 +32,13 @@ export async function getFileNow(file: Named): Promise<FileRecord> {
 
 /** What lists hold of a file: long texts are not there yet. */
 export async function getRecord({ path_to_meta }: Named): Promise<FileRecord> {
-  return cache.read({ key: path_to_meta, fromDisk: () => readFileRecord(path_to_meta) })
+  return cache.read(fileAt(path_to_meta))
 }
+
+const fileAt = (path_to_meta: ContentPath) => ({
+  key: path_to_meta,
+  fromDisk: () => readFileRecord(path_to_meta),
+})
 
 export async function getWithPictures(file: Named): Promise<FileRecord> {
   const record = await getRecord(file)
@@ -52,16 +58,31 @@ export async function getFiles(listed: Listed): Promise<FileRecord[]> {
   return addTexts(await getRecords(listed))
 }
 
+/** The same for those who only look at them. */
+export async function lookAtFiles(path_to_folder: ContentPath): Promise<Readonly<FileRecord>[]> {
+  const files = await eachFile(path_to_folder, (path_to_meta) => cache.look(fileAt(path_to_meta)))
+  return addTexts(files.map((file) => (hasReadableContent(file.$media_filename ?? '') ? copy(file) : file)))
+}
+
 /** The same for answers that hold more files, whose texts are added together. */
-export async function getRecords({ path_to_folder, embed_source = false }: Listed): Promise<FileRecord[]> {
+export function getRecords({ path_to_folder, embed_source = false }: Listed): Promise<FileRecord[]> {
   dev.logfunction({ path_to_folder, embed_source })
-  const names = await getMetasInFolder(path_to_folder)
   const embedSourceMedias = embedder()
+  return eachFile(path_to_folder, async (path_to_meta) =>
+    embed_source
+      ? embedSourceMedias({ meta: await getWithPictures({ path_to_meta }) })
+      : getRecord({ path_to_meta }),
+  )
+}
+
+async function eachFile<File>(
+  path_to_folder: ContentPath,
+  read: (path_to_meta: ContentPath) => Promise<File>,
+) {
+  const names = await getMetasInFolder(path_to_folder)
   const files = await sideBySide(names, async (name) => {
     try {
-      const path_to_meta = joinPath(path_to_folder, name)
-      if (!embed_source) return await getRecord({ path_to_meta })
-      return await embedSourceMedias({ meta: await getWithPictures({ path_to_meta }) })
+      return await read(joinPath(path_to_folder, name))
     } catch (error) {
       dev.error(`Failed to get file ${name}`, error)
       return undefined

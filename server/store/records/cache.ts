@@ -8,6 +8,7 @@ import { copy } from './copy.ts'
  * changes nothing here.
  */
 let records: LRUCache<string, object> | undefined
+const texts = new WeakMap<object, string>()
 /** Readings from disk that are under way; a change of the record takes its reading off this list. */
 const readings = new Map<string, Promise<object>>()
 
@@ -16,8 +17,15 @@ function init() {
   records = new LRUCache({
     max: lruCacheMax,
     maxSize: lruCacheMaxSize,
-    sizeCalculation: (record) => JSON.stringify(record).length || 1,
+    sizeCalculation: (record) => textOf(record).length,
   })
+}
+
+/** A kept record as JSON. Nobody changes what is kept, so it is written out once, however many ask for it. */
+export function textOf(record: object): string {
+  const text = texts.get(record) ?? JSON.stringify(record)
+  texts.set(record, text)
+  return text
 }
 
 function get<Value extends object>({ key }: { key: string }): Value | undefined {
