@@ -49,6 +49,24 @@ describe('who asks', () => {
     }
   })
 
+  it('reads the account while the server looks at its login', async () => {
+    localStorage.setItem('tokenpath', JSON.stringify({ token: 'abc', token_path: 'authors/ana' }))
+    let begin: (answer: object) => void
+    const is_read = new Promise<object>((resolve) => (begin = resolve))
+    const { api, requests } = fakeServer({
+      'GET _tokenCheck': () => is_read,
+      'GET authors/ana': () => {
+        begin({})
+        return { $path: 'authors/ana', name: 'Ana' }
+      },
+    })
+    await api.init()
+    expect(api.store['authors/ana']).toMatchObject({ name: 'Ana' })
+    const [asked, ...again] = requests.filter(({ name }) => name === 'GET authors/ana')
+    expect(JSON.parse(asked!.authorization)).toMatchObject({ token: 'abc' })
+    expect(again).toEqual([])
+  })
+
   it('loses its login with the first request that finds it expired', async () => {
     const { api } = fakeServer({
       'POST authors/ana/_login': { token: 'abc' },

@@ -10,7 +10,7 @@ const refusals_of_password = [
   'no_headers_with_general_password_submitted',
 ]
 
-export function accountRequests({ http, hub, login, ask, answered }: Context) {
+export function accountRequests({ http, hub, login, store, ask, answered }: Context) {
   const asking = (record: Record<string, unknown>) => ({ headers: { Authorization: headerText(record) } })
 
   async function submitGeneralPassword({
@@ -57,11 +57,16 @@ export function accountRequests({ http, hub, login, ask, answered }: Context) {
       await restoreGeneralPassword()
       const stored = login.storedToken()
       if (!stored) return
+      // Whoever asks for the account next finds it there, or on its way.
+      login.offered = stored
+      store.readFolder(stored.token_path).catch(() => {})
       await submitFolderToken(stored).catch((error) => {
         // Only the server's word ends a login; a bad connection doesn't.
-        if (refusals_of_token.includes(codeOf(error))) login.resetToken(stored)
-        else login.tokenpath = stored
+        if (!refusals_of_token.includes(codeOf(error))) return (login.tokenpath = stored)
+        login.resetToken(stored)
+        store.drop(stored.token_path)
       })
+      login.offered = undefined
     },
 
     async loginToFolder({ path, password }: { path: ContentPath; password: string }) {

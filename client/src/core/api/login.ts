@@ -22,6 +22,8 @@ export interface TokenPath {
 export function createLogin({ hub }: { hub: Hub }) {
   const login = reactive({
     tokenpath: { token: '', token_path: '' } as TokenPath,
+    /** That of the last visit, while the server looks at it. */
+    offered: undefined as TokenPath | undefined,
     general_password: '',
     /** Somebody was logged in here, and has not logged in again since. */
     has_ended: false,
@@ -78,7 +80,7 @@ export function createLogin({ hub }: { hub: Hub }) {
     },
     authorization: () =>
       headerText({
-        ...login.tokenpath,
+        ...(login.offered ?? login.tokenpath),
         general_password: login.general_password,
         sessionID: localStorage.getItem('sessionID'),
       }),
