@@ -103,12 +103,13 @@ describe('an authorisation header', () => {
 
 it('a private folder opens by its public link only for what is published', async () => {
   await admin.patch(project, { $status: 'private', $public: false, $contributors: [] })
-  const { body } = await admin.post(`${project}/publications/_create`, { title: 'Story' })
+  const title = fresh('Story')
+  const { body } = await admin.post(`${project}/publications/_create`, { title })
   const publication = `${project}/publications/${body.new_folder_slug}`
   expect((await stranger.get(`${project}/_public`)).body.code).toBe('folder_not_public')
   expect((await stranger.get(`${project}/_public?superadmintoken=`)).status).toBe(500)
   expect((await admin.get(`${project}/_public`)).status).toBe(200)
-  expect((await stranger.get(`${publication}/_public`)).body).toMatchObject({ title: 'Story', $files: [] })
+  expect((await stranger.get(`${publication}/_public`)).body).toMatchObject({ title, $files: [] })
   await admin.patch(project, { $public: true })
   expect((await stranger.get(`${project}/_public`)).status).toBe(200)
 
