@@ -35,7 +35,8 @@ beforeEach(async () => {
 })
 afterEach(async () => {
   for (const client of clients) client.disconnect()
-  server.close()
+  // The next test must not hear these people leave.
+  await new Promise((closed) => server.close(closed))
   notices.removeAllListeners()
   await tokens.updateTokensFile()
   await cleanUp()
