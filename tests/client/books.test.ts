@@ -18,8 +18,12 @@ async function makeProject() {
 }
 
 const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true })
+/** What is typed before it can be written in goes nowhere. */
 const editor = (page: Page) =>
-  page.getByRole('region', { name: 'Chapter 1' }).getByRole('textbox', { name: 'Content' })
+  page
+    .getByRole('region', { name: 'Chapter 1' })
+    .getByRole('textbox', { name: 'Content' })
+    .and(page.locator('[contenteditable=true]'))
 
 test('two people write a chapter, put a photo into it, and see it in the book', async () => {
   const project = await makeProject()
