@@ -57,6 +57,14 @@ test('a page that showed a publication in between is still one visitor', async (
   expect(await count()).toBe(1)
 })
 
+test('who comes by the home page gets the typefaces of publications on the way', async () => {
+  const page = await here.visit('/')
+  await link(page, 'Class').click()
+  const knowsThem = () =>
+    page.evaluate(`[...document.fonts].some(({ family }) => family.includes('Alegreya'))`)
+  await expect.poll(knowsThem).toBe(true)
+})
+
 test('a page opens whole after an update of the server, and after a moment without connection', async () => {
   const isWhole = (page: Page) =>
     page.waitForFunction(`{
