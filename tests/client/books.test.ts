@@ -62,9 +62,24 @@ test('the PDF holds every word in its order, ends with the last, and leads reade
   const source_medias = ['hen.jpg.meta.txt', 'notes.pdf.meta.txt'].map((name) => ({
     meta_filename_in_project: name,
   }))
-  const { path: book } = await makeBook(here.admin, project, [
+  // A picture higher than its area: the text behind it goes on in the next one.
+  const half = { column_start: 1, column_end: 7 }
+  const upper = { id: 'A', ...half, row_start: 1, row_end: 4 }
+  const lower = { id: 'A1', ...half, row_start: 4, row_end: 7 }
+  const {
+    path: book,
+    chapters,
+    addText,
+  } = await makeBook(here.admin, project, [
     { section_title: 'Long', column_count: 2, text: paragraphs.join('\n\n'), source_medias },
+    { section_title: 'Page', section_type: 'grid' },
   ])
+  const text_of_area = await addText('(image: ../hen.jpg.meta.txt)\n\nThe hens are asleep.', {
+    source_medias,
+  })
+  await here.admin.patch(`${book}/${chapters[1]}`, {
+    grid_areas: [{ ...upper, source_medias: [{ meta_filename: text_of_area }] }, lower],
+  })
 
   const size = { page_width: 148, page_height: 210 }
   const { status } = await here.admin.post(`${book}/_export`, {
@@ -79,7 +94,7 @@ test('the PDF holds every word in its order, ends with the last, and leads reade
   expect(text.match(/\bw\d+\b/g)).toEqual(words)
   expect(text.match(/\bla\b/g)).toHaveLength(300)
   expect(text.match(/q/g)).toHaveLength(3000)
-  expect(text.trimEnd().split('\f').at(-1)).toContain('w2999')
+  expect(text.trimEnd().split('\f').at(-1)).toContain('The hens are asleep.')
   const code = `https://tresk.example/_previewmedia?path_to_meta=${project}/notes.pdf.meta.txt`
   expect(readFileSync(pdf, 'latin1')).toContain(code)
 })

@@ -2,10 +2,18 @@ import { createRequire } from 'node:module'
 import type { AxeResults } from 'axe-core'
 import type { Page } from 'playwright-core'
 import { beforeAll, expect, test } from 'vitest'
+import { makeBook } from '../support/books.ts'
 import { useClass } from '../support/class.ts'
 
 const here = useClass()
-beforeAll(() => here.admin.patch('', { enable_chats: true, enable_events: true }))
+beforeAll(async () => {
+  await here.admin.patch('', { enable_chats: true, enable_events: true })
+  const area = { id: 'A', column_start: 1, column_end: 4, row_start: 1, row_end: 3 }
+  await makeBook(here.admin, 'spaces/espace-de-test/projects/le-ciel-par-la-fenetre', [
+    { section_title: 'Clouds', text: '## They are grey\n\n- on Monday\n\n(image: ../lundi.jpg.meta.txt)' },
+    { section_title: 'The week', section_type: 'grid', grid_areas: [area] },
+  ])
+})
 
 const sample = '/+espace-de-test/le-ciel-par-la-fenetre'
 const withPane = (type: string, opened: object = {}) =>
@@ -29,6 +37,35 @@ const screens: { screen: string; address: string; text: string; open?: (page: Pa
       screen: 'a story',
       address: withPane('publish', { folder: 'cinq-jours-de-ciel' }),
       text: 'Chaque matin à dix heures',
+    },
+    { screen: 'a book', address: withPane('publish', { folder: 'book' }), text: 'Graphic styles' },
+    {
+      screen: 'a chapter of a book',
+      address: withPane('publish', { folder: 'book' }),
+      text: 'Column count',
+      open: (page) => page.getByRole('heading', { name: 'Clouds' }).getByRole('button').click(),
+    },
+    {
+      screen: 'a page divided into areas',
+      address: withPane('publish', { folder: 'book' }),
+      text: 'Add text',
+      open: (page) => page.getByRole('heading', { name: 'The week' }).getByRole('button').click(),
+    },
+    {
+      screen: 'a book in pages',
+      address: withPane('publish', { folder: 'book', view_mode: 'book' }),
+      text: 'p. 2',
+    },
+    {
+      screen: 'the styles of a book',
+      address: withPane('publish', { folder: 'book', edit_graphics: true }),
+      text: 'Show source HTML',
+    },
+    {
+      screen: 'a book for its readers',
+      address: `${sample}/publications/book`,
+      text: 'They are grey',
+      open: (page) => page.getByRole('button', { name: 'Clouds' }).click(),
     },
     { screen: 'the camera', address: withPane('capture'), text: 'Photo' },
     { screen: 'the tasks of a project', address: withPane('notes_todo'), text: 'New task' },
@@ -58,6 +95,9 @@ test.each(screens)('$screen can be read by everybody, whatever they read with', 
   const page = await here.visit(screen.address, here.admin)
   await screen.open?.(page)
   await page.getByText(screen.text).first().waitFor()
+  // What still fades in is as pale as letters that nobody can read.
+  await page.evaluate(`for (const animation of document.getAnimations())
+    if (animation.effect.getComputedTiming().endTime < Infinity) animation.finish()`)
   await page.addScriptTag({ path: createRequire(import.meta.url).resolve('axe-core') })
   const { violations } = await page.evaluate<AxeResults>('axe.run()')
   expect(violations.map(({ help, nodes }) => `${help}: ${nodes.map(({ html }) => html).join(' ')}`)).toEqual(

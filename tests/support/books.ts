@@ -1,8 +1,6 @@
 import type { ChapterRecord } from '../../common/publications.ts'
-import type { ContentPath } from '../../common/records.ts'
+import type { ContentPath, Fields } from '../../common/records.ts'
 import type { Visitor } from './api.ts'
-
-const markdown = { content_type: 'markdown' }
 
 /** Chapters whose text is given get a file for it. */
 type NewChapter = Partial<ChapterRecord> & { text?: string }
@@ -16,8 +14,9 @@ export async function makeBook(admin: Visitor, project: ContentPath, chapters: N
   const folder: string = body.new_folder_slug
   const path = `${project}/publications/${folder}`
 
-  const addText = async (text: string): Promise<string> =>
-    (await admin.upload(`${path}/_upload`, 'text.md', text, markdown)).body.meta_filename
+  const addText = async (text: string, fields: Fields = {}): Promise<string> =>
+    (await admin.upload(`${path}/_upload`, 'text.md', text, { content_type: 'markdown', ...fields })).body
+      .meta_filename
 
   const names: string[] = []
   for (const { text, ...fields } of chapters) {
