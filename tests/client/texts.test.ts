@@ -60,6 +60,21 @@ async function edit(who = admin, url = server.url) {
   return page
 }
 
+test('what others save while the editor is still loading stays', async () => {
+  const page = await open(admin)
+  const loading = Promise.withResolvers<void>()
+  await page.route('**/session-*.js', async (route) => {
+    await loading.promise
+    await route.continue()
+  })
+  await page.getByRole('button', { name: 'Edit' }).last().click()
+  await admin.patch(text, { $content: '<p>The sea is wide.</p>' })
+  await page.getByText('The sea is wide.').waitFor()
+  loading.resolve()
+  await page.locator('.ql-editor:focus').waitFor()
+  expect(await textOn(page)).toContain('The sea is wide.')
+})
+
 test('people who write at one place keep their words, and take back only their own', async () => {
   const [one, other] = [await edit(), await edit(ana)]
   const reader = await open()

@@ -5,10 +5,12 @@ import type { Visitor } from './api.ts'
 /** Chapters whose text is given get a file for it. */
 type NewChapter = Partial<ChapterRecord> & { text?: string }
 
-/** Makes a book in a project: at each call another one, so that a test can run once more. */
+let books = 0
+
+/** Makes a book in a project, at each call another one. */
 export async function makeBook(admin: Visitor, project: ContentPath, chapters: NewChapter[] = []) {
   const { body } = await admin.post(`${project}/publications/_create`, {
-    ...{ title: 'Our hens', requested_slug: 'book', template: 'edition', $status: 'public' },
+    ...{ title: `Book ${++books}`, requested_slug: 'book', template: 'edition', $status: 'public' },
     ...{ $admins: 'parent_contributors', layout_mode: 'print', page_width: 148, page_height: 210 },
   })
   const folder: string = body.new_folder_slug

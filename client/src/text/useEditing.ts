@@ -117,8 +117,9 @@ export function useEditing({ can_edit, path, content, host, ...options }: Option
   onHub(`media.disableEditor.${path() ?? ''}`, disableEditor)
   watch(can_edit, (may) => may || disableEditor())
   watch(content, (stored) => {
-    if (phase.value === 'reading') text.value = stored
-    else session.value?.follow(stored)
+    if (session.value) session.value.follow(stored)
+    // Also while the editor is still loading: it would take the former text for words of its own, and those of others away.
+    else text.value = stored
   })
   onBeforeUnmount(() => {
     is_wanted = false

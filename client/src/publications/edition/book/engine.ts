@@ -71,16 +71,20 @@ export async function layOut({
   }
 }
 
-/** With margins wider than the page, or with huge letters, pages come out without their words and without an error. */
+/** With margins wider than the page, or with huge letters, words or whole chapters are missing without an error. */
 function holdsText(box: HTMLElement, text: DocumentFragment) {
   const pages = [...box.querySelectorAll<HTMLElement>('.pagedjs_area')]
+  const isHidden = (element: Element) => element.closest('[data-undisplayed]') !== null
   const hidden = [...text.querySelectorAll('[data-undisplayed]')].filter(
-    ({ parentElement }) => !parentElement?.closest('[data-undisplayed]'),
+    ({ parentElement }) => !parentElement || !isHidden(parentElement),
   )
   const all = lettersIn(text)
   const wanted = all - lettersIn(...hidden)
   const shows_something = pages.some((page) => page.innerText.trim() || page.querySelector('img'))
-  return !all || (shows_something && lettersIn(...pages) >= wanted / 2)
+  const has_all_chapters = [...text.querySelectorAll<HTMLElement>('.chapter')].every(
+    (chapter) => isHidden(chapter) || box.querySelector(`[data-ref="${chapter.dataset.ref}"]`),
+  )
+  return !all || (shows_something && has_all_chapters && lettersIn(...pages) >= wanted / 2)
 }
 
 const lettersIn = (...nodes: Node[]) =>
