@@ -1,3 +1,7 @@
+import { askForHomePage } from './core/api/first-answers.ts'
+
+if (location.pathname === '/') askForHomePage()
+
 // The router reads this at its start. An error there, though it is caught, has the browser parse the whole program anew.
 sessionStorage['vue-router:scroll'] ??= '{}'
 import('./main.ts')

@@ -24,6 +24,19 @@ async function makePage(text: string, $admins: string[] = []) {
   return { address: `/p/${slug}`, stored }
 }
 
+test('the home page shows a space that was made while the program was still loading', async () => {
+  const page = await here.browser.newPage()
+  const first_answer = page.waitForResponse('**/_api2/spaces')
+  const title = `Class ${Date.now()}`
+  await page.route('**/assets/main-*.js', async (route) => {
+    await first_answer
+    await here.admin.post('spaces/_create', { title, requested_slug: title, $status: 'public' })
+    await route.continue()
+  })
+  await page.goto(here.server.url)
+  await page.getByRole('link', { name: title }).waitFor()
+})
+
 test('a part that an updated server no longer has is made good by a reload, which keeps what was typed', async () => {
   const { address, stored } = await makePage('<p>Be kind.</p>')
   const page = await here.visit(address, here.admin)

@@ -4,6 +4,7 @@ import { accountRequests } from './api/accounts.ts'
 import { address, type Context } from './api/context.ts'
 import { sendByBrowser } from './api/browser-sender.ts'
 import { createProcessError } from './api/failures.ts'
+import { firstAnswer } from './api/first-answers.ts'
 import { fileRequests } from './api/files.ts'
 import { folderRequests } from './api/folders.ts'
 import { createHttp, type Http, type HttpAnswer } from './api/http.ts'
@@ -43,7 +44,9 @@ export function createApi({
   const store = createFolderStore({
     hub,
     async fetch(path) {
-      const { data, headers } = await answered(http.get<unknown>(address(path)))
+      const { token } = login.offered ?? login.tokenpath
+      const first = rooms.isJoined(path) ? undefined : await firstAnswer(address(path), token)
+      const { data, headers } = first ?? (await answered(http.get<unknown>(address(path))))
       return { data, read_at: Number(headers[read_at_header] ?? 0) }
     },
     isJoined: (room) => rooms.isJoined(room),

@@ -2,7 +2,8 @@ import type { ContentPath } from '#common/records.ts'
 import { codeOf } from '#common/errors.ts'
 import { app_infos } from '../page/app-infos.ts'
 import { address, type Context } from './context.ts'
-import { headerText, refusals_of_token, type TokenPath } from './login.ts'
+import { refusals_of_token } from './login.ts'
+import { headerText, storedToken, type TokenPath } from './stored-login.ts'
 
 const refusals_of_password = [
   'submitted_general_password_is_wrong',
@@ -55,7 +56,7 @@ export function accountRequests({ http, hub, login, store, ask, answered }: Cont
     /** Picks up the instance password and the login where the last visit left them. */
     async restoreLogin() {
       await restoreGeneralPassword()
-      const stored = login.storedToken()
+      const stored = storedToken()
       if (!stored) return
       // Whoever asks for the account next finds it there, or on its way.
       login.offered = stored

@@ -1,7 +1,7 @@
 import { reactive } from 'vue'
 import type { ErrorCode } from '#common/errors.ts'
-import type { ContentPath } from '#common/records.ts'
 import type { Hub } from '../hub.ts'
+import { headerText, storedToken, type TokenPath } from './stored-login.ts'
 
 /** What the server says of a token that counts no more. */
 export const refusals_of_token: ErrorCode[] = [
@@ -11,12 +11,6 @@ export const refusals_of_token: ErrorCode[] = [
   'token_purpose_mismatch',
   'token_expired',
 ]
-
-export interface TokenPath {
-  token: string
-  /** The account that is logged in. */
-  token_path: ContentPath
-}
 
 /** Who this browser is to the server. Storage carries it from one visit to the next. */
 export function createLogin({ hub }: { hub: Hub }) {
@@ -28,19 +22,6 @@ export function createLogin({ hub }: { hub: Hub }) {
     /** Somebody was logged in here, and has not logged in again since. */
     has_ended: false,
   })
-
-  /** The login of the last visit, when there is one that can be read. */
-  function storedToken(): TokenPath | undefined {
-    const text = localStorage.getItem('tokenpath')
-    if (!text) return undefined
-    try {
-      const { token, token_path } = JSON.parse(text)
-      return { token: String(token), token_path: String(token_path) }
-    } catch {
-      localStorage.removeItem('tokenpath')
-      return undefined
-    }
-  }
 
   /** Forgets a login that ended. Another tab may have kept a newer one, which stays. */
   function resetToken(ended = login.tokenpath) {
@@ -64,7 +45,6 @@ export function createLogin({ hub }: { hub: Hub }) {
 
   return Object.assign(login, {
     end,
-    storedToken,
     resetToken,
     keepToken(tokenpath: TokenPath) {
       login.tokenpath = tokenpath
@@ -90,11 +70,3 @@ export function createLogin({ hub }: { hub: Hub }) {
 }
 
 export type Login = ReturnType<typeof createLogin>
-
-/** JSON with every unusual letter escaped, since header lines carry no others. */
-export function headerText(record: Record<string, unknown>) {
-  return JSON.stringify(record).replace(
-    /[^\x20-\x7e]/g,
-    (letter) => '\\u' + letter.charCodeAt(0).toString(16).padStart(4, '0'),
-  )
-}
