@@ -44,6 +44,11 @@ test('two people talk, and what one of them mends is mended for both', async () 
   await ben.getByRole('article').getByText('better').waitFor()
   await dialog.waitFor({ state: 'detached' })
   expect(await mia.getByRole('dialog').count()).toBe(0)
+
+  await ben.locator('._messageInput [contenteditable]').fill('not yet sent')
+  await ben.locator('._openedChat ._back').click()
+  await ben.getByRole('article').getByRole('button', { name: title }).click()
+  await ben.locator('._messageInput').getByText('not yet sent').waitFor()
 })
 
 test('a list that two people fill stays whole, and goes on where its project moves', async () => {
