@@ -52,6 +52,7 @@ export function useDrawing({ map, shapes, space, drawings, color, change }: Opti
   let interactions: Interaction[] = []
   let draw: Draw | undefined
   let is_moving = false
+  let picked_at = 0
   let radius_tip = ''
   const moved = new Collection<Feature<Geometry>>()
 
@@ -65,6 +66,7 @@ export function useDrawing({ map, shapes, space, drawings, color, change }: Opti
     has_begun.value = false
     held_ids.value = []
     tool.value = next
+    picked_at = performance.now()
     if (next === 'Select') interactions = [createMove(), createArrowGuard()]
     else if (next) interactions = [createDraw(next), new Snap({ source: shapes.source })]
     for (const interaction of interactions) map.addInteraction(interaction)
@@ -149,6 +151,8 @@ export function useDrawing({ map, shapes, space, drawings, color, change }: Opti
 
   /** Selects every drawing under the pointer, for there is no other way to one that lies below. */
   function select({ pixel, originalEvent }: MapBrowserEvent) {
+    // The map waits whether a second tap follows. This one may have been the last of a drawing.
+    if (originalEvent.timeStamp < picked_at) return
     const is_finger = (originalEvent as PointerEvent).pointerType === 'touch'
     const found = map.getFeaturesAtPixel(pixel, {
       layerFilter: (layer) => layer === shapes.layer,
