@@ -1,4 +1,4 @@
-import type { FolderRecord, People } from './records.ts'
+import type { ContentPath, FolderRecord, People } from './records.ts'
 import type { SchemaItem } from './schema.ts'
 
 export interface InstanceMeta {
@@ -74,6 +74,13 @@ export interface PageGlobals {
   app_infos: AppInfos
   /** The publication that an exported page shows; an empty list in every other page. */
   folder_data: FolderRecord | []
+  /** What the home page shows first, by its path below the API; nothing where the server refused it. */
+  first_answers?: Record<ContentPath, Promise<FirstAnswer | undefined>>
+}
+
+export interface FirstAnswer {
+  data: unknown
+  headers: Partial<Record<string, string>>
 }
 
 /** The desktop program's windows carry this mark in their user agent. */

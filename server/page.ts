@@ -58,6 +58,7 @@ export async function renderPage(values: PageValues): Promise<string> {
     `<title>${escapeHTML(instance_meta.name || 'tresk')}</title>`,
     `<link rel="shortcut icon" href="${escapeHTML(values.favicon_url || '_client/favicon.ico')}" />`,
     '<link rel="manifest" href="site.webmanifest" />',
+    !standalone && !instance_meta.has_general_password && first_answers,
     is_built && (await linksToView(values.address ?? '')),
     '<link rel="stylesheet" href="_client/fonts/fira.css" />',
     '<link rel="stylesheet" href="_client/fonts/default_fonts.css" />',
@@ -80,6 +81,18 @@ export async function renderPage(values: PageValues): Promise<string> {
 </html>
 `
 }
+
+/** Tablets take a second to start the program. What the home page shows first arrives meanwhile. */
+const first_answers = `<script>{
+      window.first_answers = {}
+      const ask = async (path) => {
+        const headers = { Authorization: localStorage.getItem('tokenpath') || '{}' }
+        const answer = await fetch('/_api2/' + path, { headers })
+        if (answer.ok) return { headers: Object.fromEntries(answer.headers), data: await answer.json() }
+      }
+      if (location.pathname === '/')
+        for (const path of ['', 'spaces']) first_answers[path] = ask(path).catch(() => {})
+    }</script>`
 
 /** The client turns them on once the home page stands, which shows none of them. */
 const home_without_publication_fonts = `

@@ -1,6 +1,6 @@
-import { askForHomePage } from './core/api/first-answers.ts'
+import { showFirstAnswers } from './core/api/first-answers.ts'
 
-if (location.pathname === '/') askForHomePage()
+showFirstAnswers()
 
 // The router reads this at its start. An error there, though it is caught, has the browser parse the whole program anew.
 sessionStorage['vue-router:scroll'] ??= '{}'

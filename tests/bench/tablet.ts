@@ -94,20 +94,14 @@ async function measure(context: BrowserContext, address: string, pictures: numbe
   await tools.send('Network.enable')
   await tools.send('Network.emulateNetworkConditions', line)
   await tools.send('Emulation.setCPUThrottlingRate', { rate: processor })
-  // The page looks for itself: what the browser's driver puts into a page would take a tenth of a second there.
-  await tools.send('Page.enable')
-  await tools.send('Page.addScriptToEvaluateOnNewDocument', {
-    source: `requestAnimationFrame(function look() {
-      const whole = [...document.images].filter(({ complete, naturalWidth }) => complete && naturalWidth)
-      if (whole.length >= ${pictures}) window.whole_at = performance.now()
-      else requestAnimationFrame(look)
-    })`,
-  })
   await page.goto(address, { waitUntil: 'commit' })
-  let time: number | undefined
-  for (const end = Date.now() + 120_000; !time && Date.now() < end; await page.waitForTimeout(100))
-    time = (await tools.send('Runtime.evaluate', { expression: 'window.whole_at' })).result.value
-  if (!time) throw new Error(`${address} was never whole`)
+  const whole = await page.waitForFunction(
+    `[...document.images].filter(({ complete, naturalWidth }) => complete && naturalWidth).length >= ${pictures}
+      && performance.now()`,
+    undefined,
+    { polling: 'raf', timeout: 120_000 },
+  )
+  const time = (await whole.jsonValue()) as number
   await page.waitForLoadState('networkidle', { timeout: 10_000 }).catch(() => {})
   // What comes from the browser's own store takes no bytes.
   const requests = await page.evaluate<number>(
