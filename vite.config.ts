@@ -18,8 +18,8 @@ async function developmentServer() {
  * views share, and the first screen needs a dozen of them.
  */
 const groups = [
-  { name: 'build', test: /preload-helper|src\/build\.ts$/ },
-  { name: 'main', test: /(src\/main\.ts|i18n\/link\.ts|pages\/FailedPage\.vue)$/ },
+  { name: 'build', test: /preload-helper|src\/build\.ts|core\/(sites|i18n\/link)\.ts$/ },
+  { name: 'main', test: /(src\/main\.ts|pages\/FailedPage\.vue)$/ },
   { name: 'ProjectView', test: /pages\/ProjectView\.vue$/ },
 ]
 

@@ -1,22 +1,17 @@
 import { readonly, ref, shallowReactive } from 'vue'
 import { loadLate } from '../page/late.ts'
+import {
+  codes,
+  firstLanguage,
+  loadTexts,
+  type Catalogue,
+  type English,
+  type LanguageCode,
+} from './catalogues.ts'
 import { compose, escapeMarkup, type Values } from './compose.ts'
-import type { en } from './en/index.ts'
 
-export type { Values }
-
-type English = typeof en
+export type { LanguageCode, Values }
 export type MessageKey = keyof English
-export type LanguageCode = (typeof codes)[number]
-type Catalogue = Partial<Record<MessageKey, string>>
-
-const codes = ['fr', 'en', 'it'] as const
-
-const load: Record<LanguageCode, () => Promise<Catalogue>> = {
-  fr: async () => (await import('./fr/index.ts')).fr,
-  en: async () => (await import('./en/index.ts')).en,
-  it: async () => (await import('./it/index.ts')).it,
-}
 
 const catalogues = shallowReactive<Partial<Record<LanguageCode, Catalogue>>>({})
 const current = ref<LanguageCode>('en')
@@ -54,10 +49,7 @@ export const textsArrived = () => first_texts
 
 /** Starts in the language chosen earlier, else in the browser's. Until its texts arrive, keys show as themselves. */
 export function i18n(): Promise<void> {
-  current.value =
-    codes.find((code) => code === localStorage.getItem('language')) ??
-    codes.find((code) => navigator.language.includes(code)) ??
-    'en'
+  current.value = firstLanguage()
   const loaded = changeLocale(current.value)
   first_texts = loaded.catch(() => {})
   return loaded
@@ -65,19 +57,19 @@ export function i18n(): Promise<void> {
 
 /** Changes everything on screen at once; when the texts can't be loaded, nothing changes. */
 export async function changeLocale(new_lang: LanguageCode): Promise<void> {
-  const catalogue = await loadLate(load[new_lang])
+  const catalogue = await loadLate(() => loadTexts(new_lang))
   current.value = new_lang
   catalogues[new_lang] = catalogue
   document.documentElement.lang = new_lang
   localStorage.setItem('language', new_lang)
-  if (new_lang === 'it') catalogues.en = await load.en() // Italian lacks some texts
+  if (new_lang === 'it') catalogues.en = await loadTexts('en') // Italian lacks some texts
 }
 
 /** Every key with its text in each language that has one. */
 export async function findMissingTranslations() {
   const found: Record<string, Partial<Record<LanguageCode, string>>> = {}
   for (const code of codes) {
-    const catalogue = await load[code]().catch(() => ({}))
+    const catalogue = await loadTexts(code).catch(() => ({}))
     for (const [key, text] of Object.entries(catalogue)) (found[key] ??= {})[code] = text
   }
   return found
