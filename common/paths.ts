@@ -29,6 +29,10 @@ export function folderLine(path_to_folder: ContentPath): ContentPath[] {
 export const isWithin = (path: ContentPath, folder: ContentPath): boolean =>
   path === folder || path.startsWith(`${folder}/`)
 
+/** Where something within a folder is once that folder has moved. */
+export const movedAlong = (path: ContentPath, from: ContentPath, to: ContentPath): ContentPath =>
+  to + path.slice(from.length)
+
 /** The lists in which a path stands, from the inside out: `spaces/s/projects` and `spaces` for a project. */
 export function listsAbove(path: ContentPath): ContentPath[] {
   const segments = path.split('/')

@@ -1,6 +1,6 @@
 import { watch, type Ref } from 'vue'
 import type { ContentPath, FolderRecord } from '#common/records.ts'
-import { isWithin } from '#common/paths.ts'
+import { isWithin, movedAlong } from '#common/paths.ts'
 import { api } from './api.ts'
 import { onHub } from './hub.ts'
 import { updateDocumentTitle } from './page/page-title.ts'
@@ -31,6 +31,6 @@ export function useFolderPage({
   onHub('folder.removed', (removed) => {
     if (is_removed || !folder.value || !isWithin(path, removed.path)) return
     is_removed = true
-    onRemoved(removed.path, removed.moved_to && removed.moved_to + path.slice(removed.path.length))
+    onRemoved(removed.path, removed.moved_to && movedAlong(path, removed.path, removed.moved_to))
   })
 }

@@ -1,5 +1,5 @@
 import { shallowReactive } from 'vue'
-import { isWithin } from '#common/paths.ts'
+import { isWithin, movedAlong } from '#common/paths.ts'
 import type { ContentPath } from '#common/records.ts'
 import { hub } from '@/core/hub.ts'
 import { holdPage } from '@/core/page/hold-page.ts'
@@ -28,7 +28,7 @@ export const leave = (path: ContentPath, item: CapturedItem) => left.push({ path
 const moves = new Map<ContentPath, ContentPath>()
 function pathNow(path: ContentPath): ContentPath {
   const from = [...moves.keys()].find((moved) => isWithin(path, moved))
-  return from === undefined ? path : pathNow(moves.get(from)! + path.slice(from.length))
+  return from === undefined ? path : pathNow(movedAlong(path, from, moves.get(from)!))
 }
 hub.on('folder.removed', ({ path, moved_to }) => {
   if (!moved_to) return

@@ -1,7 +1,7 @@
 import { ref } from 'vue'
 import { codeOf, type ErrorCode } from '#common/errors.ts'
 import { inTurn } from '#common/in-turn.ts'
-import { isWithin } from '#common/paths.ts'
+import { isWithin, movedAlong } from '#common/paths.ts'
 import type { ContentPath } from '#common/records.ts'
 import { api } from '@/core/api.ts'
 import { hub, type HubEvents } from '@/core/hub.ts'
@@ -144,7 +144,7 @@ export class TextSaver {
   /** The text went elsewhere with its project: its last words follow. */
   private goAlong = ({ path, moved_to }: HubEvents['folder.removed']) => {
     if (!moved_to || !isWithin(this.path, path)) return
-    this.path = moved_to + this.path.slice(path.length)
+    this.path = movedAlong(this.path, path, moved_to)
     if (this.is_unsaved) this.save({ delay: 0 })
   }
 
