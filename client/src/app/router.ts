@@ -11,6 +11,7 @@ import { t } from '@/core/i18n/index.ts'
 import { loadPageAnew } from '@/core/page/late.ts'
 import { root } from '@/core/root.ts'
 import { toast } from '@/core/toasts.ts'
+import { wait } from '@/core/wait.ts'
 import HomeView from './pages/HomeView.vue'
 
 declare module 'vue-router' {
@@ -74,7 +75,7 @@ export const router = createRouter({
   async scrollBehavior(to, from, saved) {
     if (to.path === from.path) return false
     // The next page needs its height first.
-    await new Promise((resolve) => setTimeout(resolve, 150))
+    await wait(150)
     return saved ?? { top: 0, left: 0 }
   },
 })

@@ -1,4 +1,5 @@
 import { onScopeDispose, ref } from 'vue'
+import { wait } from '@/core/wait.ts'
 import type { Picture } from './useAnimation.ts'
 
 export const frame_rates = [2, 4, 8, 15, 24, 30]
@@ -34,7 +35,7 @@ export function usePlayback({
       const now = performance.now()
       if (now > due + PATIENCE) due = now
       due += (pictures()[place]?.d ?? 0) * (1000 / frame_rate())
-      await new Promise((resolve) => setTimeout(resolve, due - now))
+      await wait(due - now)
       if (run !== latest) return
     }
     is_playing.value = false

@@ -2,6 +2,7 @@ import { computed } from 'vue'
 import type { ContentPath } from '#common/records.ts'
 import { sharedTextId } from '#common/shared-texts.ts'
 import { api } from '@/core/api.ts'
+import { wait } from '@/core/wait.ts'
 import { readNow } from '@/kit/saving/change-meta.ts'
 import type { SaveFormat } from '../stored-markup.ts'
 import { createEditor } from './create-editor.ts'
@@ -117,7 +118,7 @@ export function createSession(host: HTMLElement, options: SessionOptions) {
 
     async save() {
       if (saver) return saver.save()
-      await new Promise((resolve) => setTimeout(resolve, 300))
+      await wait(300)
       handOver()
     },
 

@@ -2,6 +2,7 @@ import Quill, { Delta, type EmitterSource } from 'quill'
 import { Connection, types } from 'sharedb/lib/client'
 import type { Doc } from 'sharedb/lib/sharedb'
 import { closings, richText, shared_texts } from '#common/shared-texts.ts'
+import { wait } from '@/core/wait.ts'
 import { mergeTexts } from './merge-texts.ts'
 
 types.register(richText(Delta))
@@ -91,8 +92,7 @@ export class SharedText {
   /** Waits for it, two seconds at most; answers whether it is so. */
   async settle() {
     const end = Date.now() + WAIT_FOR_OTHERS
-    while (!this.is_over && !this.is_current && Date.now() < end)
-      await new Promise((resolve) => setTimeout(resolve, 20))
+    while (!this.is_over && !this.is_current && Date.now() < end) await wait(20)
     const { link, is_current } = this
     this.silences = is_current || !this.doc?.subscribed ? 0 : this.silences + 1
     if (link && this.silences > MOST_SILENCES) this.startAgain(link, 'no answer')

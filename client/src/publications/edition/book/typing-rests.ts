@@ -1,3 +1,5 @@
+import { wait } from '@/core/wait.ts'
+
 /** People rest so long between two words, but not between two letters. */
 const REST_MS = 300
 
@@ -8,7 +10,7 @@ addEventListener('keydown', () => (last_key = performance.now()), { capture: tru
 export async function typingRests(): Promise<void> {
   const left = last_key + REST_MS - performance.now()
   if (left > 0) {
-    await new Promise((resolve) => setTimeout(resolve, left))
+    await wait(left)
     return typingRests()
   }
   await new Promise(requestAnimationFrame)
