@@ -10,9 +10,6 @@ import type { Layout } from './formats.ts'
 const PATIENCE_MS = 20_000
 const PATIENCE_FOR_KNOWN_MS = 5000
 
-/** The browser can't hold so large a picture. */
-export const too_large = 'too_large'
-
 interface Options {
   /** The map on the screen; nothing happens to it. */
   map: OlMap
@@ -36,7 +33,8 @@ export async function drawPage(options: Options) {
   Object.assign(canvas, page)
   const context = canvas.getContext('2d')
   context?.fillRect(0, 0, 1, 1)
-  if (!context || context.getImageData(0, 0, 1, 1).data[3] !== 255) throw { code: too_large }
+  if (!context || context.getImageData(0, 0, 1, 1).data[3] !== 255)
+    throw new Error('The browser can’t hold so large a picture')
   context.fillStyle = 'white'
   context.fillRect(0, 0, page.width, page.height)
 

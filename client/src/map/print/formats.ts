@@ -21,7 +21,6 @@ export function layOut(format: PrintFormat, [width, height]: [number, number]) {
   const scale = Math.min(page.width / width, page.height / height)
   const map = { width: width * scale, height: height * scale }
   return {
-    format,
     orientation,
     /** In millimetres; all else is in pixels. */
     paper,

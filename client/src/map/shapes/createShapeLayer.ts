@@ -65,7 +65,6 @@ export function createShapeLayer() {
     source,
     load,
     restyle,
-    drawingOf: (id: string) => shown.get(id)?.drawing,
     featureOf,
     ids: () => [...shown.keys()],
     extent: () => (shown.size ? source.getExtent()! : undefined),
