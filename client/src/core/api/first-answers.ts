@@ -1,8 +1,7 @@
 import type { ContentPath, FolderRecord } from '#common/records.ts'
-import { makeRelativeURLFromThumbs } from '../medias/media-urls.ts'
+import { covers_in_window, makeRelativeURLFromThumbs } from '../medias/media-urls.ts'
 import { storedToken } from './stored-login.ts'
 
-const covers_in_window = 8
 const TIME_TO_START = 20_000
 
 /** Whose login the page sent with its own requests. */

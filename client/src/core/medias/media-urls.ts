@@ -20,6 +20,9 @@ const pictures: Partial<Record<MediaType, string[]>> = {
   url: ['ogimage'],
 }
 
+/** So many covers are in the first window, and need not wait until the page is laid out. */
+export const covers_in_window = 8
+
 /** The address of a thumbnail, below the folder `$path`; false when the server has made none of that size. */
 export function makeRelativeURLFromThumbs({
   $type,
