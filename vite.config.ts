@@ -1,8 +1,9 @@
 import { fileURLToPath } from 'node:url'
 import vue from '@vitejs/plugin-vue'
 import { fontSheets } from './client/font-sheets.ts'
+import { textCatalogues } from './client/text-catalogues.ts'
 import { iconDrawings } from './client/icon-drawings.ts'
-import { defineConfig } from 'vite'
+import { defineConfig, type Plugin } from 'vite'
 import { loadHttpsOptions, makeOwnCertificate } from './server/web/load-ssl.ts'
 
 /** The page comes from our own server, so the scripts that it takes from here must name their origin in full. */
@@ -23,12 +24,25 @@ const groups = [
   { name: 'ProjectView', test: /pages\/ProjectView\.vue$/ },
 ]
 
+/** Has browsers compile the first scripts while they arrive, not piece by piece while the page is drawn. */
+const compileAtOnce: Plugin = {
+  name: 'compile-at-once',
+  generateBundle: {
+    order: 'post', // it must be the first line
+    handler(_options, bundle) {
+      for (const part of Object.values(bundle))
+        if (part.type === 'chunk' && ['main', 'ProjectView'].includes(part.name))
+          part.code = `//# allFunctionsCalledOnLoad\n${part.code}`
+    },
+  },
+}
+
 /** The live page: `build.js` under a fixed name, everything behind it hashed. */
 export default defineConfig(async ({ command }) => ({
   root: 'client',
   base: command === 'serve' ? '/' : '/_client/',
   server: command === 'serve' ? await developmentServer() : undefined,
-  plugins: [vue(), iconDrawings, fontSheets],
+  plugins: [vue(), iconDrawings, fontSheets, textCatalogues, compileAtOnce],
   resolve: { alias: { '@': fileURLToPath(new URL('client/src', import.meta.url)) } },
   build: {
     outDir: '../dist/client',

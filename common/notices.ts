@@ -50,6 +50,8 @@ export interface SocketHandshake {
   token?: string
   token_path?: ContentPath
   general_password?: string
+  /** The page that the window shows. */
+  path?: string
 }
 
 export interface JoinRoom {
@@ -80,6 +82,7 @@ export interface ClientToServerEvents {
   /** Whoever is admitted learns when the room last heard of a change, by the clock of `read_at_header`. */
   joinRoom: (request: JoinRoom, joined?: (last_change: number | false) => void) => void
   leaveRoom: (request: { room: string }) => void
-  trackUsers: () => void
+  /** Answers who is here by now; the notices tell the rest. */
+  trackUsers: (told?: (users: Presence[]) => void) => void
   leaveUsers: () => void
 }

@@ -7,7 +7,7 @@ import {
   type InstanceMeta,
   type PageGlobals,
 } from '#common/app_infos.ts'
-import type { FolderRecord } from '#common/records.ts'
+import type { ContentPath, FolderRecord } from '#common/records.ts'
 import type { SchemaItem } from '#common/schema.ts'
 import { runtime } from './runtime.ts'
 import { filesOfView } from './view-files.ts'
@@ -34,7 +34,10 @@ export interface PageValues {
 /** The one page of the client, whatever its address. */
 export async function renderPage(values: PageValues): Promise<string> {
   const standalone = values.page_is_standalone_html === true
+  const address = values.address ?? ''
   const is_built = !standalone && !values.is_livereload
+  /** The client turns on their typefaces when it shows one, or has time. */
+  const begins_without_publications = is_built && /^\/(\+[^/]+\/[^/]+)?$/.test(address)
   const instance_meta = { ...empty_instance, ...values.instance_meta }
   const app_infos: Omit<PageGlobals['app_infos'], 'is_desktop'> = {
     schema: values.schema ?? {},
@@ -58,20 +61,21 @@ export async function renderPage(values: PageValues): Promise<string> {
     `<title>${escapeHTML(instance_meta.name || 'tresk')}</title>`,
     `<link rel="shortcut icon" href="${escapeHTML(values.favicon_url || '_client/favicon.ico')}" />`,
     '<link rel="manifest" href="site.webmanifest" />',
-    !standalone && !instance_meta.has_general_password && first_answers,
-    is_built && (await linksToView(values.address ?? '')),
-    '<link rel="stylesheet" href="_client/fonts/fira.css" />',
-    '<link rel="stylesheet" href="_client/fonts/default_fonts.css" />',
+    // Scripts would wait for the style sheets above them.
+    `<script>
+      window.app_infos = ${json(app_infos)}
+      window.app_infos.is_desktop = navigator.userAgent.toLowerCase().includes('${desktop_mark}')
+      window.folder_data = ${json(values.folder_data ?? [])}
+    </script>`,
+    !standalone && !instance_meta.has_general_password && firstAnswers(address),
+    is_built && (await linksToView(address)),
+    is_built ? await interfaceFonts() : '<link rel="stylesheet" href="_client/fonts/fira.css" />',
+    `<link rel="stylesheet" href="_client/fonts/default_fonts.css"${begins_without_publications ? ' disabled' : ''} />`,
   ]
   return `<!doctype html>
 <html>
   <head>
     ${head.filter(Boolean).join('\n    ')}
-    <script>
-      window.app_infos = ${json(app_infos)}
-      window.app_infos.is_desktop = navigator.userAgent.toLowerCase().includes('${desktop_mark}')
-      window.folder_data = ${json(values.folder_data ?? [])}${is_built ? home_without_publication_fonts : ''}
-    </script>
   </head>
   <body>
     <div id="app"></div>
@@ -82,26 +86,30 @@ export async function renderPage(values: PageValues): Promise<string> {
 `
 }
 
-/** Tablets take a second to start the program. What the home page shows first arrives meanwhile. */
-const first_answers = `<script>{
+/** Tablets take a second to start the program. What the page shows first arrives meanwhile. */
+function firstAnswers(address: string) {
+  return `<script>{
       window.first_answers = {}
       const ask = async (path) => {
         const headers = { Authorization: localStorage.getItem('tokenpath') || '{}' }
         const answer = await fetch('/_api2/' + path, { headers })
         if (answer.ok) return { headers: Object.fromEntries(answer.headers), data: await answer.json() }
       }
-      if (location.pathname === '/')
-        for (const path of ['', 'spaces']) first_answers[path] = ask(path).catch(() => {})
+      for (const path of ${json(shownFirst(address))}) first_answers[path] = ask(path).catch(() => {})
     }</script>`
+}
 
-/** The client turns them on once the home page stands, which shows none of them. */
-const home_without_publication_fonts = `
-      if (location.pathname === '/') document.querySelector('link[href$="default_fonts.css"]').media = 'print'`
+/** The folders and lists with which the page at an address begins. */
+function shownFirst(address: string): ContentPath[] {
+  if (address === '/') return ['', 'spaces']
+  const [, space, project] = /^\/\+([\w-]+)(?:\/([\w-]+))?$/.exec(address) ?? []
+  if (!space) return []
+  return [`spaces/${space}`, project ? `spaces/${space}/projects/${project}` : `spaces/${space}/projects`]
+}
 
 /** The browser asks for everything at once that the page will need. Only it knows which language is spoken. */
 async function linksToView(address: string) {
   const { scripts, sheets, texts } = await filesOfView(address)
-  // Scripts in the page wait for the style sheets above them, and all that follows waits for the scripts.
   return [
     ...scripts.map((file) => `<link rel="modulepreload" href="_client/${file}" />`),
     `<script>{
@@ -111,6 +119,17 @@ async function linksToView(address: string) {
         document.head.append(Object.assign(document.createElement('link'), { rel: 'modulepreload', href: '_client/' + file }))
     }</script>`,
     ...sheets.map((file) => `<link rel="stylesheet" href="_client/${file}" />`),
+  ].join('\n    ')
+}
+
+/** Every page needs them, so they come with it, and their first files at once. */
+async function interfaceFonts() {
+  const file = path.join(runtime.appRoot, 'dist/client/fonts/fira.css')
+  const sheet = (await readFile(file, 'utf8').catch(() => '')).replaceAll('url(', 'url(_client/fonts/')
+  const first = [...sheet.matchAll(/url\((\S+sans-latin-[45]00-normal\S+)\)/g)]
+  return [
+    ...first.map(([, url]) => `<link rel="preload" href="${url}" as="font" type="font/woff2" crossorigin />`),
+    `<style>${sheet}</style>`,
   ].join('\n    ')
 }
 

@@ -64,7 +64,8 @@ describe('a running server', () => {
       await writeFile(path.join(server.content, file), text)
     }
     expect((await ask(server.url, '/sounds/a.txt')).body).toBe('a sound')
-    const { body: page } = await ask(server.url, '/')
+    expect((await ask(server.url, '/')).body).toContain('_client/build.js')
+    const { body: page } = await ask(server.url, '/nothing')
     expect(page).toContain('_client/build.js')
     for (const address of ['/sounds', '/sounds/', '/.env', '/.hidden/a.txt', '/spaces/50%']) {
       expect((await ask(server.url, address)).body, address).toBe(page)

@@ -1,6 +1,5 @@
 import { createApp } from 'vue'
 import App from './app/App.vue'
-import { usePublicationFonts } from './app/fonts.ts'
 import { registerGlobalComponents } from './app/globalComponents.ts'
 import { openLinksInBrowser } from './app/desktop-links.ts'
 import { stopStrayClicks } from './app/double-clicks.ts'
@@ -10,6 +9,7 @@ import { http } from './core/api.ts'
 import { i18n } from './core/i18n/index.ts'
 import { root, startRoot } from './core/root.ts'
 import { loadOtherIcons } from './kit/icons/drawings.ts'
+import { usePublicationFonts } from './core/page/publication-fonts.ts'
 import { init_title_popper } from './core/page/tooltips.ts'
 
 i18n()

@@ -91,8 +91,7 @@ export function updateUser({ place: { name: id }, caller, body, response }: Call
   if (!sessionID) throw new Refusal(401, 'no_session_id_submitted')
   if (!sessions.findSession(sessionID)) throw new Refusal(401, 'session_not_found')
   if (!sessions.isUserInSession(sessionID, id)) throw new Refusal(403, 'not_allowed')
-  // everybody gets and keeps it
-  const path = typeof body.path === 'string' ? body.path.slice(0, 1000) : ''
+  const path = users.pathShown(body.path)
   const user = users.updateUser(id, { path })
   if (!user) {
     response.status(404).json({ status: 'user not found' })

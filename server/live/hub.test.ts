@@ -5,7 +5,7 @@ import type { AddressInfo } from 'node:net'
 import path from 'node:path'
 import { io, type Socket } from 'socket.io-client'
 import { afterEach, beforeEach, describe, expect, it } from 'vitest'
-import type { ClientToServerEvents, JoinRoom, ServerToClientEvents } from '#common/notices.ts'
+import type { ClientToServerEvents, JoinRoom, Presence, ServerToClientEvents } from '#common/notices.ts'
 import type { ContentPath } from '#common/records.ts'
 import { notices } from '../notices.ts'
 import * as tokens from '../rights/tokens.ts'
@@ -191,6 +191,14 @@ describe('presence', () => {
     await expect
       .poll(() => [first, second].map(({ userID }) => isUserInSession(first.sessionID, userID)))
       .toEqual([false, true])
+  })
+
+  it('tells whoever follows it who is here already, and on which page', async () => {
+    const reader = await connect({ path: project })
+    const watcher = await connect()
+    const here: Presence[] = await watcher.client.emitWithAck('trackUsers')
+    expect(here.map(({ id }) => id)).toEqual([reader.userID, watcher.userID])
+    expect(here[0]!.meta.path).toBe(project)
   })
 
   it('names an account only for its token', async () => {

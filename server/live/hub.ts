@@ -84,7 +84,9 @@ function welcome(socket: Window) {
     inBackground('joining a room', join(socket, request).then(typeof joined === 'function' ? joined : null)),
   )
   socket.on('leaveRoom', (request) => leave(socket, roomOf(request)))
-  socket.on('trackUsers', () => inBackground('joining the users', trackUsers(socket)))
+  socket.on('trackUsers', (told) =>
+    inBackground('joining the users', trackUsers(socket).then(typeof told === 'function' ? told : null)),
+  )
   socket.on('leaveUsers', () => void socket.leave(users_room))
   socket.on('disconnect', () => {
     sessions.removeSocketConnection(sessionID, userID)
@@ -93,7 +95,8 @@ function welcome(socket: Window) {
 
   sessions.addSocketConnection(sessionID, userID)
   const user_agent = socket.handshake.headers['user-agent']
-  const user = users.addUser(userID, { user_agent, ...(token_path && { token_path }) })
+  const path = users.pathShown(socket.handshake.auth.path)
+  const user = users.addUser(userID, { user_agent, ...(token_path && { token_path }), ...(path && { path }) })
   if (user) notices.emit('userJoined', user)
   socket.emit('session', { sessionID, userID })
 }
@@ -122,7 +125,9 @@ async function join(socket: Window, request: unknown): Promise<number | false> {
 }
 
 async function trackUsers(socket: Window) {
-  if (await hasInstancePassword(socket.data)) await socket.join(users_room)
+  if (!(await hasInstancePassword(socket.data))) return []
+  await socket.join(users_room)
+  return users.getAllUsers()
 }
 
 function leave(socket: Window, room: string) {

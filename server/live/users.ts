@@ -3,6 +3,9 @@ import type { Presence } from '#common/notices.ts'
 /** Who is connected, one record a window, in order of arrival. */
 const users = new Map<string, Presence>()
 
+/** What a window says of the page that it shows. Everybody gets and keeps it. */
+export const pathShown = (said: unknown) => (typeof said === 'string' ? said.slice(0, 1000) : '')
+
 export const getAllUsers = (): Presence[] => [...users.values()]
 
 export function addUser(id: string, meta: Presence['meta']): Presence | undefined {

@@ -11,12 +11,3 @@ export function loadCustomFonts(fonts: CustomFont[]) {
       document.fonts.add(new FontFace(title, source, { weight: weight === 'bold' ? '700' : '400', style }))
     }
 }
-
-/**
- * The typefaces for publications. The home page, which shows none of them, begins without: a slow tablet takes a
- * quarter of a second to learn of them all.
- */
-export function usePublicationFonts() {
-  const sheet = document.querySelector<HTMLLinkElement>('link[href$="default_fonts.css"]')
-  if (sheet) sheet.media = 'all'
-}

@@ -96,7 +96,6 @@ describe('who asks', () => {
 
     Object.assign(answers, {
       'GET _authCheck': {},
-      'GET _users': [],
       'GET authors': [{ $path: 'authors/ana' }],
       'GET authors/ana': { $path: 'authors/ana', name: 'Ana' },
     })

@@ -1,5 +1,5 @@
 import mitt from 'mitt'
-import { read_at_header } from '#common/notices.ts'
+import { read_at_header, type Presence, type SocketHandshake } from '#common/notices.ts'
 import type { Sender } from './api/browser-sender.ts'
 import { createHttp } from './api/http.ts'
 import { createApi } from './api.ts'
@@ -38,7 +38,11 @@ export function fakeServer(answers: Record<string, unknown> = {}) {
   const hub = mitt<Pick<HubEvents, keyof HubEvents>>()
   const socket = fakeSocket()
   const http = createHttp({ base_url: '/_api2', send })
-  const api = createApi({ http, hub, connect: () => socket as unknown as LiveSocket })
+  const api = createApi({
+    http,
+    hub,
+    connect: (handshake) => Object.assign(socket, { handshake }) as unknown as LiveSocket,
+  })
   return { api, hub, socket, answers, requests, names: () => requests.map(({ name }) => name) }
 }
 
@@ -50,17 +54,23 @@ function fakeSocket() {
   const listeners = new Map<string, (payload: unknown) => void>()
   const socket = {
     connected: false,
+    handshake: (): SocketHandshake => ({}),
+    /** With what each connection began. */
+    handshakes: [] as SocketHandshake[],
     sent: [] as string[],
     on: (name: string, listener: (payload: never) => void) => listeners.set(name, listener as () => void),
     receive: (name: string, payload?: unknown) => listeners.get(name)?.(payload),
     emit: (name: string, payload?: { room?: string }) =>
       socket.sent.push([name, payload?.room].filter(Boolean).join(' ')),
     refused: new Set<string | undefined>(),
+    users: [] as Presence[],
     async emitWithAck(name: string, payload: { room?: string }) {
       socket.emit(name, payload)
+      if (name === 'trackUsers') return socket.users
       return socket.refused.has(payload.room) ? false : long_ago
     },
     connect() {
+      socket.handshakes.push(socket.handshake())
       socket.connected = true
       socket.receive('connect')
       return socket

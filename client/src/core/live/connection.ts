@@ -28,6 +28,8 @@ export function createConnection({
 }: Context & { rooms: Rooms; connect: Connect }) {
   let socket: LiveSocket | undefined
   let path_shown: string | undefined
+  /** What the server knows from the current connection's first message. */
+  let path_told: string | undefined
 
   const state = reactive({
     connected: false,
@@ -46,17 +48,18 @@ export function createConnection({
   function handshake(): SocketHandshake {
     const { general_password } = login
     const sessionID = localStorage.getItem('sessionID')
+    path_told = path_shown
     return {
       ...(sessionID && { sessionID }),
       ...login.identity(),
       ...(general_password && { general_password }),
+      ...(path_shown && { path: path_shown }),
     }
   }
 
   async function getAndTrackUsers() {
     state.is_tracking_users = true
-    if (socket?.connected) socket.emit('trackUsers')
-    state.users = await ask(http.get<Presence[]>('_users'))
+    if (socket?.connected) state.users = await socket.emitWithAck('trackUsers')
     return state.users
   }
 
@@ -89,7 +92,8 @@ export function createConnection({
       localStorage.setItem('sessionID', sessionID)
       state.self_user_id = userID
       // Each connection is a new user to the others, who don't know its page yet.
-      if (path_shown !== undefined) await updateSelfPath(path_shown).catch(() => {})
+      if (path_shown !== undefined && path_shown !== path_told)
+        await updateSelfPath(path_shown).catch(() => {})
       if (state.is_tracking_users) trackUsersQuietly()
     })
 

@@ -13,7 +13,7 @@ beforeEach(() => {
 })
 
 async function connected(answers: Record<string, unknown> = {}) {
-  const server = fakeServer({ 'GET authors': [], 'GET _users': [], ...answers })
+  const server = fakeServer({ 'GET authors': [], ...answers })
   await server.api.init()
   server.requests.length = server.socket.sent.length = 0
   return server
@@ -175,17 +175,16 @@ it('reads a folder anew that was left before its answer came', async () => {
 })
 
 it('tells each new connection which page is shown, and who the others are', async () => {
-  const { api, socket, requests } = await connected({
-    'PATCH _users/me': {},
-    'PATCH _users/me2': {},
-    'GET _users': [{ id: 'other', meta: {} }],
-  })
+  const { api, socket, requests } = await connected({ 'PATCH _users/me': {} })
+  socket.users = [{ id: 'other', meta: {} }]
   await api.updateSelfPath(project)
   expect(requests).toHaveLength(0)
   socket.receive('session', { sessionID: 's', userID: 'me' })
+  await expect.poll(() => requests).toMatchObject([{ name: 'PATCH _users/me', data: { path: project } }])
+
+  socket.lose().connect()
   socket.receive('session', { sessionID: 's', userID: 'me2' })
-  await expect.poll(() => requests.map(({ data }) => data)).toEqual([{ path: project }, { path: project }])
-  expect(localStorage.getItem('sessionID')).toBe('s')
+  expect(socket.handshakes.at(-1)).toEqual({ sessionID: 's', path: project })
 
   socket.receive('userJoined', { id: 'me2', meta: {} })
   socket.receive('userUpdated', { id: 'stranger', changed_data: { path: '/' } })

@@ -1,4 +1,5 @@
 import { Previewer } from 'pagedjs'
+import { usePublicationFonts } from '@/core/page/publication-fonts.ts'
 import { handleAllChains } from '../grids/text-flow.ts'
 import { confine, readSheet } from '../styles/confine.ts'
 import { breakExactly } from './exact-breaks.ts'
@@ -108,6 +109,7 @@ async function loadTypefaces({
   box: HTMLElement
   name: string
 }) {
+  await usePublicationFonts()
   if (set_before.css !== css) Object.assign(set_before, { css, chapters: new Set() })
   const { chapters } = set_before
   const sheet = Object.assign(document.createElement('style'), { textContent: confine(css, `.${name}`) })
