@@ -9,7 +9,7 @@ const line = { offline: false, latency: 20, downloadThroughput: 625_000, uploadT
 const rounds = 5
 
 interface Visit {
-  /** Milliseconds from the address to the last picture of the page. */
+  /** Milliseconds from the address to the last picture in the window. */
   time: number
   requests: number
 }
@@ -26,6 +26,10 @@ export async function visitOnTablet(server_url: string, address: string): Promis
   try {
     const contents = await contentsOf(browser, server_url + address)
     const addresses = { ours: server_url + address, bare: plain.add('bare', contents) }
+    const in_window = {
+      ours: contents.in_window,
+      bare: (await contentsOf(browser, addresses.bare)).in_window,
+    }
     const visits = { first: { ours: [], bare: [] }, later: { ours: [], bare: [] } } as Record<
       keyof Visits,
       Record<keyof typeof addresses, Visit[]>
@@ -34,7 +38,7 @@ export async function visitOnTablet(server_url: string, address: string): Promis
       for (const which of ['bare', 'ours'] as const) {
         const context = await newContext(browser)
         for (const turn of ['first', 'later'] as const) {
-          const visit = await measure(context, addresses[which], contents.pictures.length)
+          const visit = await measure(context, addresses[which], in_window[which])
           if (round > 0) visits[turn][which].push(visit) // the first one warms the server up
         }
         await context.close()
@@ -63,7 +67,7 @@ export async function visitOnTablet(server_url: string, address: string): Promis
 const newContext = (browser: Browser) => browser.newContext({ viewport: { width: 1366, height: 768 } })
 
 /** What a page shows once it is whole. */
-async function contentsOf(browser: Browser, address: string): Promise<Contents> {
+async function contentsOf(browser: Browser, address: string): Promise<Contents & { in_window: number }> {
   const context = await newContext(browser)
   const page = await context.newPage()
   page.setDefaultTimeout(300_000) // a new gallery has its thumbnails made first
@@ -79,9 +83,14 @@ async function contentsOf(browser: Browser, address: string): Promise<Contents> 
   const ofApi = answers.filter((answer) => answer.ok() && answer.url().includes('/_api2/'))
   const data = await Promise.all(ofApi.map((answer) => answer.text()))
   const font = answers.find((answer) => answer.url().includes('.woff2'))
+  const in_window = await page.evaluate<number>(pictures_in_window)
   await context.close()
-  return { pictures, font: font?.url().slice(new URL(address).origin.length), data }
+  return { pictures, in_window, font: font?.url().slice(new URL(address).origin.length), data }
 }
+
+/** How many are there for whoever looks at the page. */
+const pictures_in_window = `[...document.images].filter((image) =>
+  image.complete && image.naturalWidth && image.getBoundingClientRect().top < innerHeight).length`
 
 const picturesOf = (page: Page) =>
   page.evaluate<string[]>(`[...document.images]
@@ -96,8 +105,7 @@ async function measure(context: BrowserContext, address: string, pictures: numbe
   await tools.send('Emulation.setCPUThrottlingRate', { rate: processor })
   await page.goto(address, { waitUntil: 'commit' })
   const whole = await page.waitForFunction(
-    `[...document.images].filter(({ complete, naturalWidth }) => complete && naturalWidth).length >= ${pictures}
-      && performance.now()`,
+    `${pictures_in_window} >= ${pictures} && performance.now()`,
     undefined,
     { polling: 'raf', timeout: 120_000 },
   )

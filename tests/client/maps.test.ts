@@ -250,3 +250,25 @@ test('a media is marked with the place where the tablet is', async () => {
   const place = { longitude: 0, latitude: 51.4779 }
   await expect.poll(async () => (await stored(`${project}/${focus}`)).$location).toMatchObject(place)
 })
+
+test('a place picked for several medias is saved with the rest, though not taken over from the map', async () => {
+  const project = await here.makeProject()
+  const photos = [await addPhoto(project, 40, 30), await addPhoto(project, 40, 30)]
+  const page = await openPane(project, { type: 'collect' })
+  await press(page, 'Select')
+  for (const box of await page.locator('[data-key] input').all()) await box.check()
+  await press(page, 'Edit information')
+  const dialog = page.getByRole('dialog')
+  await dialog.locator('[contenteditable=true]').first().fill('Our walk')
+  await press(page, 'Position on map')
+  await dialog.locator('canvas').first().waitFor()
+  await tap(page, 0.5, 0.3)
+  await page.locator('._mapPopup').waitFor()
+  await dialog.locator('footer').getByRole('button', { name: 'Save' }).click()
+  await dialog.waitFor({ state: 'detached' })
+  for (const photo of photos) {
+    const { caption, $location } = await stored(`${project}/${photo}`)
+    expect(caption).toContain('Our walk')
+    expect($location).toMatchObject({ latitude: expect.any(Number), longitude: expect.any(Number) })
+  }
+})
