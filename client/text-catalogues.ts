@@ -1,3 +1,4 @@
+import { pathToFileURL } from 'node:url'
 import type { Plugin } from 'vite'
 
 /**
@@ -10,7 +11,7 @@ export const textCatalogues: Plugin = {
   async load(id) {
     const [, code] = /core\/i18n\/(\w+)\/index\.ts$/.exec(id) ?? []
     if (!code) return undefined
-    const { [code]: texts } = (await import(id)) as Record<string, Record<string, string>>
+    const { [code]: texts } = (await import(pathToFileURL(id).href)) as Record<string, Record<string, string>>
     return `export const ${code} = JSON.parse(${JSON.stringify(JSON.stringify(texts))})`
   },
 }
