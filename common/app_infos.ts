@@ -74,7 +74,7 @@ export interface PageGlobals {
   app_infos: AppInfos
   /** The publication that an exported page shows; an empty list in every other page. */
   folder_data: FolderRecord | []
-  /** What the home page shows first, by its path below the API; nothing where the server refused it. */
+  /** What the page shows first, by its path below the API; nothing where the server refused it. */
   first_answers?: Record<ContentPath, Promise<FirstAnswer | undefined>>
 }
 

@@ -122,8 +122,12 @@ async function linksToView(address: string) {
   ].join('\n    ')
 }
 
+let interface_fonts: Promise<string> | undefined
+
 /** Every page needs them, so they come with it, and their first files at once. */
-async function interfaceFonts() {
+const interfaceFonts = () => (interface_fonts ??= readInterfaceFonts())
+
+async function readInterfaceFonts() {
   const file = path.join(runtime.appRoot, 'dist/client/fonts/fira.css')
   const sheet = (await readFile(file, 'utf8').catch(() => '')).replaceAll('url(', 'url(_client/fonts/')
   const first = [...sheet.matchAll(/url\((\S+sans-latin-[45]00-normal\S+)\)/g)]

@@ -80,13 +80,9 @@ function welcome(socket: Window) {
   const { sessionID, userID, token_path } = socket.data
   dev.logsockets(`RECEIVED CONNECTION with sessionID: ${sessionID}`)
 
-  socket.on('joinRoom', (request, joined) =>
-    inBackground('joining a room', join(socket, request).then(typeof joined === 'function' ? joined : null)),
-  )
+  socket.on('joinRoom', (request, joined) => answer('joining a room', join(socket, request), joined))
   socket.on('leaveRoom', (request) => leave(socket, roomOf(request)))
-  socket.on('trackUsers', (told) =>
-    inBackground('joining the users', trackUsers(socket).then(typeof told === 'function' ? told : null)),
-  )
+  socket.on('trackUsers', (told) => answer('joining the users', trackUsers(socket), told))
   socket.on('leaveUsers', () => void socket.leave(users_room))
   socket.on('disconnect', () => {
     sessions.removeSocketConnection(sessionID, userID)
@@ -99,6 +95,11 @@ function welcome(socket: Window) {
   const user = users.addUser(userID, { user_agent, ...(token_path && { token_path }), ...(path && { path }) })
   if (user) notices.emit('userJoined', user)
   socket.emit('session', { sessionID, userID })
+}
+
+/** Tells whoever asked what came of it. A message may hold anything in the place of who takes the answer. */
+function answer<Result>(work: string, result: Promise<Result>, take?: (result: Result) => void) {
+  inBackground(work, result.then(typeof take === 'function' ? take : null))
 }
 
 /** The room that a message names; a message may hold anything at all. */
