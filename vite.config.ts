@@ -1,5 +1,6 @@
 import { fileURLToPath } from 'node:url'
 import vue from '@vitejs/plugin-vue'
+import { compressedFiles } from './client/compressed-files.ts'
 import { fontSheets } from './client/font-sheets.ts'
 import { textCatalogues } from './client/text-catalogues.ts'
 import { iconDrawings } from './client/icon-drawings.ts'
@@ -42,7 +43,7 @@ export default defineConfig(async ({ command }) => ({
   root: 'client',
   base: command === 'serve' ? '/' : '/_client/',
   server: command === 'serve' ? await developmentServer() : undefined,
-  plugins: [vue(), iconDrawings, fontSheets, textCatalogues, compileAtOnce],
+  plugins: [vue(), iconDrawings, fontSheets, textCatalogues, compileAtOnce, compressedFiles],
   resolve: { alias: { '@': fileURLToPath(new URL('client/src', import.meta.url)) } },
   build: {
     outDir: '../dist/client',

@@ -94,6 +94,22 @@ describe('a running server', () => {
     expect(headers['cache-control']).toBe('public, max-age=31536000, immutable')
   })
 
+  test('sends the smaller copies of the client to whoever can read them', async () => {
+    const { body: page } = await ask(server.url, '/')
+    for (const file of [/assets\/main-[^"]+\.js/, /assets\/main-[^"]+\.css/]) {
+      const address = `${server.url}/_client/${file.exec(page)![0]}`
+      const [whole, smaller] = await Promise.all(
+        ['identity', 'gzip, br'].map((encoding) =>
+          fetch(address, { headers: { 'accept-encoding': encoding } }),
+        ),
+      )
+      expect(smaller!.headers.get('content-encoding')).toBe('br')
+      for (const header of ['content-type', 'cache-control'])
+        expect(smaller!.headers.get(header)).toBe(whole!.headers.get(header))
+      expect(await smaller!.text()).toBe(await whole!.text())
+    }
+  })
+
   test.for([
     ['broken JSON', '{', 400],
     ['more than four megabytes', JSON.stringify('x'.repeat(4 * 2 ** 20)), 413],

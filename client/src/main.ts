@@ -8,9 +8,12 @@ import './app/styles/index.css'
 import { http } from './core/api.ts'
 import { i18n } from './core/i18n/index.ts'
 import { root, startRoot } from './core/root.ts'
+import { wait } from './core/wait.ts'
 import { loadOtherIcons } from './kit/icons/drawings.ts'
 import { usePublicationFonts } from './core/page/publication-fonts.ts'
 import { init_title_popper } from './core/page/tooltips.ts'
+
+const TIME_FOR_VIEW = 300
 
 i18n()
 startRoot()
@@ -22,7 +25,10 @@ if (root.debug_mode)
 
 const app = createApp(App).use(router)
 registerGlobalComponents(app)
-app.mount('#app')
+
+// What is here in a moment needs no empty page before it.
+const mount = () => app.mount('#app')
+Promise.race([router.isReady(), wait(TIME_FOR_VIEW)]).then(mount, mount)
 
 // By then the first screen stands. Asked for later, they might be missed: the server may be away, or newer.
 setTimeout(() => {

@@ -26,15 +26,28 @@ export function contentFiles(): RequestHandler {
   return (req, res, next) => (req.path.startsWith('/_api2/') ? next() : files(req, res, next))
 }
 
-export const clientFiles = () =>
-  express.static(path.join(runtime.appRoot, 'dist', 'client'), {
+/** The build leaves a smaller copy beside each hashed script and sheet. */
+const COMPRESSED = '.br'
+
+export function clientFiles(): RequestHandler {
+  const files = express.static(path.join(runtime.appRoot, 'dist', 'client'), {
     ...filesOnly,
-    setHeaders(res, file) {
+    setHeaders(res: Response, file) {
+      if (file.endsWith(COMPRESSED))
+        res.type(path.extname(file.slice(0, -COMPRESSED.length))).set('Content-Encoding', 'br')
       if (file.endsWith(`${path.sep}build.js`)) res.set('Cache-Control', 'no-cache')
-      else if (
-        file.includes(`${path.sep}assets${path.sep}`) ||
-        (file.endsWith('.woff2') && hasMark(res as Response))
-      )
+      else if (file.includes(`${path.sep}assets${path.sep}`) || (file.endsWith('.woff2') && hasMark(res)))
         res.set('Cache-Control', for_ever)
     },
   })
+  return (req, res, next) => {
+    const { url } = req
+    if (!/^\/assets\/.+\.(js|css)$/.test(req.path) || !req.acceptsEncodings('br'))
+      return files(req, res, next)
+    req.url = url.replace(/\?|$/, `${COMPRESSED}$&`)
+    files(req, res, () => {
+      req.url = url
+      files(req, res, next)
+    })
+  }
+}
