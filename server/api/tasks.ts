@@ -1,5 +1,5 @@
 import { setTimeout as wait } from 'node:timers/promises'
-import { folderAbove } from '#common/paths.ts'
+import { folderAbove, parentPath } from '#common/paths.ts'
 import type { ContentPath, Fields } from '#common/records.ts'
 import { inBackground } from '../log/background.ts'
 import { dev } from '../log/dev-log.ts'
@@ -70,7 +70,8 @@ function exportTo(call: Call, instructions: Fields) {
     event: 'export',
     folder_to_export_to,
     instructions,
-    finish: async (path_to_meta) => tellFileCreated(folder_to_export_to, await getFile({ path_to_meta })),
+    finish: async (path_to_meta) =>
+      tellFileCreated(parentPath(path_to_meta), await getFile({ path_to_meta })),
   })
 }
 
@@ -86,12 +87,12 @@ export const optimizeFile: Handler = async (call) => {
 
 /** Makes a picture of a folder's page and then its cover of it. */
 export const generatePreview: Handler = (call) => {
-  const { path_to_folder } = call.place
   startTask(call, {
     event: 'generate_preview',
-    folder_to_export_to: path_to_folder,
+    folder_to_export_to: call.place.path_to_folder,
     instructions: call.body,
     async finish(path_to_meta) {
+      const path_to_folder = parentPath(path_to_meta)
       const changed = await updateFolder({ path_to_folder, data: { path_to_meta }, update_cover_req: true })
       tellFolderUpdated(path_to_folder, changed)
     },

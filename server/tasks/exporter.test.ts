@@ -8,6 +8,7 @@ import { film, photo, picture } from '../media/test-media.ts'
 import { notices } from '../notices.ts'
 import { runtime } from '../runtime.ts'
 import { getFilesCount } from '../store/file.ts'
+import { createFolder, moveFolder } from '../store/folder.ts'
 import { Exporter, onExit } from './exporter.ts'
 import { addMedia, make, makeTestProject, project, runTask } from './test-project.ts'
 
@@ -101,6 +102,22 @@ test('films wait for their turn, and pictures pass them', async () => {
   const [waits, works] = [told.indexOf(`${last} waits`), told.indexOf(last)]
   expect(waits).toBeGreaterThan(-1)
   expect(told.slice(waits, works).some((word) => /^film .* ends$/.test(word))).toBe(true)
+})
+
+test('a film whose project moves before all its parts were read is made at the new place', async () => {
+  const path_to_folder = 'spaces/atelier/projects/trip'
+  await createFolder({ path_to_type: 'spaces/atelier/projects', data: { requested_slug: 'trip' } })
+  await createFolder({ path_to_type: 'spaces', data: { requested_slug: 'other' } })
+  const path = await addMedia('walk.mp4', (to) => film(to, ...picture('64x64', 30, 1)), path_to_folder)
+  const montage = [path, path].map((path) => ({ path, type: 'video' }))
+  const instructions = { recipe: 'video_assemblage', montage, output_width: 64, output_height: 64 }
+  const task = new Exporter({ path_to_folder, folder_to_export_to: path_to_folder, instructions })
+  const path_to_destination_type = 'spaces/other/projects'
+  vi.spyOn(ffmpegTracker, 'createTrackedFfmpeg').mockImplementationOnce(async (film) => {
+    await moveFolder({ path_to_folder, path_to_destination_type })
+    return startFilm(film)
+  })
+  expect(await task.start()).toBe(`${path_to_destination_type}/trip/video_assemblage.mp4.meta.txt`)
 })
 
 test('what is under way when the server ends is neither stored nor told', async () => {

@@ -6,9 +6,10 @@ import type { ContentPath, Fields } from '#common/records.ts'
 import { dev } from '../log/dev-log.ts'
 import { notices } from '../notices.ts'
 import { addFileToFolder, getFile } from '../store/file.ts'
+import { followFolders } from '../store/folder.ts'
 import { slug } from '../store/records/names.ts'
 import { createUniqueFolderInCache } from '../store/disk/work-folder.ts'
-import { placesFor } from './places.ts'
+import { isPage, placesFor } from './places.ts'
 import { recipes } from './recipes.ts'
 
 let ending = false
@@ -29,6 +30,7 @@ export class Exporter {
   readonly folder_to_export_to: ContentPath
   readonly instructions: Fields
   last_progress = 0
+  readonly #folders = followFolders()
 
   constructor(task: Pick<Exporter, 'path_to_folder' | 'folder_to_export_to' | 'instructions'>) {
     this.path_to_folder = task.path_to_folder
@@ -49,10 +51,19 @@ export class Exporter {
         if (ending) throw new Error('The server is stopping')
         const work_folder = await createUniqueFolderInCache(name)
         left_over.push(work_folder)
-        return follow(this.#job(work_folder), this.instructions)
+        const instructions = JSON.parse(JSON.stringify(this.instructions), (_name, value) =>
+          typeof value === 'string' ? this.#now(value) : value,
+        )
+        const produced = await follow(this.#job(work_folder), instructions)
+        left_over.push(produced)
+        return produced
       }
-      const produced = await placesFor(this.instructions)(make, () => this.#tellStatus({ is_waiting: true }))
-      left_over.push(produced)
+      // A page that was read while its project moved may lack something, where a film fails.
+      const makeWhereItIs = () =>
+        this.#folders.retry(this.folder_to_export_to, make, { even_if_done: isPage(name) })
+      const produced = await placesFor(this.instructions)(makeWhereItIs, () =>
+        this.#tellStatus({ is_waiting: true }),
+      )
       if (ending) throw new Error('The server is stopping')
       return await this.#store(produced, name)
     } catch (error) {
@@ -66,10 +77,16 @@ export class Exporter {
     }
   }
 
+  /** Where a folder or media of the project lies by now, if the text names one. */
+  #now(text: string): string {
+    const path = text.replace(/^\//, '')
+    return text.slice(0, text.length - path.length) + (this.#folders.pathNow(path) ?? path)
+  }
+
   #job(work_folder: string) {
     const report = (progress: number) => this.#tellProgress(Math.round(progress))
     return {
-      path_to_folder: this.path_to_folder,
+      path_to_folder: this.#now(this.path_to_folder),
       work_folder,
       report,
       reportBetween: (from: number, to: number) => (percent: number) =>
@@ -79,20 +96,20 @@ export class Exporter {
 
   async #store(full_path_to_file: string, recipe: string): Promise<ContentPath> {
     const { suggested_file_name, additional_meta } = this.instructions
-    const path_to_folder = this.folder_to_export_to
-    const meta_filename = await addFileToFolder({
-      full_path_to_file,
-      desired_filename: suggested_file_name ? slug(suggested_file_name) : recipe,
-      path_to_folder,
-      additional_meta: { ...(additional_meta as Fields | undefined) },
-    })
-    const path_to_meta = joinPath(path_to_folder, meta_filename)
-    this.#tellEnd({
-      task_id: this.id,
-      event: 'completed',
-      message: { file: await getFile({ path_to_meta }) },
-    })
-    return path_to_meta
+    const { stay, retry } = this.#folders
+    const meta_filename = await stay(this.folder_to_export_to, (path_to_folder) =>
+      addFileToFolder({
+        full_path_to_file,
+        desired_filename: suggested_file_name ? slug(suggested_file_name) : recipe,
+        path_to_folder,
+        additional_meta: { ...(additional_meta as Fields | undefined) },
+      }),
+    )
+    const read = (path_to_meta: ContentPath) => getFile({ path_to_meta })
+    const path_to_meta = joinPath(this.folder_to_export_to, meta_filename)
+    const file = await retry(path_to_meta, read, { even_if_done: true })
+    this.#tellEnd({ task_id: this.id, event: 'completed', message: { file } })
+    return file.$path
   }
 
   #tellProgress(progress: number) {

@@ -11,8 +11,9 @@ const others = limited(3)
 
 const pages = ['pdf', 'png', 'webpage']
 
+/** Shows or packs a folder as it is, in seconds. */
+export const isPage = (recipe: unknown) => pages.includes(String(recipe))
+
 /** The places that tasks of this kind share. */
 export const placesFor = ({ recipe, base_media_path }: Fields) =>
-  pages.includes(String(recipe)) || (recipe === 'optimize_media' && isPicture(base_media_path))
-    ? others
-    : films
+  isPage(recipe) || (recipe === 'optimize_media' && isPicture(base_media_path)) ? others : films

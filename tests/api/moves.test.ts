@@ -1,6 +1,9 @@
+import { readdir, readFile } from 'node:fs/promises'
+import path from 'node:path'
+import sharp from 'sharp'
 import { expect, test } from 'vitest'
-import { listener, login, signUp } from '../support/api.ts'
-import { startTestServer } from '../support/server.ts'
+import { listener, login, signUp, type Visitor } from '../support/api.ts'
+import { startTestServer, type TestServer } from '../support/server.ts'
 
 test('a project moves with its history, and whoever has it open follows', async () => {
   const server = await startTestServer()
@@ -51,6 +54,91 @@ test('a project moves with its history, and whoever has it open follows', async 
 
   await teacher.post(`${moved_to}/_copy`, { remove_source: true, new_meta: { title: 'Robots again' } })
   expect((await teacher.get(moved_to)).body.title).toBe('Robots again')
+  window.close()
+  await server.stop()
+})
+
+/** Begins to upload a text and gives what sends the rest of it. */
+async function beginUpload(server: TestServer, { credentials }: Visitor, path_to_folder: string) {
+  const { readable, writable } = new TransformStream<Uint8Array, Uint8Array>()
+  const writer = writable.getWriter()
+  const write = (text: string) => writer.write(new TextEncoder().encode(text))
+  const answer = fetch(`${server.url}/_api2/${path_to_folder}/_upload`, {
+    method: 'POST',
+    headers: {
+      authorization: JSON.stringify(credentials),
+      'content-type': 'multipart/form-data; boundary=cut',
+    },
+    body: readable,
+    duplex: 'half',
+  } as RequestInit)
+  await write('--cut\r\ncontent-disposition: form-data; name="file"; filename="a.txt"\r\n\r\nfirst, ')
+  await expect
+    .poll(async () => {
+      const names = await readdir(server.content, { recursive: true })
+      const asides = names.filter((name) => name.includes('.aside-'))
+      return Promise.all(
+        asides.map((name) => readFile(path.join(server.content, name), 'utf8').catch(() => '')),
+      )
+    })
+    .toContain('first, ')
+  return async () => {
+    await write('then the rest\r\n--cut--\r\n')
+    await writer.close()
+    return (await answer).json()
+  }
+}
+
+/** A server with a project that can move to another space. */
+async function prepare() {
+  const server = await startTestServer()
+  const teacher = await login(server.url)
+  for (const name of ['old', 'new'])
+    await teacher.post('spaces/_create', { title: name, requested_slug: name, $status: 'public' })
+  const [from, to] = ['spaces/old/projects/robots', 'spaces/new/projects/robots']
+  const create = () =>
+    teacher.post('spaces/old/projects/_create', { title: 'Robots', requested_slug: 'robots' })
+  await create()
+  const move = () =>
+    teacher.post(`${from}/_copy`, { path_to_destination_type: 'spaces/new/projects', remove_source: true })
+  return { server, teacher, from, to, create, move }
+}
+
+test('what is sent while its project moves arrives there, and never in another of its name', async () => {
+  const { server, teacher, from, to, create, move } = await prepare()
+  const finish = await beginUpload(server, teacher, from)
+  await move()
+  await create()
+  const window = await listener(server.url, [from, to], teacher.credentials)
+  const $path = `${to}/a.txt.meta.txt`
+  const uploaded_meta = { $path, $content: 'first, then the rest' }
+  expect(await finish()).toMatchObject({ uploaded_meta })
+  expect((await window.next(1))[0]).toMatchObject({
+    name: 'fileCreated',
+    notice: { path_to_folder: to, meta: uploaded_meta },
+  })
+
+  const finishLate = await beginUpload(server, teacher, from)
+  await teacher.delete(from)
+  await create()
+  expect(await finishLate()).toMatchObject({ code: 'not_found' })
+  expect((await teacher.get(from)).body.$files).toEqual([])
+  window.close()
+  await server.stop()
+})
+
+test('what is made of a project that moves arrives there', async () => {
+  const { server, teacher, from, to, move } = await prepare()
+  const photo = sharp({ create: { width: 60, height: 40, channels: 3, background: 'red' } })
+  await teacher.upload(`${from}/_upload`, 'mask.png', await photo.png().toBuffer())
+  const wish = { recipe: 'optimize_media', base_media_path: `/${from}/mask.png` }
+  const { task_id } = (await teacher.post(`${from}/_export`, wish)).body
+  const [window] = await Promise.all([listener(server.url, [`task_${task_id}`], teacher.credentials), move()])
+  const told = () => window.heard.filter(({ name }) => name === 'taskEnded')
+  const file = { $path: `${to}/optimize_media.jpeg.meta.txt` }
+  await expect.poll(told, { timeout: 20_000 }).toMatchObject([{ notice: { message: { file } } }])
+  // Counted anew whenever people there are told of a new file.
+  await expect.poll(async () => (await teacher.get(to)).body.$files_count).toBe(2)
   window.close()
   await server.stop()
 })

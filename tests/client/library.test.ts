@@ -69,6 +69,19 @@ test('a connection that breaks meanwhile loses no photo and sends none twice', a
   expect(body.$files).toHaveLength(3)
 })
 
+test('photos that are on their way when their project moves all arrive at its new place', async () => {
+  const project = await here.makeProject()
+  await here.admin.post('spaces/_create', { title: 'School', requested_slug: 'school', $status: 'public' })
+  const page = await openLibrary(project)
+  await give(page, await photos('red', 'blue', 'green', 'pink', 'gold', 'gray', 'black', 'white'))
+  await page.getByText('sent', { exact: true }).first().waitFor()
+  const move = { path_to_destination_type: 'spaces/school/projects', remove_source: true }
+  const { body } = await here.admin.post(`${project}/_copy`, move)
+  await page.waitForURL(/\+school/)
+  await expect.poll(() => tiles(page).count(), { timeout: 20_000 }).toBe(8)
+  expect((await here.admin.get(body.copy_folder_path)).body.$files).toHaveLength(8)
+})
+
 test('of a thousand medias, only those near the window are in the page', async () => {
   const project = await here.makeProject()
   const folder = path.join(here.server.content, project)

@@ -1,11 +1,13 @@
 import { CodedError, codeOf, type ErrorCode } from '#common/errors.ts'
-import { isChat, joinPath } from '#common/paths.ts'
+import { isChat, joinPath, parentPath } from '#common/paths.ts'
+import type { ContentPath } from '#common/records.ts'
 import { dev } from '../../log/dev-log.ts'
 import { may } from '../../rights/allow.ts'
 import { demandOpenTopic, demandOwnMessage } from '../../rights/messages.ts'
 import { fileShownTo } from '../../rights/own-fields.ts'
 import { Refusal } from '../../rights/refusal.ts'
 import * as store from '../../store/file.ts'
+import { followFolders } from '../../store/folder.ts'
 import { isMetaFilename } from '../../store/paths.ts'
 import { action, named } from '../handling/action.ts'
 import { namesIn, outcomeOf } from '../handling/batches.ts'
@@ -18,6 +20,7 @@ export const uploadFile = action({
   failure: ({ place }) => `Failed to upload file to ${place.path_to_folder}`,
   async run({ place: { path_to_folder }, caller, request }) {
     const admin_meta = signed(path_to_folder, caller.person)
+    const { retry } = followFolders()
     const { meta_filename } = await store
       .importFile({ path_to_folder, req: request, admin_meta })
       .catch((error) => {
@@ -27,11 +30,13 @@ export const uploadFile = action({
         }
         throw codeOf(error) === 'unknown_error' ? new CodedError('upload_failed', String(error)) : error
       })
-    const uploaded_meta = await store.getFile({ path_to_meta: joinPath(path_to_folder, meta_filename) })
+    const read = (path_to_meta: ContentPath) => store.getFile({ path_to_meta })
+    const uploaded_meta = await retry(joinPath(path_to_folder, meta_filename), read, { even_if_done: true })
+    const arrived_in = parentPath(uploaded_meta.$path)
     return {
       answer: { uploaded_meta, meta_filename },
-      details: { path_to_folder, file_title: uploaded_meta.title || meta_filename },
-      afterwards: () => tellFileCreated(path_to_folder, uploaded_meta),
+      details: { path_to_folder: arrived_in, file_title: uploaded_meta.title || meta_filename },
+      afterwards: () => tellFileCreated(arrived_in, uploaded_meta),
     }
   },
 })

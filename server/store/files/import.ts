@@ -1,11 +1,12 @@
 import { rm } from 'node:fs/promises'
 import type { IncomingMessage } from 'node:http'
 import { CodedError, codeOf, full_disk } from '#common/errors.ts'
-import { ROOT } from '#common/paths.ts'
+import { folderLine, ROOT } from '#common/paths.ts'
 import { positionOf } from '#common/places.ts'
 import type { ContentPath, Fields, FileRecord } from '#common/records.ts'
 import { dev } from '../../log/dev-log.ts'
 import { asideIn } from '../disk/aside.ts'
+import { followFolders } from '../folders/follow.ts'
 import { readFolderMeta } from '../folders/read.ts'
 import { mediaMaker } from '../media-maker.ts'
 import { getPathToFolder, getPathToMedia } from '../paths.ts'
@@ -27,7 +28,10 @@ interface Import {
   received?: { name: string; full_path: string }
 }
 
-/** Adds a file: an upload, the file at `url`, or a record of fields alone. */
+/**
+ * Adds a file: an upload, the file at `url`, or a record of fields alone. A folder that moves meanwhile gets it at its
+ * new place.
+ */
 export async function importFile({
   path_to_folder,
   req,
@@ -39,17 +43,19 @@ export async function importFile({
   admin_meta?: Fields
 }): Promise<{ meta: FileRecord; meta_filename: string }> {
   const { fields } = schemaItemOf(path_to_folder).$files ?? {}
+  const { stay } = followFolders()
   const { additional_meta: given, received } = await receive(path_to_folder, req)
   const additional_meta = { ...given, ...admin_meta }
   try {
     const kept = await protectPassword(validateMeta({ fields, new_meta: additional_meta }))
     let meta: Fields = {}
-    const metaFor = async (media_filename?: string) =>
-      (meta = { ...kept, ...(await initMeta({ additional_meta, media_filename, path_to_folder })) })
-
-    const meta_filename = received
-      ? await placeWithMedia({ ...received, path_to_folder, wished: mediaNameFor(received.name) }, metaFor)
-      : await placeRecord(await metaFor(), path_to_folder, additional_meta.requested_slug)
+    const meta_filename = await stay(path_to_folder, async (path_to_folder) => {
+      const metaFor = async (media_filename?: string) =>
+        (meta = { ...kept, ...(await initMeta({ additional_meta, media_filename, path_to_folder })) })
+      return received
+        ? placeWithMedia({ ...received, path_to_folder, wished: mediaNameFor(received.name) }, metaFor)
+        : placeRecord(await metaFor(), path_to_folder, additional_meta.requested_slug)
+    })
     return { meta: maskPassword(meta) as FileRecord, meta_filename }
   } finally {
     if (received) await rm(received.full_path, { force: true })
@@ -63,9 +69,11 @@ async function receive(path_to_folder: ContentPath, req: ImportRequest): Promise
 
   const settings = await readFolderMeta(ROOT)
   const upload_max_file_size_in_mo: number | undefined = settings.upload_max_file_size_in_mo || undefined
+  // It arrives in the outermost folder, which never moves.
+  const outermost = folderLine(path_to_folder).at(-1)!
   if (has_body) {
     dev.log(`Importing a file downloaded from URL into ${path_to_folder}`)
-    const destination_path = asideIn(getPathToFolder(path_to_folder))
+    const destination_path = asideIn(getPathToFolder(outermost))
     const max_file_size_in_mo = upload_max_file_size_in_mo
     const { filename } = await downloadFileFromUrl({
       url: String(body.url),
@@ -76,7 +84,7 @@ async function receive(path_to_folder: ContentPath, req: ImportRequest): Promise
   }
   try {
     dev.log(`Importing an uploaded file into ${path_to_folder}`)
-    const form = await handleForm({ path_to_folder, req, upload_max_file_size_in_mo })
+    const form = await handleForm({ path_to_folder: outermost, req, upload_max_file_size_in_mo })
     return {
       additional_meta: asFields(form.user_additional_meta),
       received: { name: form.originalFilename, full_path: form.path_to_temp_file },

@@ -11,6 +11,7 @@ import { forgetTree } from '../records/forget.ts'
 import { inTurnOfFolder, inTurnOfType } from '../records/turns.ts'
 import { binName } from '../schema.ts'
 import { cleanFields } from './fields.ts'
+import { departure } from './follow.ts'
 import { placeFolder } from './place.ts'
 import { readFolderMeta } from './read.ts'
 import { mkdirOfType } from './slugs.ts'
@@ -35,7 +36,7 @@ export async function moveFolder({
     throw new CodedError('invalid_path', 'Folders move between folders of one kind')
 
   await mkdirOfType(path_to_destination_type)
-  return inTurnOfBoth(path_to_type, path_to_destination_type, () =>
+  const leave = () =>
     inTurnOfFolder(path_to_folder, async () => {
       const stored = await readFolderMeta(path_to_folder)
       const fields = await cleanFields({
@@ -57,8 +58,8 @@ export async function moveFolder({
       forgetTree(path_to_folder)
       forgetTree(moved)
       return moved
-    }),
-  )
+    })
+  return departure(path_to_folder, () => inTurnOfBoth(path_to_type, path_to_destination_type, leave))
 }
 
 /** In one order for everybody, or two opposite moves would wait for each other. */

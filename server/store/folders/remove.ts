@@ -14,6 +14,7 @@ import { binOf, folderOfType, getBinFolder, getPathToFolder } from '../paths.ts'
 import { forgetTree } from '../records/forget.ts'
 import { inTurnOfFolder, inTurnOfType } from '../records/turns.ts'
 import { binName } from '../schema.ts'
+import { departure } from './follow.ts'
 import { placeFolder } from './place.ts'
 import { getFolders, readFolderMeta } from './read.ts'
 import { retireSlug } from './slugs.ts'
@@ -37,12 +38,13 @@ export async function removeFolder({ path_to_folder }: { path_to_folder: Content
     await rename(full_path, binned)
   }
   // In the type's turn, so that no new folder takes the slug before everything about the old one is gone.
-  await inTurnOfType(path_to_type, async () => {
+  const remove = async () => {
     await inTurnOfFolder(path_to_folder, leave)
     await forgetAll(path_to_folder)
     await forgetAll(getBinFolder(path_to_folder))
     await removeFolderArchives({ path_to_folder })
-  })
+  }
+  await departure(path_to_folder, () => inTurnOfType(path_to_type, remove))
 }
 
 export async function removeFolders({

@@ -1,4 +1,4 @@
-import { copyFile } from 'node:fs/promises'
+import { access, copyFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { folderAbove, parentPath, ROOT } from '#common/paths.ts'
 import type { ContentPath } from '#common/records.ts'
@@ -7,7 +7,7 @@ import { convertAndCopyImage } from '../../media/images.ts'
 import { MP4, PHOTO_COLOURS } from '../../media/videos.ts'
 import { getFile } from '../../store/file.ts'
 import { getFolder } from '../../store/folder.ts'
-import { fileOfFolder, getPathToMedia } from '../../store/paths.ts'
+import { fileOfFolder, getPathToFolder, getPathToMedia } from '../../store/paths.ts'
 import {
   attempt,
   list,
@@ -96,6 +96,8 @@ async function framesOf(path_to_folder: ContentPath, wanted: ReturnType<typeof i
       )
     }),
   )
+  // Without their folder, which may have moved, all of them would seem to be gone.
+  await access(getPathToFolder(path_to_folder))
   return found.flat()
 }
 

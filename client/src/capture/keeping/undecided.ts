@@ -1,6 +1,6 @@
 import { shallowReactive } from 'vue'
-import { isWithin, movedAlong } from '#common/paths.ts'
 import type { ContentPath } from '#common/records.ts'
+import { pathAfter } from '@/core/follow-path.ts'
 import { hub } from '@/core/hub.ts'
 import { holdPage } from '@/core/page/hold-page.ts'
 import type { CaptureMode } from '../modes.ts'
@@ -22,19 +22,10 @@ export function settle(item: CapturedItem) {
 /** Those whose capture view has closed. They stay with the page until the next view of their project takes them. */
 const left = shallowReactive<{ path: ContentPath; item: CapturedItem }[]>([])
 
-export const leave = (path: ContentPath, item: CapturedItem) => left.push({ path: pathNow(path), item })
+export const leave = (path: ContentPath, item: CapturedItem) => left.push({ path: pathAfter(path), item })
 
-/** Where folders went that were moved while this page was open, perhaps with somebody recording in them. */
-const moves = new Map<ContentPath, ContentPath>()
-function pathNow(path: ContentPath): ContentPath {
-  const from = [...moves.keys()].find((moved) => isWithin(path, moved))
-  return from === undefined ? path : pathNow(movedAlong(path, from, moves.get(from)!))
-}
-hub.on('folder.removed', ({ path, moved_to }) => {
-  if (!moved_to) return
-  moves.delete(moved_to) // it may have come back
-  moves.set(path, moved_to)
-  for (const one of left) one.path = pathNow(one.path)
+hub.on('folder.removed', ({ moved_to }) => {
+  if (moved_to) for (const one of left) one.path = pathAfter(one.path, -1)
 })
 
 const findPlace = (path: ContentPath, modes: CaptureMode[]) =>

@@ -3,6 +3,7 @@ import { codeOf } from '#common/errors.ts'
 import { inTurn } from '#common/in-turn.ts'
 import type { ContentPath, Fields } from '#common/records.ts'
 import { api } from '@/core/api.ts'
+import { followPath } from '@/core/follow-path.ts'
 import { connectionBack } from '@/core/page/connection-back.ts'
 import { holdPage } from '@/core/page/hold-page.ts'
 import { changeMeta, readNow } from '@/kit/saving/change-meta.ts'
@@ -13,7 +14,8 @@ import { insertBefore, readList, writeList } from './images-list.ts'
 const { signal } = new AbortController()
 
 /** Pictures of one animation on their way to the server. They are listed in the order in which they were taken. */
-function createQueue(path: ContentPath) {
+function createQueue(first_path: ContentPath) {
+  const pathNow = followPath(first_path)
   const waiting = shallowRef<File[]>([])
   const is_running = ref(false)
   /** The first picture could not be sent; the others wait behind it. */
@@ -61,9 +63,10 @@ function createQueue(path: ContentPath) {
 
   async function send(file: File) {
     const isTaken = (meta_filename: string) => arrived.has(meta_filename)
-    const upload = createUpload({ file, path, additional_meta: { $origin: 'capture' }, isTaken })
+    const upload = createUpload({ file, path: pathNow(), additional_meta: { $origin: 'capture' }, isTaken })
     const m = (unlisted.value ??= await upload.send())
     arrived.add(m)
+    const path = pathNow()
     await inTurn(path, async () => {
       known ??= { images_list: (await readNow(path)).images_list }
       const add = insertBefore({ m, d: 1 })
@@ -86,15 +89,17 @@ function createQueue(path: ContentPath) {
     return waiting.value.length === 0
   }
 
-  return reactive({ waiting, unlisted, is_running, is_stuck, add, run, settled })
+  return reactive({ pathNow, waiting, unlisted, is_running, is_stuck, add, run, settled })
 }
 
-const queues = new Map<ContentPath, ReturnType<typeof createQueue>>()
+const queues: ReturnType<typeof createQueue>[] = []
 
 /** The queue of an animation. It goes on when the editor closes. */
 export function queueOf(path: ContentPath) {
-  const queue = queues.get(path) ?? createQueue(path)
-  queues.set(path, queue)
+  const known = queues.find((queue) => queue.pathNow() === path)
+  if (known) return known
+  const queue = createQueue(path)
+  queues.push(queue)
   return queue
 }
 

@@ -45,7 +45,9 @@ export function fileRequests({ http, hub, store, ask, answered }: Context) {
         signal: abort_signal,
       }),
     )
-    store.fileKept({ path_to_folder: path, meta: answer.uploaded_meta })
+    const { uploaded_meta: meta } = answer
+    // the folder may have moved meanwhile
+    store.fileKept({ path_to_folder: parentPath(meta.$path), meta })
     hub.emit('hooks.uploadFile', { path })
     return answer
   }

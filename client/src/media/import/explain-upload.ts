@@ -2,7 +2,7 @@ import { full_disk, type ErrorRecord } from '#common/errors.ts'
 import { explain } from '@/core/explain.ts'
 import { t } from '@/core/i18n/index.ts'
 
-const telling = ['address_refused', 'address_leads_to_page', 'ERR_NETWORK', ...full_disk]
+const telling = ['not_found', 'address_refused', 'address_leads_to_page', 'ERR_NETWORK', ...full_disk]
 
 /** Why a file didn't arrive, where people can do something about it. */
 export function explainUpload({ code = '', err_infos }: ErrorRecord): string | undefined {

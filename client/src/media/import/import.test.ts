@@ -86,6 +86,26 @@ test('skipping the file on its way starts the next, and hiding one passes none o
   expect(queue.left_to_send.value).toBe(1)
 })
 
+test('what is on its way when its project moves goes on there, though its page has closed', async () => {
+  const { calls, names } = server()
+  const queue = queueOf({ files: [photo('a'), photo('b')], path })
+  queue.run()
+  const moved_to = 'spaces/c/projects/b'
+  hub.emit('folder.removed', { path, moved_to })
+  scope.stop()
+  calls[0]!.answer()
+  await flushPromises()
+  expect(names()).toEqual(['a', 'b'])
+  expect(vi.mocked(api.uploadFile).mock.lastCall![0].path).toBe(moved_to)
+
+  // Another project may have its former name by now.
+  scope = effectScope()
+  queueOf({ files: [photo('c')], path }).run()
+  expect(vi.mocked(api.uploadFile).mock.lastCall![0].path).toBe(path)
+  calls[1]!.answer()
+  await flushPromises()
+})
+
 test('a refused file waits for its own retry while the queue goes on', async () => {
   const { calls, names } = server()
   const queue = queueOf({ files: [photo('a'), photo('b')], path })

@@ -3,6 +3,7 @@ import { codeOf, type ErrorRecord } from '#common/errors.ts'
 import type { ContentPath, Fields, FileRecord } from '#common/records.ts'
 import { api } from '@/core/api.ts'
 import { connectionBack } from '@/core/page/connection-back.ts'
+import { followPath } from '@/core/follow-path.ts'
 import { hub } from '@/core/hub.ts'
 import { t } from '@/core/i18n/index.ts'
 import { getFilename } from '@/core/paths.ts'
@@ -47,6 +48,7 @@ export function createUpload({
     cancel: () => cancellation?.abort(),
   })
   let cancellation: AbortController | undefined
+  const pathNow = followPath(path)
 
   /** Resolves with the new meta file name. Waits for a connection that breaks, and then goes on. */
   async function send(): Promise<string> {
@@ -64,11 +66,14 @@ export function createUpload({
 
   async function sendUntilThere(signal: AbortSignal): Promise<FileRecord> {
     for (let tries = 0; ; tries++) {
+      const sent_to = pathNow()
       try {
         return await transfer(signal)
       } catch (error) {
         const is_lost = losses.includes(codeOf(error)) || codeOf(error) === 'ERR_CANCELED'
-        if (signal.aborted || !is_lost || tries === MOST_TRIES) throw error
+        const came_late = !is_lost && pathNow() !== sent_to
+        if (signal.aborted || !(is_lost || came_late) || tries === MOST_TRIES) throw error
+        if (came_late) continue
       }
       rest()
       await connectionBack({ tries, signal })
@@ -93,7 +98,7 @@ export function createUpload({
     upload.percentage = 0
     try {
       const { uploaded_meta } = await api.uploadFile({
-        path,
+        path: pathNow(),
         filename: file.name,
         file,
         additional_meta: {
@@ -120,7 +125,7 @@ export function createUpload({
 
   /** A file may have arrived although its answer was lost; sent again, it would be there twice. */
   async function findArrived() {
-    const folder = await api.getFolder({ path }).catch(() => undefined)
+    const folder = await api.getFolder({ path: pathNow() }).catch(() => undefined)
     return folder?.$files?.find(
       ({ $path, $infos, $date_created }) =>
         $infos?.size === file.size &&
@@ -133,7 +138,7 @@ export function createUpload({
   function finish({ $path }: FileRecord) {
     upload.status = 'sent'
     upload.percentage = 100
-    const folder = api.store[path]
+    const folder = api.store[pathNow()]
     if (folder && !Array.isArray(folder))
       upload.sent_file = folder.$files?.find((known) => known.$path === $path)
     return getFilename($path)

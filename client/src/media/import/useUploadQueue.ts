@@ -1,5 +1,7 @@
 import { computed, onScopeDispose, ref } from 'vue'
 import type { ContentPath, Fields } from '#common/records.ts'
+import { followPath } from '@/core/follow-path.ts'
+import { holdPage } from '@/core/page/hold-page.ts'
 import { createUpload, type Upload } from './upload.ts'
 
 /** Sends files to a folder one after another, each on a row that can be skipped or tried again. */
@@ -17,6 +19,7 @@ export function useUploadQueue({
   const uploads = ref<Upload[]>(files.map((file) => createUpload({ file, isTaken, ...destination })))
   const left_to_send = computed(() => uploads.value.filter(({ status }) => status !== 'sent').length)
   let is_stopped = false
+  const pathNow = followPath(destination.path)
 
   /** Also those that wait for a connection: the queue leaves a file that is tried again to its own retry. */
   const on_their_way = new Set<number>()
@@ -29,7 +32,10 @@ export function useUploadQueue({
     if (meta_filename) added.push(meta_filename)
   }
 
-  async function run() {
+  let running: Promise<void> | undefined
+  const run = () => (running ??= sendAll().finally(() => (running = undefined)))
+
+  async function sendAll() {
     while (!is_stopped) {
       const next = uploads.value.find(({ id, status }) => status === 'waiting' && !on_their_way.has(id))
       if (!next) return
@@ -46,7 +52,14 @@ export function useUploadQueue({
     is_stopped = true
     for (const upload of uploads.value) upload.cancel()
   }
-  onScopeDispose(stop)
+  onScopeDispose(() => {
+    if (pathNow() === destination.path) return stop()
+    if (is_stopped) return
+    // The page of a project that moves begins anew. The files follow it there without their rows, also those that
+    // were refused because this window had not heard of the move yet.
+    for (const upload of uploads.value) if (upload.status === 'error') upload.status = 'waiting'
+    void run().finally(holdPage())
+  })
 
   return { uploads, added, left_to_send, run, retry: send, remove, stop }
 }
