@@ -51,7 +51,9 @@ export class Exporter {
         left_over.push(work_folder)
         return follow(this.#job(work_folder), this.instructions)
       }
-      const produced = await placesFor(this.instructions)(make, () => this.#tellStatus({ is_waiting: true }))
+      const produced = await placesFor(this.instructions)(make, {
+        onWait: () => this.#tellStatus({ is_waiting: true }),
+      })
       left_over.push(produced)
       if (ending) throw new Error('The server is stopping')
       return await this.#store(produced, name)
