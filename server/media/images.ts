@@ -1,5 +1,6 @@
 import { readFile } from 'node:fs/promises'
 import { availableParallelism } from 'node:os'
+import { dirname } from 'node:path'
 import readExif from 'exif-reader'
 import sharp, { type Metadata, type ResizeOptions, type Sharp } from 'sharp'
 import { CodedError } from '#common/errors.ts'
@@ -75,7 +76,9 @@ async function withImage<Result>(
 ): Promise<Result> {
   const metadata = await checkImage(source)
   const image = await openImage(source, metadata, size)
-  const job = () => imageJob(() => work(image))
+  // HEIC photos are decoded by now: behind hundreds of others they would take much memory.
+  const line = `${dirname(source)}:${metadata.format}`
+  const job = () => imageJob(() => work(image), { line })
   return unfolded(metadata) > MANY_BYTES ? oneByOne(job) : job()
 }
 

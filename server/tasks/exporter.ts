@@ -61,9 +61,9 @@ export class Exporter {
       // A page that was read while its project moved may lack something, where a film fails.
       const makeWhereItIs = () =>
         this.#folders.retry(this.folder_to_export_to, make, { even_if_done: isPage(name) })
-      const produced = await placesFor(this.instructions)(makeWhereItIs, () =>
-        this.#tellStatus({ is_waiting: true }),
-      )
+      const produced = await placesFor(this.instructions)(makeWhereItIs, {
+        onWait: () => this.#tellStatus({ is_waiting: true }),
+      })
       if (ending) throw new Error('The server is stopping')
       return await this.#store(produced, name)
     } catch (error) {

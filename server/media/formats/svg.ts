@@ -1,6 +1,6 @@
 import { fork } from 'node:child_process'
 import { createReadStream } from 'node:fs'
-import { text } from 'node:stream/consumers'
+import { buffer } from 'node:stream/consumers'
 import { fileURLToPath } from 'node:url'
 import { Parser } from 'htmlparser2'
 import type { ResizeOptions } from 'sharp'
@@ -57,14 +57,15 @@ function pixelsOf(length = ''): number | undefined {
  * measures it: to do so would take as long as to draw it.
  */
 export async function sizeOfSvg(source: string): Promise<{ width: number; height: number } | undefined> {
-  const beginning = await text(createReadStream(source, { end: 65_535 }))
-  if (!/^\s*</.test(beginning)) return undefined
+  const beginning = await buffer(createReadStream(source, { end: 65_535 }))
+  // Most files are photos, whose bytes take long to decode as UTF-8.
+  if (!/^(\xEF\xBB\xBF)?\s*</.test(beginning.toString('latin1'))) return undefined
   let outermost: { name: string; attributes: Record<string, string> } | undefined
   const parser = new Parser(
     { onopentag: (name, attributes) => (outermost ??= { name, attributes }) },
     { xmlMode: true },
   )
-  parser.end(beginning)
+  parser.end(beginning.toString())
   if (!outermost || !/(^|:)svg$/.test(outermost.name)) return undefined
 
   const { attributes } = outermost

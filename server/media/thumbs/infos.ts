@@ -11,24 +11,30 @@ import { parseMeta, toToml } from '../../store/meta-file.ts'
 import { getPathToUserContent } from '../../store/paths.ts'
 import { isWanted, writeAside } from '../aside.ts'
 import { getImageMetadata, placeIn } from '../images.ts'
+import { infosFirst } from './infos-first.ts'
 import { fullPathTo, makeOnce } from './thumb-files.ts'
 import { getVideoMetaData, ratioOf } from '../videos.ts'
 
 /** Size, length and digest of a media, read once and then kept beside its thumbnails. */
 export async function getInfosForFile(media: Media): Promise<FileInfos> {
-  const cache = join(fullPathTo(media.path_to_folder), `${media.media_filename}.infos.txt`)
+  const folder = fullPathTo(media.path_to_folder)
+  const cache = join(folder, `${media.media_filename}.infos.txt`)
   const known = readKept(cache)
   if (known) return known
 
-  const infos = await makeOnce(cache, async () => {
-    const read = await readInfos(media)
-    if (isEnding() || !isWanted()) return read
-    await writeAside(cache, (aside) => writeFile(aside, toToml({ ...read }))).catch((error) =>
-      dev.error(`The information about ${media.media_filename} was not kept:`, error),
-    )
-    return read
-  })
+  const read = () => makeOnce(cache, () => readAndKeep(media, cache))
+  // No thumbnail waits for the digest of a film.
+  const infos = await (media.media_type === 'image' ? infosFirst(folder, read) : read())
   return { ...infos }
+}
+
+async function readAndKeep(media: Media, cache: string): Promise<FileInfos> {
+  const infos = await readInfos(media)
+  if (isEnding() || !isWanted()) return infos
+  await writeAside(cache, (aside) => writeFile(aside, toToml({ ...infos }))).catch((error) =>
+    dev.error(`The information about ${media.media_filename} was not kept:`, error),
+  )
+  return infos
 }
 
 function readKept(cache: string): FileInfos | undefined {

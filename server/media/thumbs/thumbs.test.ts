@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs'
 import { mkdir, readdir, readFile, rm, stat, writeFile } from 'node:fs/promises'
 import { createServer, type RequestListener } from 'node:http'
 import type { AddressInfo } from 'node:net'
@@ -6,6 +7,7 @@ import sharp from 'sharp'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import type { MediaType } from '#common/records.ts'
 import { runExitCleanup } from '../../exit-handler.ts'
+import { sideBySide } from '../../store/disk/slices.ts'
 import { getPathToUserContent } from '../../store/paths.ts'
 import { makeTestContent } from '../../store/testing/content.ts'
 import { inner } from '../../store/transfer/outside.ts'
@@ -47,6 +49,21 @@ test('a picture has a thumbnail of each size, made once', async () => {
   expect(await sharp(thumb('a.jpg.220.jpeg')).metadata()).toMatchObject({ width: 165, height: 220 })
   await mediaMaker.makeThumbForMedia(media('image', 'a.jpg'))
   expect((await stat(thumb('a.jpg.220.jpeg'))).mtimeMs).toBe(mtimeMs)
+})
+
+test('a list has the sizes of its pictures before their thumbnails are made', async () => {
+  const names = Array.from({ length: 24 }, (_, number) => `listed-${number}.jpg`)
+  await Promise.all(names.map((name) => photo(at(name))))
+  const making: Promise<unknown>[] = []
+  await sideBySide(names, (name) => {
+    making.push(mediaMaker.makeThumbForMedia(media('image', name)))
+    return mediaMaker.getInfosForFile(media('image', name))
+  })
+  const made = () => names.filter((name) => existsSync(thumb(`${name}.50.jpeg`))).length
+  // That of the first is under way before anybody asks for sizes.
+  expect(made()).toBeLessThan(2)
+  await Promise.all(making)
+  expect(made()).toBe(names.length)
 })
 
 test('a thumbnail that a crash left empty is made again', async () => {

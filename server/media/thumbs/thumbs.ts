@@ -12,6 +12,7 @@ import { getPathToUserContent } from '../../store/paths.ts'
 import { parseAndCheckSchema, schemaItemOf } from '../../store/schema.ts'
 import { isWanted, writeAside } from '../aside.ts'
 import { makeImagesFromPath } from '../images.ts'
+import { infosRead } from './infos-first.ts'
 import { getStreams } from './infos.ts'
 import { makeLinkScreenshot } from './links.ts'
 import { captureMediaScreenshot, makePdfScreenshot } from './documents.ts'
@@ -123,6 +124,7 @@ async function thumbsOf({ source, name, folder, resolutions }: ImageThumbs): Pro
   const missing = sizes.filter(({ time }) => time === undefined)
   if (missing.length > 0)
     await makeOnce(join(folder, `${name}.sizes`), async () => {
+      await infosRead(folder)
       try {
         await makeImagesFromPath({ full_path: source, sizes: missing, format })
       } catch (error) {
