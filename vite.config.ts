@@ -38,12 +38,28 @@ const compileAtOnce: Plugin = {
   },
 }
 
+/** A single letter beyond ASCII slows the reading of a whole file down tenfold. Scripts have `charset` against that. */
+const asciiSheets: Plugin = {
+  name: 'ascii-sheets',
+  generateBundle: {
+    order: 'post',
+    handler(_options, bundle) {
+      for (const part of Object.values(bundle))
+        if (part.type === 'asset' && part.fileName.endsWith('.css'))
+          part.source = String(part.source).replace(
+            /[^\0-\x7f]/gu,
+            (letter) => `\\${letter.codePointAt(0)!.toString(16)} `,
+          )
+    },
+  },
+}
+
 /** The live page: `build.js` under a fixed name, everything behind it hashed. */
 export default defineConfig(async ({ command }) => ({
   root: 'client',
   base: command === 'serve' ? '/' : '/_client/',
   server: command === 'serve' ? await developmentServer() : undefined,
-  plugins: [vue(), iconDrawings, fontSheets, textCatalogues, compileAtOnce, compressedFiles],
+  plugins: [vue(), iconDrawings, fontSheets, textCatalogues, compileAtOnce, asciiSheets, compressedFiles],
   resolve: { alias: { '@': fileURLToPath(new URL('client/src', import.meta.url)) } },
   build: {
     outDir: '../dist/client',
@@ -51,7 +67,7 @@ export default defineConfig(async ({ command }) => ({
     manifest: true,
     rollupOptions: {
       input: 'client/src/build.ts',
-      output: { entryFileNames: 'build.js', codeSplitting: { groups } },
+      output: { charset: 'ascii' as const, entryFileNames: 'build.js', codeSplitting: { groups } },
     },
   },
 }))

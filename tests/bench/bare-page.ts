@@ -11,15 +11,19 @@ export interface Contents {
   data: string[]
 }
 
-/** Serves plain pages, whose pictures and font come from the server as they are, with its own headers. */
+/** Serves plain pages, whose pictures and font come from the server as they are. Each is sent with its headers. */
 export async function startBarePages(url: string) {
   const pages = new Map<string, Buffer>()
+  const { headers: own_headers } = await fetch(url)
   const agent = new http.Agent({ keepAlive: true })
   const server = http.createServer((request, response) => {
     const page = pages.get(request.url!)
     if (page) {
-      const headers = { 'content-type': 'text/html; charset=utf-8', 'content-encoding': 'gzip' }
-      return void response.writeHead(200, headers).end(page)
+      // Some have browsers open the page in a process of its own.
+      for (const [name, value] of own_headers)
+        if (!/^(connection|content-length|date|etag|keep-alive|transfer-encoding)$/.test(name))
+          response.setHeader(name, value)
+      return void response.setHeader('content-encoding', 'gzip').end(page)
     }
     const { method, headers } = request
     const forwarded = http.request(url + request.url, { method, headers, agent }, (answer) => {
