@@ -11,6 +11,7 @@ import { getFile, getFiles, importFile, removeFile, updateFile } from './file.ts
 import {
   copyFolder,
   createFolder,
+  followFolders,
   moveFolder,
   getFolder,
   getFolderBinContent,
@@ -88,6 +89,21 @@ test('a moved folder brings everything along', async () => {
   expect(await namesIn(`${moved}/publications`)).toEqual(['book'])
   expect(await getFolder({ path_to_folder: moved })).toMatchObject({ title: 'Walk', keywords: ['k'] })
   expect((await getFile({ path_to_meta: `${moved}/a.md.meta.txt` })).$content).toBe('text')
+})
+
+test('what fails because its folder went away for a moment is done again', async () => {
+  await make('spaces', 'other')
+  const move = (path_to_folder: string, path_to_destination_type: string) =>
+    moveFolder({ path_to_folder, path_to_destination_type })
+  let tries = 0
+  async function read(path_to_folder: string) {
+    if (++tries > 1) return textOf(`${path_to_folder}/a.md`)
+    const moved = await move(path_to_folder, 'spaces/other/projects')
+    const [text] = await Promise.allSettled([textOf(`${path_to_folder}/a.md`)])
+    await move(moved, projects)
+    if (text.status === 'rejected') throw text.reason
+  }
+  expect(await followFolders().retry(`${projects}/trip`, read)).toBe('text')
 })
 
 test('a removed folder waits in the bin and comes back', async () => {
