@@ -7,7 +7,7 @@ import type { Fields } from '#common/records.ts'
 import { runtime } from '../runtime.ts'
 import { asideIn } from './disk/aside.ts'
 import { binCleanup } from './disk/bin-cleanup.ts'
-import { getFile, getFiles, importFile, removeFile, updateFile } from './file.ts'
+import { copyFile, getFile, getFiles, importFile, removeFile, updateFile } from './file.ts'
 import {
   copyFolder,
   createFolder,
@@ -104,6 +104,30 @@ test('what fails because its folder went away for a moment is done again', async
     if (text.status === 'rejected') throw text.reason
   }
   expect(await followFolders().retry(`${projects}/trip`, read)).toBe('text')
+})
+
+test('files that are copied while both their projects move arrive at the new place', async () => {
+  await make('spaces', 'other')
+  await make(projects, 'Album')
+  const copies = Array.from({ length: 20 }, () =>
+    copyFile({
+      path_to_meta: `${projects}/trip/a.md.meta.txt`,
+      path_to_destination_folder: `${projects}/album`,
+      new_meta: { caption: 'copied' },
+    }),
+  )
+  const [album] = await Promise.all(
+    ['album', 'trip'].map((slug) =>
+      moveFolder({
+        path_to_folder: `${projects}/${slug}`,
+        path_to_destination_type: 'spaces/other/projects',
+      }),
+    ),
+  )
+  const names = await Promise.all(copies)
+  const files = await getFiles({ path_to_folder: album! })
+  expect(files.map(({ $path }) => path.basename($path))).toEqual(names.toSorted())
+  for (const file of files) expect(file).toMatchObject({ caption: 'copied', $content: 'text' })
 })
 
 test('a removed folder waits in the bin and comes back', async () => {
