@@ -130,6 +130,21 @@ test('files that are copied while both their projects move arrive at the new pla
   for (const file of files) expect(file).toMatchObject({ caption: 'copied', $content: 'text' })
 })
 
+test('the copy of a project that moves meanwhile holds everything', async () => {
+  await make('spaces', 'other')
+  const path_to_folder = `${projects}/trip`
+  const names = Array.from({ length: 500 }, (_, n) => `${n}.txt`)
+  for (const name of names) await writeFile(getPathToUserContent(`${path_to_folder}/${name}`), name)
+  const copying = copyFolder({ path_to_source_folder: path_to_folder, path_to_destination_type: projects })
+  await vi.waitFor(async () => expect(await readdir(getPathToUserContent(projects))).toHaveLength(2), {
+    interval: 1,
+  })
+  await moveFolder({ path_to_folder, path_to_destination_type: 'spaces/other/projects' })
+  expect(await namesIn(await copying)).toEqual(
+    [...names, 'a.md', 'a.md.meta.txt', 'meta.txt', 'publications'].sort(),
+  )
+})
+
 test('a removed folder waits in the bin and comes back', async () => {
   const path_to_folder = `${projects}/trip`
   const path_to_meta = `${path_to_folder}/a.md.meta.txt`
