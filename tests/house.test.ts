@@ -94,13 +94,13 @@ describe('a running server', () => {
     expect(headers['cache-control']).toBe('public, max-age=31536000, immutable')
   })
 
-  test('sends the smaller copies of the client to whoever can read them', async () => {
+  test('sends the smaller copies of the client to whoever can read them, and always whole', async () => {
     const { body: page } = await ask(server.url, '/')
     for (const file of [/assets\/main-[^"]+\.js/, /assets\/main-[^"]+\.css/]) {
       const address = `${server.url}/_client/${file.exec(page)![0]}`
       const [whole, smaller] = await Promise.all(
         ['identity', 'gzip, br'].map((encoding) =>
-          fetch(address, { headers: { 'accept-encoding': encoding } }),
+          fetch(address, { headers: { 'accept-encoding': encoding, range: 'bytes=150000-' } }),
         ),
       )
       expect(smaller!.headers.get('content-encoding')).toBe('br')

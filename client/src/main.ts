@@ -6,6 +6,7 @@ import { stopStrayClicks } from './app/double-clicks.ts'
 import { router } from './app/router.ts'
 import './app/styles/index.css'
 import { http } from './core/api.ts'
+import { hub } from './core/hub.ts'
 import { i18n } from './core/i18n/index.ts'
 import { root, startRoot } from './core/root.ts'
 import { wait } from './core/wait.ts'
@@ -27,8 +28,11 @@ const app = createApp(App).use(router)
 registerGlobalComponents(app)
 
 // What is here in a moment needs no empty page before it.
+const view = router.isReady()
 const mount = () => app.mount('#app')
-Promise.race([router.isReady(), wait(TIME_FOR_VIEW)]).then(mount, mount)
+Promise.race([view, wait(TIME_FOR_VIEW)])
+  .then(mount, mount)
+  .then(() => view.catch(() => hub.emit('part.missing')))
 
 // By then the first screen stands. Asked for later, they might be missed: the server may be away, or newer.
 setTimeout(() => {

@@ -1,4 +1,3 @@
-import { readFile } from 'node:fs/promises'
 import { availableParallelism } from 'node:os'
 import { dirname } from 'node:path'
 import readExif from 'exif-reader'
@@ -62,7 +61,7 @@ async function openImage(
 ): Promise<Sharp> {
   if (format === 'svg') return sharp(await drawSvg({ source, size }))
   if (format === 'heif' && compression === 'hevc') {
-    const { data, ...raw } = await decodeHeic(await readFile(source))
+    const { data, ...raw } = await decodeHeic(source)
     return sharp(data, { raw: { ...raw, channels: 4 } }).resize(size)
   }
   return sharp(source, { failOn: 'none' }).autoOrient().resize(size)

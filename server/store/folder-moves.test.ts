@@ -7,10 +7,11 @@ import type { Fields } from '#common/records.ts'
 import { runtime } from '../runtime.ts'
 import { asideIn } from './disk/aside.ts'
 import { binCleanup } from './disk/bin-cleanup.ts'
-import { getFile, getFiles, importFile, removeFile, updateFile } from './file.ts'
+import { copyFile, getFile, getFiles, importFile, removeFile, updateFile } from './file.ts'
 import {
   copyFolder,
   createFolder,
+  followFolders,
   moveFolder,
   getFolder,
   getFolderBinContent,
@@ -88,6 +89,60 @@ test('a moved folder brings everything along', async () => {
   expect(await namesIn(`${moved}/publications`)).toEqual(['book'])
   expect(await getFolder({ path_to_folder: moved })).toMatchObject({ title: 'Walk', keywords: ['k'] })
   expect((await getFile({ path_to_meta: `${moved}/a.md.meta.txt` })).$content).toBe('text')
+})
+
+test('what fails because its folder went away for a moment is done again', async () => {
+  await make('spaces', 'other')
+  const move = (path_to_folder: string, path_to_destination_type: string) =>
+    moveFolder({ path_to_folder, path_to_destination_type })
+  let tries = 0
+  async function read(path_to_folder: string) {
+    if (++tries > 1) return textOf(`${path_to_folder}/a.md`)
+    const moved = await move(path_to_folder, 'spaces/other/projects')
+    const [text] = await Promise.allSettled([textOf(`${path_to_folder}/a.md`)])
+    await move(moved, projects)
+    if (text.status === 'rejected') throw text.reason
+  }
+  expect(await followFolders().retry(`${projects}/trip`, read)).toBe('text')
+})
+
+test('files that are copied while both their projects move arrive at the new place', async () => {
+  await make('spaces', 'other')
+  await make(projects, 'Album')
+  const copies = Array.from({ length: 20 }, () =>
+    copyFile({
+      path_to_meta: `${projects}/trip/a.md.meta.txt`,
+      path_to_destination_folder: `${projects}/album`,
+      new_meta: { caption: 'copied' },
+    }),
+  )
+  const [album] = await Promise.all(
+    ['album', 'trip'].map((slug) =>
+      moveFolder({
+        path_to_folder: `${projects}/${slug}`,
+        path_to_destination_type: 'spaces/other/projects',
+      }),
+    ),
+  )
+  const names = await Promise.all(copies)
+  const files = await getFiles({ path_to_folder: album! })
+  expect(files.map(({ $path }) => path.basename($path))).toEqual(names.toSorted())
+  for (const file of files) expect(file).toMatchObject({ caption: 'copied', $content: 'text' })
+})
+
+test('the copy of a project that moves meanwhile holds everything', async () => {
+  await make('spaces', 'other')
+  const path_to_folder = `${projects}/trip`
+  const names = Array.from({ length: 500 }, (_, n) => `${n}.txt`)
+  for (const name of names) await writeFile(getPathToUserContent(`${path_to_folder}/${name}`), name)
+  const copying = copyFolder({ path_to_source_folder: path_to_folder, path_to_destination_type: projects })
+  await vi.waitFor(async () => expect(await readdir(getPathToUserContent(projects))).toHaveLength(2), {
+    interval: 1,
+  })
+  await moveFolder({ path_to_folder, path_to_destination_type: 'spaces/other/projects' })
+  expect(await namesIn(await copying)).toEqual(
+    [...names, 'a.md', 'a.md.meta.txt', 'meta.txt', 'publications'].sort(),
+  )
 })
 
 test('a removed folder waits in the bin and comes back', async () => {

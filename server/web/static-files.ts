@@ -32,6 +32,8 @@ const COMPRESSED = '.br'
 export function clientFiles(): RequestHandler {
   const files = express.static(path.join(runtime.appRoot, 'dist', 'client'), {
     ...filesOnly,
+    // A piece of the one copy must never complete the other.
+    acceptRanges: false,
     setHeaders(res: Response, file) {
       if (file.endsWith(COMPRESSED))
         res.type(path.extname(file.slice(0, -COMPRESSED.length))).set('Content-Encoding', 'br')

@@ -53,6 +53,18 @@ test('a part that an updated server no longer has is made good by a reload, whic
   expect(await stored()).toContain('Listen.')
 })
 
+test('a page whose view does not arrive says so, and a reload makes it good', async () => {
+  const { slug, address } = await makeProject()
+  const page = await here.browser.newPage()
+  await page.route('**/assets/ProjectView-*.js', (route) => route.abort())
+  await page.goto(here.server.url + address)
+  const reload = page.getByRole('alert').getByRole('button', { name: 'Reload' })
+  await reload.waitFor()
+  await page.unroute('**/assets/ProjectView-*.js')
+  await reload.click()
+  await page.getByRole('heading', { name: slug }).waitFor()
+})
+
 test('who was away when a project was removed is led out of it', async () => {
   const { slug, path, address } = await makeProject()
   const page = await here.visit(address)

@@ -9,14 +9,11 @@ hub.on('folder.removed', ({ path: from, moved_to: to }) => {
   if (to) moves.push({ from, to })
 })
 
-/** Where something is that lay at the path before the moves from a given one on. */
-export const pathAfter = (path: ContentPath, first_move = 0): ContentPath =>
-  moves
-    .slice(first_move)
-    .reduce((now, { from, to }) => (isWithin(now, from) ? movedAlong(now, from, to) : now), path)
-
 /** Tells from now on where something is that lies at the path; another folder may get the path meanwhile. */
 export function followPath(path: ContentPath): () => ContentPath {
   const first_move = moves.length
-  return () => pathAfter(path, first_move)
+  return () =>
+    moves
+      .slice(first_move)
+      .reduce((now, { from, to }) => (isWithin(now, from) ? movedAlong(now, from, to) : now), path)
 }

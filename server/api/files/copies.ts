@@ -1,19 +1,20 @@
 import { CodedError } from '#common/errors.ts'
-import { joinPath } from '#common/paths.ts'
+import { joinPath, parentPath } from '#common/paths.ts'
 import type { ContentPath } from '#common/records.ts'
 import { may } from '../../rights/allow.ts'
 import { demandOpenTopic } from '../../rights/messages.ts'
 import * as store from '../../store/file.ts'
+import { followFolders } from '../../store/folder.ts'
 import { action, named } from '../handling/action.ts'
 import { signed, unsigned } from './messages.ts'
 import { asRecord } from '../handling/router.ts'
 import { tellFileCreated } from '../handling/tell.ts'
 
-async function tellCopied(path_to_folder: ContentPath, meta_filename: string) {
-  tellFileCreated(
-    path_to_folder,
-    await store.getFile({ path_to_meta: joinPath(path_to_folder, meta_filename) }),
-  )
+/** Tells of a new file where it is by now: its folder may have moved since `folders` are followed. */
+async function tellCopied(path_to_meta: ContentPath, folders: ReturnType<typeof followFolders>) {
+  const read = (path_to_meta: ContentPath) => store.getFile({ path_to_meta })
+  const file = await folders.retry(path_to_meta, read, { even_if_done: true })
+  tellFileCreated(parentPath(file.$path), file)
 }
 
 /** Whoever may read a file may copy it to where they contribute. */
@@ -31,11 +32,12 @@ export const copyFile = action({
       ...unsigned(path_to_destination_folder, asRecord(body.new_meta)),
       ...signed(path_to_destination_folder, person),
     }
+    const folders = followFolders()
     const copied = await store.copyFile({ path_to_meta, path_to_destination_folder, new_meta })
     return {
       answer: { meta_filename: copied },
       details: { path_to_folder, path_to_destination_folder, meta_filename },
-      afterwards: () => tellCopied(path_to_destination_folder, copied),
+      afterwards: () => tellCopied(joinPath(path_to_destination_folder, copied), folders),
     }
   },
 })
@@ -52,11 +54,12 @@ export const restoreFileFromBin = action({
   about: named('path_to_folder', 'meta_filename'),
   failure: () => 'Failed to restore file from bin',
   async run({ place: { path_to_folder, meta_filename } }) {
+    const folders = followFolders()
     const restored_file_path = await store.restoreFileFromBin({ path_to_folder, meta_filename })
     return {
       answer: { restored_file_path },
       details: { path_to_folder, meta_filename, restored_file_path },
-      afterwards: () => tellCopied(path_to_folder, restored_file_path),
+      afterwards: () => tellCopied(joinPath(path_to_folder, restored_file_path), folders),
     }
   },
 })

@@ -12,11 +12,11 @@ export interface Pixels {
 const decoding = limited(2)
 
 /** Decodes a phone's HEIC photo, already upright. It takes over a second, so it has a thread of its own. */
-export const decodeHeic = (photo: Buffer) => decoding(() => inWorker(photo))
+export const decodeHeic = (full_path: string) => decoding(() => inWorker(full_path))
 
-function inWorker(photo: Buffer): Promise<Pixels> {
+function inWorker(full_path: string): Promise<Pixels> {
   return new Promise((resolve, reject) => {
-    const worker = new Worker(new URL('./heic-worker.ts', import.meta.url), { workerData: photo })
+    const worker = new Worker(new URL('./heic-worker.ts', import.meta.url), { workerData: full_path })
     worker.once('message', resolve)
     worker.once('error', reject)
     worker.once('exit', () => reject(new Error('The HEIC photo could not be decoded')))

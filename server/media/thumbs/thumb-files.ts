@@ -1,8 +1,10 @@
 import { mkdirSync, statSync } from 'node:fs'
 import { copyFile, cp, mkdir, readdir, rm, stat } from 'node:fs/promises'
 import { basename, dirname, join, relative, sep } from 'node:path'
+import { unless } from '#common/errors.ts'
 import type { ContentPath } from '#common/records.ts'
 import { dev } from '../../log/dev-log.ts'
+import { isAside } from '../../store/disk/aside.ts'
 import { moveTree } from '../../store/disk/tree.ts'
 import type { MediaMaker } from '../../store/media-maker.ts'
 import { asWork, type Work } from '../aside.ts'
@@ -106,7 +108,12 @@ export async function moveThumbFolder({
   path_to_destination_folder: ContentPath
 }) {
   giveUp((path) => path.startsWith(fullPathTo(path_to_source_folder) + sep))
-  await moveTree(fullPathTo(path_to_source_folder), fullPathTo(path_to_destination_folder))
+  const moved = fullPathTo(path_to_destination_folder)
+  await moveTree(fullPathTo(path_to_source_folder), moved)
+  // Whoever was making them removes them only where they began.
+  const names = (await readdir(moved, { recursive: true }).catch(unless('ENOENT'))) ?? []
+  const half_made = names.filter((name) => isAside(basename(name)))
+  await Promise.all(half_made.map((name) => rm(join(moved, name), { force: true })))
 }
 
 export async function copyThumbFiles({

@@ -2,11 +2,13 @@ import { existsSync } from 'node:fs'
 import { mkdir, readdir, readFile, rm, stat, writeFile } from 'node:fs/promises'
 import { createServer, type RequestListener } from 'node:http'
 import type { AddressInfo } from 'node:net'
+import { join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import sharp from 'sharp'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import type { MediaType } from '#common/records.ts'
 import { runExitCleanup } from '../../exit-handler.ts'
+import { asideIn } from '../../store/disk/aside.ts'
 import { sideBySide } from '../../store/disk/slices.ts'
 import { getPathToUserContent } from '../../store/paths.ts'
 import { makeTestContent } from '../../store/testing/content.ts'
@@ -181,6 +183,15 @@ test('a copied folder gets the thumbnails of what it holds', async () => {
   const names = await readdir(getPathToUserContent('thumbs', path_to_destination_folder))
   expect(names).toContain('old.jpg.50.jpeg')
   expect(names).not.toContain('changed.jpg.50.jpeg')
+})
+
+test('a folder that moves leaves half-made thumbnails behind', async () => {
+  const [from, to] = ['spaces/atelier/projects/busy', 'spaces/atelier/projects/calm']
+  const thumbs = (path: string) => getPathToUserContent('thumbs', path)
+  await mkdir(thumbs(from), { recursive: true })
+  for (const file of [asideIn(thumbs(from)), join(thumbs(from), 'a.jpg.50.jpeg')]) await writeFile(file, 'x')
+  await mediaMaker.moveThumbFolder({ path_to_source_folder: from, path_to_destination_folder: to })
+  expect(await readdir(thumbs(to))).toEqual(['a.jpg.50.jpeg'])
 })
 
 test('a folder may go although its thumbnails stay', async () => {

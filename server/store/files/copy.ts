@@ -4,6 +4,7 @@ import { joinPath, lastSegment, parentPath } from '#common/paths.ts'
 import type { ContentPath, Fields } from '#common/records.ts'
 import { dev } from '../../log/dev-log.ts'
 import { asideIn, copyFlushed } from '../disk/aside.ts'
+import { followFolders } from '../folders/follow.ts'
 import { mediaMaker } from '../media-maker.ts'
 import { getPathToFolder, getPathToMedia } from '../paths.ts'
 import { validateMeta } from '../records/fields.ts'
@@ -19,11 +20,21 @@ interface FileCopy {
   path_to_destination_folder: ContentPath
 }
 
-/** Copies a file with its media and answers with the copy's meta file name. */
+/** Copies a file with its media and answers with the copy's meta file name. Either folder may move meanwhile. */
 export async function copyFile({
+  path_to_meta,
+  path_to_destination_folder,
   new_meta = {},
-  ...copy
 }: FileCopy & { new_meta?: Fields }): Promise<string> {
+  const { retry, stay } = followFolders()
+  return retry(path_to_meta, (path_to_meta) =>
+    stay(path_to_destination_folder, (path_to_destination_folder) =>
+      copyWith(new_meta, { path_to_meta, path_to_destination_folder }),
+    ),
+  )
+}
+
+async function copyWith(new_meta: Fields, copy: FileCopy): Promise<string> {
   const meta_filename = await addCopy(copy, copyFlushed)
   const path_to_meta = joinPath(copy.path_to_destination_folder, meta_filename)
   try {

@@ -1,3 +1,4 @@
+import { rm } from 'node:fs/promises'
 import path from 'node:path'
 import { CodedError } from '#common/errors.ts'
 import { joinPath, lastSegment } from '#common/paths.ts'
@@ -13,6 +14,7 @@ import { forgetTree } from '../records/forget.ts'
 import { inTurnOfType } from '../records/turns.ts'
 import { binName } from '../schema.ts'
 import { cleanFields, demandShortAccount } from './fields.ts'
+import { followFolders } from './follow.ts'
 import { placeFolder, withFolderAside } from './place.ts'
 import { readFolderMeta } from './read.ts'
 
@@ -43,8 +45,10 @@ export async function copyFolder({
   const path_to_type = path_to_destination_type
   const clean = () => cleanFields({ meta: new_meta, path_to_type, context: 'update' })
 
+  const { retry } = followFolders()
+  let source = path_to_source_folder
   const takes = async (relative_path: string, is_directory: boolean) => {
-    const path = joinPath(path_to_source_folder, relative_path)
+    const path = joinPath(source, relative_path)
     const name = lastSegment(path)
     if (!opens) return true
     if (name === binName() || name === META_ARCHIVE_FILENAME) return false
@@ -55,7 +59,13 @@ export async function copyFolder({
   const stored = await readFolderMeta(path_to_source_folder)
   await clean() // A taken title is known before the long copy, and looked for again after it.
   const path_to_copy = await withFolderAside(path_to_type, async (aside) => {
-    await copyTree(getPathToFolder(path_to_source_folder), aside, takes)
+    const copyAll = async (path_now: ContentPath) => {
+      source = path_now
+      await rm(aside, { recursive: true })
+      await copyTree(getPathToFolder(source), aside, takes)
+    }
+    // Of a source that moved meanwhile, the copy may lack most.
+    await retry(path_to_source_folder, copyAll, { even_if_done: true })
     return inTurnOfType(path_to_type, async () => {
       const now = new Date()
       const fields = await protectPassword(await clean())
@@ -70,7 +80,12 @@ export async function copyFolder({
       })
     })
   })
-  await copyThumbs({ path_to_source_folder, path_to_destination_folder: path_to_copy, made_before, takes })
+  await copyThumbs({
+    path_to_source_folder: source,
+    path_to_destination_folder: path_to_copy,
+    made_before,
+    takes,
+  })
   return path_to_copy
 }
 

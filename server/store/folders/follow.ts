@@ -69,9 +69,14 @@ export function followFolders() {
     const whereNow = () => stay(path, async (path_now) => path_now)
     for (;;) {
       const place = await whereNow()
+      const known = departures.length
       const [outcome] = await Promise.allSettled([work(place)])
       const is_done = outcome.status === 'fulfilled'
-      if ((!is_done || even_if_done) && (await whereNow()) !== place) continue
+      if (!is_done || even_if_done) {
+        await whereNow()
+        // It may have come back, like a project that somebody moved by mistake.
+        if (departures.slice(known).some(({ from }) => isWithin(place, from))) continue
+      }
       if (is_done) return outcome.value
       throw outcome.reason
     }

@@ -89,6 +89,16 @@ test('whoever records in a project that moves finds the film at its new place', 
   back.drop()
 })
 
+test('a new project with the name of one that moved keeps its own captures', () => {
+  hub.emit('folder.removed', { path: 'class/walk', moved_to: 'school/walk' })
+  const first = open({ path: 'class/walk' })
+  first.keep(photo())
+  first.view.unmount()
+  const next = open({ path: 'class/walk' })
+  expect(next.media_to_validate.value).toBeDefined()
+  next.drop()
+})
+
 test('without validation it is saved at once, and a failure asks what becomes of it', async () => {
   const view = open({ must_validate_media: false })
   uploadFile.mockRejectedValueOnce({ code: 'failed_to_save_file' })

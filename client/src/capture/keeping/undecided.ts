@@ -1,7 +1,5 @@
 import { shallowReactive } from 'vue'
 import type { ContentPath } from '#common/records.ts'
-import { pathAfter } from '@/core/follow-path.ts'
-import { hub } from '@/core/hub.ts'
 import { holdPage } from '@/core/page/hold-page.ts'
 import type { CaptureMode } from '../modes.ts'
 import type { CapturedItem } from './captured-item.ts'
@@ -20,16 +18,12 @@ export function settle(item: CapturedItem) {
 }
 
 /** Those whose capture view has closed. They stay with the page until the next view of their project takes them. */
-const left = shallowReactive<{ path: ContentPath; item: CapturedItem }[]>([])
+const left = shallowReactive<{ pathNow: () => ContentPath; item: CapturedItem }[]>([])
 
-export const leave = (path: ContentPath, item: CapturedItem) => left.push({ path: pathAfter(path), item })
-
-hub.on('folder.removed', ({ moved_to }) => {
-  if (moved_to) for (const one of left) one.path = pathAfter(one.path, -1)
-})
+export const leave = (pathNow: () => ContentPath, item: CapturedItem) => left.push({ pathNow, item })
 
 const findPlace = (path: ContentPath, modes: CaptureMode[]) =>
-  left.findIndex((one) => one.path === path && modes.includes(one.item.mode))
+  left.findIndex((one) => one.pathNow() === path && modes.includes(one.item.mode))
 
 export const isLeft = (path: ContentPath, modes: CaptureMode[]) => findPlace(path, modes) !== -1
 

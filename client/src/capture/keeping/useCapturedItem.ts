@@ -1,5 +1,6 @@
 import { computed, onBeforeUnmount, ref, shallowRef, watch } from 'vue'
 import type { ContentPath } from '#common/records.ts'
+import { followPath } from '@/core/follow-path.ts'
 import { hub } from '@/core/hub.ts'
 import { t } from '@/core/i18n/index.ts'
 import { toast } from '@/core/toasts.ts'
@@ -37,12 +38,14 @@ export function useCapturedItem(options: Options) {
     () => media_to_validate.value !== undefined && (options.must_validate_media() || has_failed.value),
   )
   let is_closed = false
+  /** The view stays with the path at which it was opened. */
+  const pathNow = followPath(options.path() ?? '')
 
   function keep(item: CapturedItem) {
     const handOver = options.handOver()
     if (handOver) return handOver(item)
     awaitDecision(item)
-    if (is_closed) return leave(options.path()!, item)
+    if (is_closed) return leave(pathNow, item)
     has_failed.value = false
     media_to_validate.value = item
     if (!options.must_validate_media()) save()
@@ -87,8 +90,7 @@ export function useCapturedItem(options: Options) {
   }
 
   function leaveBehind() {
-    const path = options.path()
-    if (path && media_to_validate.value) leave(path, media_to_validate.value)
+    if (pathNow() && media_to_validate.value) leave(pathNow, media_to_validate.value)
     media_to_validate.value = undefined
   }
 

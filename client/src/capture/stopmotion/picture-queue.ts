@@ -40,11 +40,13 @@ function createQueue(first_path: ContentPath) {
     is_running.value = true
     is_stuck.value = false
     for (let tries = 0; waiting.value[0] && !is_stuck.value;) {
+      const sent_to = pathNow()
       try {
         await send(waiting.value[0])
         waiting.value = waiting.value.slice(1)
         tries = 0
       } catch (error) {
+        if (pathNow() !== sent_to) continue
         const code = codeOf(error)
         if (code === 'ERR_NETWORK') await connectionBack({ tries: tries++, signal })
         else if (code !== 'folder_is_missing' && code !== 'not_found') is_stuck.value = true

@@ -159,3 +159,26 @@ test('pictures wait for a lost connection, and then go on by themselves', async 
   await vi.advanceTimersByTimeAsync(1000)
   expect([stored.map(({ m }) => m), uploadFile.mock.calls.length]).toEqual([['1', '2'], 2])
 })
+
+test('pictures that are being listed when their project moves are listed at its new place', async () => {
+  const [path, moved_to] = ['class/projects/zoo', 'school/projects/zoo']
+  const at = (project: string) => `${project}/stopmotions/lions`
+  vi.spyOn(api, 'getFolder').mockImplementation(async ({ path: read }) => {
+    if (read === at(moved_to)) return { $path: read, images_list: [] }
+    hub.emit('folder.removed', { path, moved_to })
+    throw { code: 'not_found' }
+  })
+  const updateMeta = vi
+    .spyOn(api, 'updateMeta')
+    .mockClear()
+    .mockResolvedValue({} as never)
+  vi.spyOn(api, 'uploadFile').mockImplementation(async ({ path, file }) => {
+    const meta_filename = await file!.text()
+    return { uploaded_meta: { $path: `${path}/${meta_filename}` }, meta_filename }
+  })
+  const queue = queueOf(at(path))
+  for (const name of ['1', '2']) queue.add(new Blob([name]))
+  await vi.advanceTimersByTimeAsync(1000)
+  const images_list = [expect.objectContaining({ m: '1' }), expect.objectContaining({ m: '2' })]
+  expect(updateMeta.mock.lastCall![0]).toMatchObject({ path: at(moved_to), new_meta: { images_list } })
+})

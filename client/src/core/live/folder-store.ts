@@ -2,7 +2,7 @@ import { reactive } from 'vue'
 import type { ChangeNotices } from '#common/notices.ts'
 import type { ContentPath, Fields, FileRecord, FolderRecord } from '#common/records.ts'
 import { codeOf, type ErrorCode } from '#common/errors.ts'
-import { parentPath, ROOT } from '#common/paths.ts'
+import { folderAbove, parentPath, ROOT } from '#common/paths.ts'
 import type { Hub } from '../hub.ts'
 import { root } from '../root.ts'
 import { toast } from '../toasts.ts'
@@ -91,7 +91,7 @@ export function createFolderStore({
         if (!(key in store)) throw { code: 'not_found' }
         return store[key]!
       } catch (error) {
-        if (key in store && fetches.get(key) === current) lose(key, codeOf(error))
+        if (key in store && fetches.get(key) === current) await lose(key, codeOf(error))
         throw error
       } finally {
         if (fetches.get(key) === current) fetches.delete(key)
@@ -100,8 +100,14 @@ export function createFolderStore({
   }
 
   /** What this page held was removed while it didn't hear of it, or made private. */
-  function lose(key: ContentPath, code: ErrorCode) {
+  async function lose(key: ContentPath, code: ErrorCode) {
     const is_missing = code === 'not_found' || code === 'folder_is_missing'
+    // The folder above may be gone with it. Told first, it leads people out of both.
+    const above = folderAbove(key)
+    if (is_missing && above && folderAt(above)) {
+      await refresh(above).catch(() => {})
+      if (!(key in store)) return
+    }
     if (is_missing && folderAt(key)) return folderRemoved({ path_to_folder: key })
     if (!is_missing && code !== 'folder_private') return
     drop(key)

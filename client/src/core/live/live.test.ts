@@ -105,6 +105,24 @@ it.each([
   expect(api.store).not.toHaveProperty(project)
 })
 
+it('says first that a whole space was removed while this page heard nothing, then what it held', async () => {
+  const { api, hub, socket, answers } = await connected()
+  for (const path of [project, 'spaces/s']) {
+    answers[`GET ${path}`] = { $path: path }
+    await api.join({ room: path })
+    await api.getFolder({ path })
+  }
+  const told: string[] = []
+  hub.on('folder.removed', ({ path }) => told.push(path))
+  socket.lose()
+  for (const path of [project, 'spaces/s']) {
+    socket.refused.add(path)
+    answers[`GET ${path}`] = new Refusal(404, 'not_found')
+  }
+  socket.connect()
+  await expect.poll(() => told).toEqual(['spaces/s', project])
+})
+
 it.each([
   ['reads again what changed before', Infinity, 'New', 2],
   ['doesn’t when nothing did', 1, 'Old', 1],
