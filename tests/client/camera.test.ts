@@ -53,6 +53,48 @@ test('a film outlives its pane, and everybody sees it once it is saved', async (
   expect($infos!.duration).toBeLessThan(longest)
 })
 
+test.each([
+  { with_sound: false, name: 'a film without sound outlives its microphone' },
+  { with_sound: true, name: 'a film with sound ends with its microphone, and is kept' },
+])('$name', async ({ with_sound }) => {
+  const project = await here.makeProject()
+  const page = await openCamera(project, { mode: 'video' })
+  await page.addInitScript(`
+    const { mediaDevices } = navigator
+    const sounds = []
+    const remember = (track) => (track.kind === 'audio' && sounds.push(track), track)
+    const { clone } = MediaStreamTrack.prototype
+    MediaStreamTrack.prototype.clone = function () { return remember(clone.call(this)) }
+    const open = mediaDevices.getUserMedia.bind(mediaDevices)
+    mediaDevices.getUserMedia = async (wanted) => {
+      if (wanted.audio && window.is_unplugged) throw new DOMException('', 'NotFoundError')
+      const stream = await open(wanted)
+      stream.getTracks().forEach(remember)
+      return stream
+    }
+    window.unplug = () => {
+      window.is_unplugged = true
+      for (const track of sounds) {
+        track.stop()
+        track.dispatchEvent(new Event('ended'))
+      }
+    }
+  `)
+  await page.reload()
+  if (!with_sound) await page.getByText('With sound').tap()
+  await press(page, 'Record video')
+  await page.getByText('2 sec').waitFor()
+  await page.evaluate('unplug()')
+  if (!with_sound) {
+    await page.getByText('4 sec').waitFor()
+    await press(page, 'Stop recording')
+  }
+  await press(page, 'Save')
+  const { $type, $infos } = await mediaOf(project)
+  expect($type).toBe('video')
+  expect($infos!.duration).toBeGreaterThan(with_sound ? 1.5 : 3.5)
+})
+
 test('a photo that the server refuses is still there', async () => {
   const project = await here.makeProject()
   const page = await openCamera(project)

@@ -36,7 +36,7 @@ export function useShutter({
   addToAnimation: (picture: Promise<Blob>) => Promise<boolean>
 }) {
   const enable_audio_recording_in_video = ref(true)
-  const { is_recording, is_busy, is_paused, seconds, ...recording } = useRecording({
+  const { recorded_kinds, is_recording, is_busy, is_paused, seconds, ...recording } = useRecording({
     keep: ({ file, kind, preview }) => keep({ mode: kind, type: kind, rawData: file, preview }),
     takePreview: () => stage.value?.takeWave(),
   })
@@ -49,6 +49,8 @@ export function useShutter({
 
   /** A film, a sound or a time-lapse; the camera's button ends it. */
   const is_running = computed(() => is_recording.value || is_lapsing.value)
+  /** The kinds of tracks that it needs without a break. */
+  const kinds_in_use = computed(() => (is_lapsing.value ? ['video'] : recorded_kinds.value))
   const is_taking_picture = ref(false)
   /** The button would do nothing at this moment. */
   const is_disabled = computed(() => {
@@ -121,6 +123,7 @@ export function useShutter({
     until_next_picture,
     endTimelapse: lapse.stop,
     is_running,
+    kinds_in_use,
     is_taking_picture,
     is_disabled,
     press: () => (is_running.value ? stop() : press()),

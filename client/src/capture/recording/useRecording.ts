@@ -1,4 +1,4 @@
-import { onBeforeUnmount, ref } from 'vue'
+import { computed, onBeforeUnmount, ref, shallowRef } from 'vue'
 import { hub } from '@/core/hub.ts'
 import { t } from '@/core/i18n/index.ts'
 import { holdPage } from '@/core/page/hold-page.ts'
@@ -19,7 +19,9 @@ export function useRecording({
   /** A picture of a sound, as it looks at its end. */
   takePreview: () => string | undefined
 }) {
-  const is_recording = ref(false)
+  /** The kinds of the tracks that are being recorded. */
+  const recorded_kinds = shallowRef<string[]>()
+  const is_recording = computed(() => recorded_kinds.value !== undefined)
   /** From the press until the first piece, and from the stop until the file is whole. */
   const is_busy = ref(false)
   const is_paused = ref(false)
@@ -45,14 +47,15 @@ export function useRecording({
     // A finger that taps twice doesn't end it at once.
     is_busy.value = true
     Promise.race([current.has_begun, wait(LONGEST_START)]).then(() => (is_busy.value = false))
-    is_recording.value = true
+    recorded_kinds.value = tracks.map((track) => track.kind)
     hub.emit('capture.isRecording', kind)
 
     const file = await current.recorded
     if (kind === 'audio') preview ??= takePreview()
     clearInterval(counter)
     recorder = undefined
-    is_recording.value = is_paused.value = is_busy.value = false
+    recorded_kinds.value = undefined
+    is_paused.value = is_busy.value = false
     hub.emit('capture.isRecordingStopped')
     if (file) keep({ file, kind, preview })
     else toast.error(t('nothing_was_recorded'))
@@ -75,5 +78,5 @@ export function useRecording({
 
   onBeforeUnmount(stop)
 
-  return { is_recording, is_busy, is_paused, seconds, start, stop, togglePause }
+  return { recorded_kinds, is_recording, is_busy, is_paused, seconds, start, stop, togglePause }
 }

@@ -140,3 +140,21 @@ test('another camera takes the place of one that was unplugged', async () => {
   await settle()
   expect([asked.length, has()]).toEqual([2, ['video', 'audio']])
 })
+
+test.each([
+  { lost: 'microphone', kind: 'audio', needed: 'video' },
+  { lost: 'camera', kind: 'video', needed: 'audio' },
+])('a $lost that a recording doesn’t need is missed only after it', async ({ kind, needed }) => {
+  const devices: MediaDeviceKind[] = ['videoinput', 'audioinput']
+  const { asked, live } = fakeDevices({ devices })
+  const { view, has } = await open()
+  await view.setProps({ kinds_in_use: [needed] })
+  devices.splice(devices.indexOf(`${kind}input` as MediaDeviceKind), 1)
+  live.find((track) => track.kind === kind)!.unplug()
+  await settle()
+  expect([asked.length, live.map((track) => track.kind)]).toEqual([1, [needed]])
+
+  await view.setProps({ kinds_in_use: undefined })
+  await settle()
+  expect([has(), view.findAll('select').length]).toEqual([[needed], 1])
+})

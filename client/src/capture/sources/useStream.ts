@@ -27,9 +27,12 @@ const TYPING_RESTS = 700
  * with the view. What was chosen is remembered on the device.
  */
 export function useStream({
+  kinds_in_use,
   setStream,
   show,
 }: {
+  /** The kinds of tracks that a recording needs; nothing while there is none. */
+  kinds_in_use: () => string[] | undefined
   setStream: (stream?: MediaStream) => void
   /** Another source or size has to be chosen. */
   show: () => void
@@ -64,9 +67,19 @@ export function useStream({
   function holdStream(stream?: MediaStream) {
     if (!stream) return
     local_stream = stream
-    for (const track of stream.getTracks()) track.addEventListener('ended', () => initializeCaptureSettings())
+    for (const track of stream.getTracks()) track.addEventListener('ended', replaceLost)
     setStream(stream)
   }
+
+  /** Looks for another camera or microphone, but never interrupts a recording that goes on without the lost one. */
+  function replaceLost() {
+    const needed = kinds_in_use()
+    const is_missed = local_stream
+      ?.getTracks()
+      .some(({ readyState, kind }) => readyState === 'ended' && (!needed || needed.includes(kind)))
+    if (is_missed) initializeCaptureSettings()
+  }
+  watch(kinds_in_use, replaceLost)
 
   function endStream() {
     stopTracks(local_stream)

@@ -1,8 +1,12 @@
+import type { InjectionKey } from 'vue'
 import type { ModuleRecord } from '#common/publications.ts'
 import type { Geometry } from '../ddr/geometry.ts'
 import { toPixels } from '../units.ts'
 
 const WITHOUT_SIZE = 300
+
+/** The scale of the page around a module. As a property, each change of it would draw all modules anew. */
+export const page_zoom_key = Symbol('page zoom') as InjectionKey<() => number>
 
 /** Where a module lies on its page, in pixels. */
 export function geometryOf(module: ModuleRecord, magnification: number): Geometry {
