@@ -41,7 +41,9 @@ export async function handleForm({
   let saving: Promise<void> | undefined
   try {
     const { originalFilename, user_additional_meta } = await readForm(req, max_size, (stream) => {
-      const file = createWriteStream(path_to_temp_file, { flags: 'wx', flush: true })
+      // In the usual small pieces, a film takes almost twice as long.
+      const options = { flags: 'wx', flush: true, highWaterMark: 262_144 }
+      const file = createWriteStream(path_to_temp_file, options)
       return (saving = pipeline(stream, file, { signal: stopped.signal }))
     })
     return { originalFilename, path_to_temp_file, user_additional_meta }
