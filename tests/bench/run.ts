@@ -187,12 +187,15 @@ async function adminOf(server: TestServer) {
 }
 
 const megabytes = 300
-const filmOf = ({ folder }: TestServer) => path.join(folder, 'film.mp4')
 
-async function upload({ server, bare }: Bench): Promise<Result> {
-  const file = filmOf(server)
+async function largeFilm(file: string) {
   await film(file, ...picture('1280x720', 10), '-pix_fmt', 'yuv420p')
   await truncate(file, megabytes * 2 ** 20) // players skip what follows the film
+  return file
+}
+
+async function upload({ server, bare }: Bench): Promise<Result> {
+  const file = await largeFilm(path.join(server.folder, 'film.mp4'))
   const send = async (address: string, head = '', tail = '', headers: http.OutgoingHttpHeaders = {}) => {
     const request = http.request(address, { method: 'POST', headers })
     const answered = once(request, 'response')
@@ -214,9 +217,10 @@ async function upload({ server, bare }: Bench): Promise<Result> {
 }
 
 async function download({ server, bare }: Bench): Promise<Result> {
+  const file = await largeFilm(path.join(server.content, space, 'projects/project-1/large.mp4'))
   return compare(
-    () => drain(`${server.url}/${space}/projects/project-1/film.mp4`),
-    () => drain(bare + path.join(server.content, space, 'projects/project-1/film.mp4')),
+    () => drain(`${server.url}/${space}/projects/project-1/large.mp4`),
+    () => drain(bare + file),
   )
 }
 
