@@ -130,19 +130,26 @@ test('files that are copied while both their projects move arrive at the new pla
   for (const file of files) expect(file).toMatchObject({ caption: 'copied', $content: 'text' })
 })
 
-test('the copy of a project that moves meanwhile holds everything', async () => {
+test.each([
+  { what: 'a project that moves', source: '', type: projects, copy: `${projects}/trip-copy` },
+  {
+    what: 'a publication whose project moves',
+    source: '/publications/book',
+    type: `${projects}/trip/publications`,
+    copy: 'spaces/other/projects/trip/publications/book-copy',
+  },
+])('the copy of $what meanwhile holds everything', async ({ source, type, copy }) => {
   await make('spaces', 'other')
   const path_to_folder = `${projects}/trip`
-  const names = Array.from({ length: 500 }, (_, n) => `${n}.txt`)
-  for (const name of names) await writeFile(getPathToUserContent(`${path_to_folder}/${name}`), name)
-  const copying = copyFolder({ path_to_source_folder: path_to_folder, path_to_destination_type: projects })
-  await vi.waitFor(async () => expect(await readdir(getPathToUserContent(projects))).toHaveLength(2), {
-    interval: 1,
-  })
+  const path_to_source_folder = path_to_folder + source
+  for (let n = 0; n < 500; n++) await writeFile(getPathToUserContent(`${path_to_source_folder}/${n}.txt`), '')
+  const names = await namesIn(path_to_source_folder)
+  const copying = copyFolder({ path_to_source_folder, path_to_destination_type: type })
+  await vi.waitFor(async () => expect((await namesIn('spaces'))[0]).toMatch(/^\.aside/), { interval: 1 })
   await moveFolder({ path_to_folder, path_to_destination_type: 'spaces/other/projects' })
-  expect(await namesIn(await copying)).toEqual(
-    [...names, 'a.md', 'a.md.meta.txt', 'meta.txt', 'publications'].sort(),
-  )
+  expect(await copying).toBe(copy)
+  expect(await namesIn(copy)).toEqual(names)
+  expect(await namesIn(projects)).toEqual(source ? [] : ['trip-copy'])
 })
 
 test('a removed folder waits in the bin and comes back', async () => {

@@ -42,10 +42,10 @@ export async function copyFolder({
   dev.logfunction({ path_to_source_folder, path_to_destination_type, is_copy_or_move })
   if (path_to_destination_type.split('/').includes(binName()))
     throw new CodedError('invalid_path', 'Nothing is copied into a bin')
-  const path_to_type = path_to_destination_type
-  const clean = () => cleanFields({ meta: new_meta, path_to_type, context: 'update' })
+  const clean = (path_to_type: ContentPath) =>
+    cleanFields({ meta: new_meta, path_to_type, context: 'update' })
 
-  const { retry } = followFolders()
+  const { retry, stay } = followFolders()
   let source = path_to_source_folder
   const takes = async (relative_path: string, is_directory: boolean) => {
     const path = joinPath(source, relative_path)
@@ -57,8 +57,9 @@ export async function copyFolder({
   }
   const made_before = Date.now()
   const stored = await readFolderMeta(path_to_source_folder)
-  await clean() // A taken title is known before the long copy, and looked for again after it.
-  const path_to_copy = await withFolderAside(path_to_type, async (aside) => {
+  // A taken title is known before the long copy, and looked for again after it.
+  await clean(path_to_destination_type)
+  const path_to_copy = await withFolderAside(path_to_destination_type, async (aside) => {
     const copyAll = async (path_now: ContentPath) => {
       source = path_now
       await rm(aside, { recursive: true })
@@ -66,9 +67,9 @@ export async function copyFolder({
     }
     // Of a source that moved meanwhile, the copy may lack most.
     await retry(path_to_source_folder, copyAll, { even_if_done: true })
-    return inTurnOfType(path_to_type, async () => {
+    const place = async (path_to_type: ContentPath) => {
       const now = new Date()
-      const fields = await protectPassword(await clean())
+      const fields = await protectPassword(await clean(path_to_type))
       const { $list_of_remixes: _of_the_source, ...inherited } = stored
       const meta = { ...inherited, ...fields, $date_created: now, $date_modified: now }
       demandShortAccount(path_to_type, meta)
@@ -78,7 +79,11 @@ export async function copyFolder({
         mode: is_copy_or_move,
         wished: lastSegment(path_to_source_folder),
       })
-    })
+    }
+    // The copy of a publication goes along when their project moves.
+    return stay(path_to_destination_type, (path_to_type) =>
+      inTurnOfType(path_to_type, () => place(path_to_type)),
+    )
   })
   await copyThumbs({
     path_to_source_folder: source,

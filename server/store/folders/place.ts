@@ -16,7 +16,8 @@ export async function withFolderAside<T>(
   work: (full_path_aside: string) => Promise<T>,
 ): Promise<T> {
   await mkdirOfType(path_to_type)
-  const aside = asideIn(getPathToType(path_to_type))
+  // The outermost type never moves, while a project may move that a publication is being copied in.
+  const aside = asideIn(getPathToType(path_to_type.split('/')[0]!))
   try {
     await mkdir(aside)
     return await work(aside)
