@@ -1,6 +1,11 @@
+import { codeOf } from '#common/errors.ts'
 import { isWithin, movedAlong } from '#common/paths.ts'
 import type { ContentPath } from '#common/records.ts'
 import { hub } from './hub.ts'
+import { wait } from './wait.ts'
+
+/** The server refuses what is sent to a folder's old place a little before it tells that the folder moved. */
+const NOTICE_MAY_TAKE = 1000
 
 /** Every folder that was moved while this page was open, perhaps with somebody at work in it. */
 const moves: { from: ContentPath; to: ContentPath }[] = []
@@ -16,4 +21,11 @@ export function followPath(path: ContentPath): () => ContentPath {
     moves
       .slice(first_move)
       .reduce((now, { from, to }) => (isWithin(now, from) ? movedAlong(now, from, to) : now), path)
+}
+
+/** Whether a request to the path failed because what lay there has moved. */
+export async function cameLate(error: unknown, sent_to: ContentPath, pathNow: () => ContentPath) {
+  const is_missing = ['not_found', 'folder_is_missing'].includes(codeOf(error))
+  if (is_missing && pathNow() === sent_to) await wait(NOTICE_MAY_TAKE)
+  return pathNow() !== sent_to
 }

@@ -3,7 +3,7 @@ import { codeOf } from '#common/errors.ts'
 import { inTurn } from '#common/in-turn.ts'
 import type { ContentPath, Fields } from '#common/records.ts'
 import { api } from '@/core/api.ts'
-import { followPath } from '@/core/follow-path.ts'
+import { cameLate, followPath } from '@/core/follow-path.ts'
 import { connectionBack } from '@/core/page/connection-back.ts'
 import { holdPage } from '@/core/page/hold-page.ts'
 import { changeMeta, readNow } from '@/kit/saving/change-meta.ts'
@@ -46,7 +46,7 @@ function createQueue(first_path: ContentPath) {
         waiting.value = waiting.value.slice(1)
         tries = 0
       } catch (error) {
-        if (pathNow() !== sent_to) continue
+        if (await cameLate(error, sent_to, pathNow)) continue
         const code = codeOf(error)
         if (code === 'ERR_NETWORK') await connectionBack({ tries: tries++, signal })
         else if (code !== 'folder_is_missing' && code !== 'not_found') is_stuck.value = true

@@ -160,12 +160,17 @@ test('pictures wait for a lost connection, and then go on by themselves', async 
   expect([stored.map(({ m }) => m), uploadFile.mock.calls.length]).toEqual([['1', '2'], 2])
 })
 
-test('pictures that are being listed when their project moves are listed at its new place', async () => {
+test.each([
+  { notice: 'before the refusal', delay: 0 },
+  { notice: 'after the refusal', delay: 200 },
+])('pictures follow a project that moves while they are listed, told $notice', async ({ delay }) => {
   const [path, moved_to] = ['class/projects/zoo', 'school/projects/zoo']
   const at = (project: string) => `${project}/stopmotions/lions`
   vi.spyOn(api, 'getFolder').mockImplementation(async ({ path: read }) => {
     if (read === at(moved_to)) return { $path: read, images_list: [] }
-    hub.emit('folder.removed', { path, moved_to })
+    const tell = () => hub.emit('folder.removed', { path, moved_to })
+    if (delay) setTimeout(tell, delay)
+    else tell()
     throw { code: 'not_found' }
   })
   const updateMeta = vi
@@ -178,7 +183,7 @@ test('pictures that are being listed when their project moves are listed at its 
   })
   const queue = queueOf(at(path))
   for (const name of ['1', '2']) queue.add(new Blob([name]))
-  await vi.advanceTimersByTimeAsync(1000)
+  await vi.advanceTimersByTimeAsync(2000)
   const images_list = [expect.objectContaining({ m: '1' }), expect.objectContaining({ m: '2' })]
   expect(updateMeta.mock.lastCall![0]).toMatchObject({ path: at(moved_to), new_meta: { images_list } })
 })

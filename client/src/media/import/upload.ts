@@ -3,7 +3,7 @@ import { codeOf, type ErrorRecord } from '#common/errors.ts'
 import type { ContentPath, Fields, FileRecord } from '#common/records.ts'
 import { api } from '@/core/api.ts'
 import { connectionBack } from '@/core/page/connection-back.ts'
-import { followPath } from '@/core/follow-path.ts'
+import { cameLate, followPath } from '@/core/follow-path.ts'
 import { hub } from '@/core/hub.ts'
 import { t } from '@/core/i18n/index.ts'
 import { getFilename } from '@/core/paths.ts'
@@ -71,7 +71,7 @@ export function createUpload({
         return await transfer(signal)
       } catch (error) {
         const is_lost = losses.includes(codeOf(error)) || codeOf(error) === 'ERR_CANCELED'
-        const came_late = !is_lost && pathNow() !== sent_to
+        const came_late = !is_lost && (await cameLate(error, sent_to, pathNow))
         if (signal.aborted || !(is_lost || came_late) || tries === MOST_TRIES) throw error
         if (came_late) continue
       }
