@@ -7,7 +7,15 @@ import type { Fields } from '#common/records.ts'
 import { runtime } from '../runtime.ts'
 import { asideIn } from './disk/aside.ts'
 import { binCleanup } from './disk/bin-cleanup.ts'
-import { copyFile, getFile, getFiles, importFile, removeFile, updateFile } from './file.ts'
+import {
+  copyFile,
+  getFile,
+  getFiles,
+  importFile,
+  removeFile,
+  restoreFileFromBin,
+  updateFile,
+} from './file.ts'
 import {
   copyFolder,
   createFolder,
@@ -128,6 +136,22 @@ test('files that are copied while both their projects move arrive at the new pla
   const files = await getFiles({ path_to_folder: album! })
   expect(files.map(({ $path }) => path.basename($path))).toEqual(names.toSorted())
   for (const file of files) expect(file).toMatchObject({ caption: 'copied', $content: 'text' })
+})
+
+test('binned files that come back while their project moves arrive at its new place', async () => {
+  await make('spaces', 'other')
+  const path_to_folder = `${projects}/trip`
+  const binned = Array.from({ length: 10 }, (_, n) => `${n}.md.meta.txt`)
+  for (const name of binned) {
+    await importFile({ path_to_folder, req: upload(name.replace('.meta.txt', ''), 'text') })
+    await removeFile({ path_to_meta: `${path_to_folder}/${name}` })
+  }
+  const restoring = binned.map((meta_filename) => restoreFileFromBin({ path_to_folder, meta_filename }))
+  const moved = await moveFolder({ path_to_folder, path_to_destination_type: 'spaces/other/projects' })
+  expect(await Promise.all(restoring)).toEqual(binned)
+  const files = await getFiles({ path_to_folder: moved })
+  expect(files.map(({ $path }) => path.basename($path))).toEqual([...binned, 'a.md.meta.txt'])
+  expect(await namesIn(`${moved}/_bin`)).toEqual([])
 })
 
 test.each([

@@ -1,6 +1,7 @@
 import type { ContentPath, FileRecord, Moment } from '#common/records.ts'
 import { linkOrCopy } from '../disk/aside.ts'
 import { getFolderSize } from '../disk/folder-size.ts'
+import { followFolders } from '../folders/follow.ts'
 import { binOf, fileOfFolder } from '../paths.ts'
 import { inTurnOfFolder } from '../records/turns.ts'
 import { addCopy } from './copy.ts'
@@ -29,15 +30,21 @@ export const latestFirst = <T extends { $date_modified?: Moment }>(items: T[]): 
 
 const timeOf = (moment?: Moment) => new Date(moment ?? 0).getTime() || 0
 
-/** Puts a file back into its folder, under the names it had, and answers with that of its meta file. */
+/**
+ * Puts a file back into its folder, under the names it had, and answers with that of its meta file. A folder that moves
+ * meanwhile gets it at its new place.
+ */
 export async function restoreFileFromBin({ path_to_folder, meta_filename }: BinnedFile): Promise<string> {
-  const bin = binOf(path_to_folder)
-  const path_to_meta = fileOfFolder(bin, meta_filename)
-  return inTurnOfFolder(bin, async () => {
-    const copy = { path_to_meta, path_to_destination_folder: path_to_folder }
-    const restored = await addCopy(copy, linkOrCopy, { keep_names: true })
-    await removeFileForGood({ path_to_meta })
-    return restored
+  return followFolders().stay(path_to_folder, (path_to_destination_folder) => {
+    const bin = binOf(path_to_destination_folder)
+    const path_to_meta = fileOfFolder(bin, meta_filename)
+    return inTurnOfFolder(bin, async () => {
+      const restored = await addCopy({ path_to_meta, path_to_destination_folder }, linkOrCopy, {
+        keep_names: true,
+      })
+      await removeFileForGood({ path_to_meta })
+      return restored
+    })
   })
 }
 
