@@ -16,6 +16,7 @@ export interface InstanceMeta {
   users_must_accept_terms_to_signup: boolean
   terms_in_footer: boolean
   confidentiality_in_footer: boolean
+  remove_permanently: boolean
   enable_events: boolean
   enable_chats: boolean
   $admins: People
@@ -39,6 +40,7 @@ export const empty_instance: InstanceMeta = {
   users_must_accept_terms_to_signup: false,
   terms_in_footer: false,
   confidentiality_in_footer: false,
+  remove_permanently: false,
   enable_events: false,
   enable_chats: false,
   $admins: [],

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { readFile, writeFile, rm } from 'node:fs/promises'
+import { readFile, realpath, rm, writeFile } from 'node:fs/promises'
 import http from 'node:http'
 import https from 'node:https'
 import path from 'node:path'
@@ -18,12 +18,15 @@ export const own_mark = randomUUID()
 interface Note {
   address: string
   mark: string
+  /** A backup brings the note along: it doesn't speak of the copy. */
+  folder: string
 }
 
 /** The address of the server that serves the folder already. */
 export async function findNeighbour(folder: string): Promise<string | undefined> {
   try {
-    const { address, mark } = JSON.parse(await readFile(noteIn(folder), 'utf8')) as Note
+    const { address, mark, folder: served } = JSON.parse(await readFile(noteIn(folder), 'utf8')) as Note
+    if (served !== (await realpath(folder))) return
     return (await ask(address + mark_address)) === mark ? address : undefined
   } catch {
     return
@@ -31,8 +34,9 @@ export async function findNeighbour(folder: string): Promise<string | undefined>
 }
 
 export async function noteAddress() {
-  const note: Note = { address: runtime.appInfos.homeURL, mark: own_mark }
-  await writeFile(noteIn(runtime.pathToUserContent), JSON.stringify(note))
+  const folder = runtime.pathToUserContent
+  const note: Note = { address: runtime.appInfos.homeURL, mark: own_mark, folder: await realpath(folder) }
+  await writeFile(noteIn(folder), JSON.stringify(note))
 }
 
 export const removeNote = () => rm(noteIn(runtime.pathToUserContent), { force: true })

@@ -110,6 +110,7 @@ function instanceMeta(settings: Fields): Partial<InstanceMeta> {
     users_must_accept_terms_to_signup: settings.users_must_accept_terms_to_signup === true,
     terms_in_footer: settings.terms_in_footer === true,
     confidentiality_in_footer: settings.confidentiality_in_footer === true,
+    remove_permanently: settings.remove_permanently === true,
     enable_events: settings.enable_events === true,
     enable_chats: settings.enable_chats === true,
     $admins: $admins || [],

@@ -1,3 +1,6 @@
+import { cp, mkdtemp } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import path from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { lastSegment } from '../../common/paths.ts'
 import { login, signUp, type Visitor } from '../support/api.ts'
@@ -38,4 +41,12 @@ test('administrators can change a space whose rights come from above it', async 
   expect((await admin.patch('spaces/locked', { title: 'Open' })).status).toBe(200)
   const pupil = await signUp(server.url, 'ben')
   expect((await pupil.patch('spaces/locked', { title: 'Mine' })).status).toBe(403)
+})
+
+test('a backup opens beside the place that it was copied from', async () => {
+  const folder = await mkdtemp(path.join(tmpdir(), 'tresk-test-'))
+  await cp(server.content, path.join(folder, 'content'), { recursive: true })
+  const backup = await startTestServer({ folder })
+  expect((await login(backup.url)).credentials.token_path).toBe('authors/admin')
+  await backup.stop()
 })

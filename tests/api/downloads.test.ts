@@ -49,6 +49,10 @@ it('a folder comes with everything in it, and can be imported', async () => {
     title: 'Import – Le ciel par la fenêtre',
   })
   expect((await admin.get(`${project}-1/a.txt.meta.txt`)).body.$content).toBe('hello')
+
+  const cut_off = answer.body.subarray(0, -100)
+  const refusal = await admin.upload(`${space}/projects/_import`, 'x.zip', cut_off)
+  expect(refusal.body.code).toBe('imported_folder_not_valid')
 })
 
 it('a type comes with all its folders', async () => {

@@ -64,3 +64,16 @@ test('a typeface takes no name of the program, and what was typed stays', async 
   await page.getByText('The program uses this name itself').waitFor()
   expect(await name.inputValue()).toBe('Fira Sans')
 })
+
+test('people read before a removal whether the trash keeps it', async () => {
+  for (const [remove_permanently, fate] of [
+    [true, 'cannot be recovered'],
+    [false, 'The trash keeps it'],
+  ] as const) {
+    await admin.patch('', { remove_permanently })
+    const page = await visit(browser, `${server.url}/+espace-de-test/le-ciel-par-la-fenetre`, admin)
+    await page.getByRole('button', { name: 'Options' }).first().click()
+    await page.getByRole('button', { name: 'Delete', exact: true }).click()
+    await inner(page).getByText(fate).waitFor()
+  }
+})

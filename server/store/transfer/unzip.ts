@@ -4,7 +4,7 @@ import path from 'node:path'
 import { buffer } from 'node:stream/consumers'
 import { pipeline } from 'node:stream/promises'
 import { getFileNameLowLevel, openPromise, type Entry } from 'yauzl'
-import { codeOf, full_disk } from '#common/errors.ts'
+import { codeOf, CodedError, full_disk } from '#common/errors.ts'
 import { dev } from '../../log/dev-log.ts'
 import { segmentsOfEntry } from '../paths.ts'
 
@@ -27,7 +27,9 @@ export async function withArchive<T>(
   work: (entries: ArchiveEntry[]) => Promise<T>,
 ): Promise<T> {
   // Names are decoded and checked one by one: by itself the library refuses the whole archive for one bad name.
-  const archive = await openPromise(full_path, { autoClose: false, decodeStrings: false })
+  const archive = await openPromise(full_path, { autoClose: false, decodeStrings: false }).catch(
+    refuseDamaged,
+  )
   try {
     const entries: ArchiveEntry[] = []
     for await (const entry of archive.eachEntry()) {
@@ -41,6 +43,12 @@ export async function withArchive<T>(
   } finally {
     archive.close()
   }
+}
+
+/** An archive that is cut off, as after a broken download, fails without a code: trying again won't help. */
+function refuseDamaged(error: Error): never {
+  if (codeOf(error) !== 'unknown_error') throw error
+  throw new CodedError('imported_folder_not_valid', `The archive can't be read: ${error.message}`)
 }
 
 const nameOf = (entry: Entry) =>

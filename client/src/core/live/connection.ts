@@ -30,6 +30,8 @@ export function createConnection({
   let path_shown: string | undefined
   /** What the server knows from the current connection's first message. */
   let path_told: string | undefined
+  /** Whether the server has said who we are in the current connection; it forgets who we were in the last one. */
+  let is_introduced = false
 
   const state = reactive({
     connected: false,
@@ -68,7 +70,7 @@ export function createConnection({
   /** Tells the others which page this device shows. */
   async function updateSelfPath(path: ContentPath) {
     path_shown = path
-    if (state.self_user_id) return ask(http.patch<Presence>(`_users/${state.self_user_id}`, { path }))
+    if (is_introduced) return ask(http.patch<Presence>(`_users/${state.self_user_id}`, { path }))
   }
 
   function follow(live: LiveSocket) {
@@ -79,6 +81,7 @@ export function createConnection({
     })
     live.on('disconnect', (reason) => {
       state.connected = false
+      is_introduced = false
       rooms.lost()
       store.outdateAll()
       // Our own reconnection, for instance once a password was accepted, is no loss.
@@ -91,6 +94,7 @@ export function createConnection({
     live.on('session', async ({ sessionID, userID }) => {
       localStorage.setItem('sessionID', sessionID)
       state.self_user_id = userID
+      is_introduced = true
       // Each connection is a new user to the others, who don't know its page yet.
       if (path_shown !== undefined && path_shown !== path_told)
         await updateSelfPath(path_shown).catch(() => {})

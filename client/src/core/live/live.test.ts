@@ -193,7 +193,7 @@ it('reads a folder anew that was left before its answer came', async () => {
 })
 
 it('tells each new connection which page is shown, and who the others are', async () => {
-  const { api, socket, requests } = await connected({ 'PATCH _users/me': {} })
+  const { api, socket, requests } = await connected({ 'PATCH _users/me': {}, 'PATCH _users/me2': {} })
   socket.users = [{ id: 'other', meta: {} }]
   await api.updateSelfPath(project)
   expect(requests).toHaveLength(0)
@@ -201,8 +201,11 @@ it('tells each new connection which page is shown, and who the others are', asyn
   await expect.poll(() => requests).toMatchObject([{ name: 'PATCH _users/me', data: { path: project } }])
 
   socket.lose().connect()
-  socket.receive('session', { sessionID: 's', userID: 'me2' })
   expect(socket.handshakes.at(-1)).toEqual({ sessionID: 's', path: project })
+  await api.updateSelfPath('spaces') // the server would refuse it in the name of the last connection
+  socket.receive('session', { sessionID: 's', userID: 'me2' })
+  const told = () => requests.filter(({ name }) => name.startsWith('PATCH')).slice(1)
+  await expect.poll(told).toMatchObject([{ name: 'PATCH _users/me2', data: { path: 'spaces' } }])
 
   socket.receive('userJoined', { id: 'me2', meta: {} })
   socket.receive('userUpdated', { id: 'stranger', changed_data: { path: '/' } })

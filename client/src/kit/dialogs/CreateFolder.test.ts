@@ -64,3 +64,15 @@ test('tells people of a lost connection, not of its code', async () => {
   await settle()
   expect(toasts.at(-1)!.message).toBe('connection_lost_in')
 })
+
+test('what is made after an account was removed does not belong to it', async () => {
+  createFolder.mockClear().mockResolvedValue('robots')
+  api.tokenpath.token_path = 'authors/ana'
+  api.store['authors/ana'] = { $path: 'authors/ana' }
+  await dialog()
+  delete api.store['authors/ana']
+  button('create_and_open')!.click()
+  await settle()
+  expect(createFolder.mock.calls[0]![0].additional_meta).toMatchObject({ $admins: 'everyone' })
+  api.tokenpath.token_path = ''
+})

@@ -86,3 +86,11 @@ test.each([
   expect(people.find('small').exists() ? people.get('small').text() : undefined).toBe(text)
   expect(people.findAll('a')).toHaveLength(portraits)
 })
+
+test('accounts that are gone hide nobody behind them', async () => {
+  const gone = Array.from({ length: 12 }, (_, place) => `authors/gone-${place}`)
+  const folder = { $admins: gone, $contributors: ['authors/ben'] }
+  const people = await show(AdminsAndContributorsField, { folder })
+  expect(people.findAll('a')).toHaveLength(1)
+  expect(people.find('[aria-expanded]').exists()).toBe(false)
+})

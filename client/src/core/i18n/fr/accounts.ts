@@ -15,7 +15,7 @@ export const accounts: Record<keyof typeof en, string> = {
   email: 'Courriel',
   email_instr: 'Courriel de contact, visible uniquement par les administrateurs.',
   password: 'Mot de passe',
-  signup_password: 'mot de passe d’inscription',
+  signup_password: 'Mot de passe d’inscription',
   signup_password_users_instructions:
     'Si vous ne connaissez pas ce mot de passe, vous pouvez le demander par courriel à',
   no_accounts_yet: 'Aucun compte n’a encore été créé.',

@@ -14,7 +14,7 @@ export const accounts: Partial<Record<keyof typeof en, string>> = {
   email: 'Email',
   email_instr: 'Email di contatto, visibile solo agli amministratori.',
   password: 'Password',
-  signup_password: 'password di registrazione',
+  signup_password: 'Password di registrazione',
   signup_password_users_instructions: "Se non conosci questa password, puoi richiederla con un'email a",
   no_accounts_yet: 'Non è ancora stato creato nessun account.',
   no_accounts_to_show: 'Nessun account da mostrare',
