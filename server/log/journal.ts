@@ -1,4 +1,4 @@
-import { appendFileSync, existsSync, mkdirSync, renameSync, writeFileSync } from 'node:fs'
+import { appendFileSync, existsSync, mkdirSync, readdirSync, renameSync, writeFileSync } from 'node:fs'
 import { readdir, stat } from 'node:fs/promises'
 import { basename, extname, join } from 'node:path'
 import type { Response } from 'express'
@@ -47,10 +47,13 @@ function init(): boolean {
   }
 }
 
-/** Two runs may start within one second: the later one takes the next free name. */
+/** Two runs may start within one second, even if the first has ended: the later one takes the next free name. */
 function startFile(): string {
+  const earlier = readdirSync(folder)
   for (const moment = new Date(); ; moment.setSeconds(moment.getSeconds() + 1)) {
-    const path = join(folder, `${stamp(moment)}.jsonl`)
+    const start = stamp(moment)
+    if (earlier.some((name) => name.startsWith(start))) continue
+    const path = join(folder, `${start}.jsonl`)
     try {
       writeFileSync(path, asLine({ message: 'TRESK LOG STARTED' }), { flag: 'wx' })
       return path
