@@ -140,11 +140,9 @@ test('work areas share the width, whichever were open before', async () => {
   const press = (name: string) => page.getByRole('button', { name, exact: true }).click()
   await press('Close – Make')
   await press('Add – Publish')
-  const widths = () =>
-    page
-      .locator('.splitpanes__pane')
-      .evaluateAll((panes) => panes.map(({ clientWidth }) => Math.round((10 * clientWidth) / innerWidth)))
-  await expect.poll(widths).toEqual([5, 5])
+  const shares = () =>
+    page.locator('.splitpanes__pane').evaluateAll((panes) => panes.map(({ style }) => style.width))
+  await expect.poll(shares).toEqual(['50%', '50%'])
 })
 
 test('a login that ends in one window ends in all, which offer it again and lose no word', async () => {
