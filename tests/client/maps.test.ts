@@ -235,6 +235,26 @@ test('a map exported as a page is printed from a disk, with pins that show photo
   await rm(folder, { recursive: true })
 })
 
+test('on a phone, a tap opens the pin below it while the page scrolls to the map, and its box closes', async () => {
+  const { project, views } = await makeMap({ section_title: 'Garden' })
+  const source_medias = [{ meta_filename_in_project: await addPhoto(project, 900, 600) }]
+  await addModule(views[0]!, { source_medias, location: { longitude: 4, latitude: 45 } })
+  const phone = { viewport: { width: 390, height: 844 }, isMobile: true, hasTouch: true }
+  const page = await openPane(project, { type: 'publish', folder: 'map' }, phone)
+
+  const map = page.locator('._displayOnMap')
+  await map.locator('canvas').first().waitFor()
+  await map.evaluate((element) => element.scrollIntoView({ block: 'center', behavior: 'instant' }))
+  const { width, height, y } = (await map.boundingBox())!
+  // The pin stands with its tip in the middle.
+  await page.touchscreen.tap(width / 2, y + height / 2 - 16)
+  await page.locator('._mapPopup img').waitFor()
+  expect((await map.boundingBox())!.y).toBeLessThan(y - 50)
+
+  await page.locator('._mapPopup').getByRole('button', { name: 'Close' }).tap()
+  await expect.poll(() => page.locator('._mapPopup').count()).toBe(0)
+})
+
 test('a media is marked with the place where the tablet is', async () => {
   const project = await here.makeProject()
   const focus = await addPhoto(project, 40, 30)

@@ -135,6 +135,16 @@ test('who may contribute no more sees the project as visitors do; what was typed
     .toContain('upon a time')
 })
 
+test('work areas share the width, whichever were open before', async () => {
+  const page = await here.openPanes(await here.makeProject(), [{ type: 'collect' }, { type: 'make' }])
+  const press = (name: string) => page.getByRole('button', { name, exact: true }).click()
+  await press('Close – Make')
+  await press('Add – Publish')
+  const shares = () =>
+    page.locator('.splitpanes__pane').evaluateAll((panes) => panes.map(({ style }) => style.width))
+  await expect.poll(shares).toEqual(['50%', '50%'])
+})
+
 test('a login that ends in one window ends in all, which offer it again and lose no word', async () => {
   const eve = await signUp(here.server.url, 'eve')
   const { address, stored } = await makePage('<p>Soup</p>', ['authors/eve'])

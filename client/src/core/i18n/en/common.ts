@@ -94,7 +94,7 @@ export const common = {
   content: 'Content',
   create_page: 'Add a page',
   media: 'Media',
-  medias: 'Medias',
+  medias: 'Media | Medias',
   change_order: 'Change order',
   referent: 'Referents',
   contributors: 'Contributors',

@@ -42,7 +42,7 @@ export const library = {
   blurred: 'Blurred',
   edit_informations: 'Edit information',
   edit_informations_instructions: 'You can edit the information of several media at once here.',
-  medias_selected: 'Medias selected',
+  medias_selected: 'Media selected | Medias selected',
   assign_a_new_caption: 'Assign a new caption',
   assign_a_new_credit: 'Assign a new credit',
   add_or_replace_keywords: 'Add or replace keywords',

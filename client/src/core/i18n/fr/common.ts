@@ -96,7 +96,7 @@ export const common: Record<keyof typeof en, string> = {
   content: 'Contenu',
   create_page: 'Ajouter une page',
   media: 'Média',
-  medias: 'Médias',
+  medias: 'Média | Médias',
   change_order: 'Changer l’ordre',
   referent: 'Référent·e·s',
   contributors: 'Contributeur·rice·s',

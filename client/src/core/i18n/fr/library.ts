@@ -45,7 +45,7 @@ export const library: Record<keyof typeof en, string> = {
   edit_informations: 'Modifier les informations',
   edit_informations_instructions:
     'Vous pouvez modifier ici les informations de plusieurs médias en même temps.',
-  medias_selected: 'Médias sélectionnés',
+  medias_selected: 'Média sélectionné | Médias sélectionnés',
   assign_a_new_caption: 'Attribuer une nouvelle légende',
   assign_a_new_credit: 'Attribuer un nouveau crédit',
   add_or_replace_keywords: 'Ajouter ou remplacer des mots-clés',

@@ -14,7 +14,7 @@ export const media: Record<keyof typeof en, string> = {
   hide_already_present_medias:
     'Masquer le média déjà inclus dans la publication | Masquer les {count} médias déjà inclus dans la publication',
   import_a_project_instr:
-    'Vous pouvez ajouter dans cet espace un projet complet (avec tous ses médias, fabrications et publications) créé dans un autre tresk version 10. Pour cela, cliquez sur <i>télécharger</i> sur le projet dans l’autre tresk pour le récupérer en ZIP puis importez le à l’aide du bouton ci-dessous. Il sera automatiquement ajouté et votre compte actuel en sera le référent.',
+    'Vous pouvez ajouter dans cet espace un projet complet (avec tous ses médias, fabrications et publications) créé dans un autre tresk version 10. Pour cela, cliquez sur <i>télécharger</i> sur le projet dans l’autre tresk pour le récupérer en ZIP puis importez-le à l’aide du bouton ci-dessous. Il sera automatiquement ajouté et votre compte actuel en sera le référent.',
   click_to_zoom: 'Cliquez pour agrandir',
   zoom_out: 'Réduire',
   convert_instructions: 'Convertir dans un format standard',
@@ -88,6 +88,10 @@ export const media: Record<keyof typeof en, string> = {
   video_resolution_even: 'Largeur × hauteur. Chaque valeur doit être un multiple de 2.',
   enable_image: 'Activer l’image',
   enable_sound: 'Activer le son',
+  seek_in_media: 'Avancer ou reculer',
+  mute: 'Couper le son',
+  unmute: 'Remettre le son',
+  volume: 'Volume',
   millimetres: 'millimètres',
   parent_space_is_private:
     'L’espace parent est privé, les autres projets de cet espace ne peuvent donc pas être consultés.',

@@ -95,7 +95,7 @@ export const common: Partial<Record<keyof typeof en, string>> = {
   content: 'Contenuto',
   create_page: 'Aggiungi una pagina',
   media: 'Media',
-  medias: 'Media',
+  medias: 'Media | Media',
   change_order: "Cambia l'ordine",
   referent: 'Referenti',
   contributors: 'Contributori',

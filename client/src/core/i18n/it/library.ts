@@ -45,7 +45,7 @@ export const library: Partial<Record<keyof typeof en, string>> = {
   edit_informations: 'Modifica le informazioni',
   edit_informations_instructions: `Qui puoi modificare le informazioni
     di più media contemporaneamente.`,
-  medias_selected: 'Media selezionati',
+  medias_selected: 'Media selezionato | Media selezionati',
   assign_a_new_caption: 'Assegna una nuova didascalia',
   assign_a_new_credit: 'Assegna un nuovo credito',
   add_or_replace_keywords: 'Aggiungi o sostituisci le parole chiave',

@@ -75,6 +75,10 @@ export const media: Partial<Record<keyof typeof en, string>> = {
   video_resolution_even: 'Larghezza × altezza. Ogni valore deve essere un multiplo di 2.',
   enable_image: "Attiva l'immagine",
   enable_sound: "Attiva l'audio",
+  seek_in_media: 'Vai avanti o indietro',
+  mute: "Disattiva l'audio",
+  unmute: "Riattiva l'audio",
+  volume: 'Volume',
   millimetres: 'millimetri',
   parent_space_is_private:
     "Lo spazio superiore è privato, quindi gli altri progetti presenti in quest'area non possono essere consultati.",
