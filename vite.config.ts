@@ -38,7 +38,7 @@ const compileAtOnce: Plugin = {
   },
 }
 
-/** A single letter beyond ASCII slows the reading of a whole file down tenfold. Scripts have `charset` against that. */
+/** Browsers read a sheet ten times as fast when no letter in it is beyond ASCII. For scripts, `charset` does the same. */
 const asciiSheets: Plugin = {
   name: 'ascii-sheets',
   generateBundle: {
