@@ -6,14 +6,8 @@ export type LanguageCode = (typeof codes)[number]
 
 export const codes = ['fr', 'en', 'it'] as const
 
-/** French has a space before these signs, at which no line may end. */
-const keepSigns = (texts: Catalogue) =>
-  Object.fromEntries(
-    Object.entries(texts).map(([key, text]) => [key, text.replace(/ (?=[:;?!»])/g, '\u00a0')]),
-  ) as Catalogue
-
 const load: Record<LanguageCode, () => Promise<Catalogue>> = {
-  fr: async () => keepSigns((await import('./fr/index.ts')).fr),
+  fr: async () => (await import('./fr/index.ts')).fr,
   en: async () => (await import('./en/index.ts')).en,
   it: async () => (await import('./it/index.ts')).it,
 }

@@ -35,6 +35,10 @@ test.each([
   expect(wrong).toEqual([])
 })
 
+test('no line of French begins with one of its signs: the space before them is a fixed one', () => {
+  expect(Object.keys(fr).filter((key) => / [:;?!»]/.test(fr[key as keyof typeof fr]))).toEqual([])
+})
+
 test.each([en, fr, it])(
   'the welcome page names the login button as the button does ($current_lang_name)',
   (catalogue) => {

@@ -3,7 +3,7 @@ import type { accounts as en } from '../en/accounts.ts'
 export const accounts: Record<keyof typeof en, string> = {
   access: 'Accéder',
   general_password_modal_text: `Un mot de passe est nécessaire pour accéder aux projets créés sur cette plateforme.
-    Si vous n’avez pas de mot de passe, contactez-nous ici :`,
+    Si vous n’avez pas de mot de passe, contactez-nous ici :`,
   submitted_password_is_wrong: 'Le mot de passe est incorrect',
   account_doesnt_exist: 'Ce compte n’existe pas',
   create_account: 'Créer un compte',
@@ -27,15 +27,15 @@ export const accounts: Record<keyof typeof en, string> = {
   remove_account_expl:
     'Seul le compte sera supprimé, tous ses contenus (espaces, projets, médias et publications) seront conservés.',
   connection_lost_in: 'La connexion au serveur a été perdue.',
-  attempting_to_reconnect_in: 'Nouvelle tentative de connexion dans :',
+  attempting_to_reconnect_in: 'Nouvelle tentative de connexion dans :',
   try_reconnect_now: 'Réessayer maintenant',
   reconnecting: 'Tentative de reconnexion…',
   if_issues_contact: 'Si vous rencontrez régulièrement cette erreur, veuillez contacter ',
   recover_password: 'Récupérer le mot de passe',
   ask_admin_to_recover:
-    'Demandez à un administrateur : sur la page de votre compte, il peut vous donner un nouveau mot de passe.',
+    'Demandez à un administrateur : sur la page de votre compte, il peut vous donner un nouveau mot de passe.',
   please_contact_to_recover:
-    'Veuillez envoyer un courriel à l’adresse suivante en indiquant votre nom d’utilisateur pour récupérer un nouveau mot de passe :',
+    'Veuillez envoyer un courriel à l’adresse suivante en indiquant votre nom d’utilisateur pour récupérer un nouveau mot de passe :',
   add_to_instance_admin: 'Ajouter aux administrateurs de cette instance',
   wrong_signup_password: 'Mot de passe incorrect',
   account_created: 'Le compte a été créé',
@@ -46,7 +46,7 @@ export const accounts: Record<keyof typeof en, string> = {
   click_here_to_read: 'Cliquez ici pour les lire',
   i_read_and_accept_terms: 'J’ai lu et j’accepte les conditions d’utilisation',
   not_logged_in: 'Utilisateur sans compte',
-  accounts_displayed: 'Comptes affichés : {count} / {total}',
+  accounts_displayed: 'Comptes affichés : {count} / {total}',
   other_devices_connected: 'Autres appareils connectés',
   set_new_password_for_account: 'Choisissez un nouveau mot de passe pour le compte',
   reset_password: 'Réinitialiser le mot de passe',

@@ -23,7 +23,7 @@ export const admin: Record<keyof typeof en, string> = {
   restart: 'Redémarrer',
   refresh_window_to_see_changes: 'Recharger la page pour voir les changements',
   path_to_content: 'Emplacement du dossier des contenus',
-  path_to_content_instructions: `Attention, fonctionnalité avancée !
+  path_to_content_instructions: `Attention, fonctionnalité avancée !
     Le chemin ci-dessous indique l’emplacement du dossier qui contient les contenus de tresk. Si vous changez ce chemin, il est fortement recommandé d’utiliser un dossier vide ou un dossier qui contient uniquement des contenus créés par la version 10 de tresk. Redémarrez tresk pour que ce réglage prenne effet.`,
   administration_and_access_control: 'Administration et accès',
   logo_and_images: 'Logo et images',
@@ -53,7 +53,7 @@ export const admin: Record<keyof typeof en, string> = {
   instance_contrib_instructions: 'Peuvent uniquement créer des espaces et les gérer.',
   require_signup_to_contribute: 'Exiger un compte pour contribuer',
   require_mail_to_signup: 'Exiger un courriel pour créer un compte',
-  enable_events: 'Activer la fonctionnalité « événements »',
+  enable_events: 'Activer la fonctionnalité « événements »',
   create_this_page: 'Créer cette page',
   open_terms_page: 'Ouvrir les conditions d’utilisation',
   terms_confidentiality_in_footer: 'Afficher un lien en bas de la page d’accueil',
@@ -89,14 +89,14 @@ export const admin: Record<keyof typeof en, string> = {
   fonts_instr:
     'Les polices de caractères servent à afficher les textes dans les blocs de texte et les publications. Les polices ajoutées sont disponibles pour tous les utilisateurs, sur toute l’instance.',
   launched: 'Lancement',
-  instance_needs_admin: 'Quelqu’un doit administrer cette instance : nommez d’abord une autre personne.',
+  instance_needs_admin: 'Quelqu’un doit administrer cette instance : nommez d’abord une autre personne.',
   storage_folder_is_missing: 'Ce dossier n’existe pas.',
   storage_folder_is_in_use:
     'Le programme ou les contenus actuels se trouvent dans ce dossier, ou l’inverse. Choisissez-en un autre.',
   storage_folder_is_not_empty:
     'Ce dossier contient d’autres fichiers, que tout le réseau pourrait lire. Choisissez-en un vide.',
   storage_folder_is_not_writable: 'Rien ne peut être enregistré dans ce dossier. Choisissez-en un autre.',
-  content_stays_in_old_folder: 'Ce qui existe reste dans l’ancien dossier : rien n’est déplacé.',
+  content_stays_in_old_folder: 'Ce qui existe reste dans l’ancien dossier : rien n’est déplacé.',
   font_name_is_reserved: 'Le programme utilise lui-même ce nom. Choisissez-en un autre.',
   font_file_unreadable: '{name} n’est pas une typographie lisible par les navigateurs.',
   list_couldnt_load: 'La liste n’a pas pu être chargée.',

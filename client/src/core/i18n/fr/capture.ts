@@ -76,7 +76,7 @@ export const capture: Record<keyof typeof en, string> = {
   failed_to_initialize_capture: 'Les réglages de la capture n’ont pas pu être préparés',
   capture_needs_https:
     'Les photos et les enregistrements demandent une connexion sécurisée. Ouvrez tresk avec son adresse qui commence par https://',
-  capture_is_kept: 'Votre capture est toujours là : réessayez, ou téléchargez-la sur cet appareil.',
+  capture_is_kept: 'Votre capture est toujours là : réessayez, ou téléchargez-la sur cet appareil.',
   nothing_was_recorded:
     'Rien n’a été enregistré. Vérifiez la caméra et le microphone dans les réglages, puis réessayez.',
   stopmotion_was_removed: 'Cette animation a été supprimée',

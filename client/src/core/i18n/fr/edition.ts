@@ -3,9 +3,9 @@ import type { edition as en } from '../en/edition.ts'
 export const edition: Record<keyof typeof en, string> = {
   on_the_cover: 'Sur la couverture',
   remove_area: 'Supprimer cette zone',
-  remove_area_confirm: 'Êtes-vous sûr de vouloir supprimer cette zone ?',
+  remove_area_confirm: 'Êtes-vous sûr de vouloir supprimer cette zone ?',
   edition_no_errors: 'Aucune erreur',
-  edition_error_on_chapter: 'Erreur au chapitre {chapter_number} : {error_detail}',
+  edition_error_on_chapter: 'Erreur au chapitre {chapter_number} : {error_detail}',
   edition_error_media_not_found: 'média introuvable ({reference})',
   edition_error_media_not_found_on_cell: 'média introuvable dans la cellule {cell_id} ({reference})',
   edition_error_text_overflow_on_cell: 'le texte déborde dans la cellule {cell_id}',
@@ -32,8 +32,8 @@ export const edition: Record<keyof typeof en, string> = {
     'Copiez/collez pour inclure ce média, ou cliquez pour l’ajouter à l’emplacement du curseur.',
   show_preview: 'Afficher l’aperçu',
   multisupport_embed_img_instr:
-    'Pour ajouter des médias depuis internet, vous pouvez aussi copier/coller les balises suivantes :',
-  attributes_for_embeds: 'Attributs des balises :',
+    'Pour ajouter des médias depuis internet, vous pouvez aussi copier/coller les balises suivantes :',
+  attributes_for_embeds: 'Attributs des balises :',
   embed_example_image: 'Intégrer une image',
   embed_example_video: 'Intégrer une vidéo',
   embed_example_audio: 'Intégrer un son',
@@ -65,11 +65,11 @@ export const edition: Record<keyof typeof en, string> = {
   click_on_another_cell_to_continue: 'Cliquez sur une cellule vide pour créer une zone chaînée.',
   embed_attr_width: 'Définir la largeur du média en centimètres',
   book_has_no_pages:
-    'Les pages de ce livre ne peuvent pas être affichées. Rien n’est perdu : vous pouvez le lire comme une page web.',
+    'Les pages de ce livre ne peuvent pas être affichées. Rien n’est perdu : vous pouvez le lire comme une page web.',
   no_chapter_yet: 'Ce livre n’a pas encore de chapitre.',
   how_to_arrange_areas:
     'Glissez une zone pour la déplacer, ou son coin pour changer sa taille. Les flèches du clavier le font aussi, avec Maj pour la taille.',
-  add_area_in_cell: 'Ajouter une zone : colonne {column}, ligne {row}',
+  add_area_in_cell: 'Ajouter une zone : colonne {column}, ligne {row}',
   styles_cant_be_used:
     'Les styles ne sont pas encore utilisables. En attendant, les pages restent comme elles étaient.',
 }

@@ -59,7 +59,7 @@ export const kit: Record<keyof typeof en, string> = {
   toggle_sidebar: 'Afficher ou masquer le panneau latéral',
   previous_page: 'Page précédente',
   warning_wont_be_able_to_edit:
-    'Attention ! En changeant ce réglage, vous ne pourrez plus modifier ce contenu.',
+    'Attention ! En changeant ce réglage, vous ne pourrez plus modifier ce contenu.',
   items_in_bin: 'Éléments dans la corbeille',
   kept_in_bin: 'La corbeille le garde pendant 30 jours.',
   bin_removal_notice: 'Les éléments de la corbeille sont supprimés automatiquement après 30 jours.',

@@ -10,6 +10,6 @@ export const languages: Record<keyof typeof en, string> = {
   already_translated_locally: 'Déjà traduits (uniquement sur cet appareil)',
   hide_already_translated: 'Masquer les textes déjà traduits',
   to_translate: 'À traduire',
-  publish_on_forum_to_add_to_contribute_to_code: `Copiez/collez le contenu du bloc ci-dessus dans un nouveau sujet sur le forum pour l’intégrer au code source : ${link(sites.forum, { title: 'Le forum de Vintral Works' })}.`,
+  publish_on_forum_to_add_to_contribute_to_code: `Copiez/collez le contenu du bloc ci-dessus dans un nouveau sujet sur le forum pour l’intégrer au code source : ${link(sites.forum, { title: 'Le forum de Vintral Works' })}.`,
   erase_translations: 'Effacer mes traductions',
 }

@@ -25,16 +25,16 @@ export const library: Record<keyof typeof en, string> = {
   media_removed: 'Média supprimé',
   video_assemblage: 'Montage vidéo',
   video_assemblage_instructions:
-    'Cette recette propose de créer un montage vidéo en mettant plusieurs vidéos ou images bout à bout.<br> Médias acceptés : des vidéos et des images.<br>Créera une nouvelle vidéo.',
+    'Cette recette propose de créer un montage vidéo en mettant plusieurs vidéos ou images bout à bout.<br> Médias acceptés : des vidéos et des images.<br>Créera une nouvelle vidéo.',
   video_effects: 'Effets vidéo',
   video_effects_instructions:
-    'Liste des effets et filtres disponibles : noir et blanc, ralenti, accéléré, inversion de la lecture, rotation et miroir.<br>Média accepté : une seule vidéo.',
+    'Liste des effets et filtres disponibles : noir et blanc, ralenti, accéléré, inversion de la lecture, rotation et miroir.<br>Média accepté : une seule vidéo.',
   mix_audio_and_image: 'Du son sur une image',
   mix_audio_and_image_instructions:
-    'Cette recette prend une image et une piste audio. Elle permet de créer des <i>images parlantes</i>.<br> Médias acceptés : une image et une piste sonore.<br>Créera une vidéo de la durée de la piste sonore.',
+    'Cette recette prend une image et une piste audio. Elle permet de créer des <i>images parlantes</i>.<br> Médias acceptés : une image et une piste sonore.<br>Créera une vidéo de la durée de la piste sonore.',
   mix_audio_and_video: 'Du son sur une vidéo',
   mix_audio_and_video_instructions:
-    'Cette recette prend une vidéo et une piste audio. Elle ajoute ou remplace la bande sonore de la vidéo avec celle qui est sélectionnée.<br> Médias acceptés : une vidéo et une piste sonore.<br>Créera une nouvelle vidéo de la durée du plus long média.',
+    'Cette recette prend une vidéo et une piste audio. Elle ajoute ou remplace la bande sonore de la vidéo avec celle qui est sélectionnée.<br> Médias acceptés : une vidéo et une piste sonore.<br>Créera une nouvelle vidéo de la durée du plus long média.',
   file_author_instructions:
     'Cette information est donnée à titre indicatif et ne détermine pas qui peut modifier ou supprimer ce contenu.',
   not_allowed_to_copy_to_project: 'Vous n’avez pas les droits pour ajouter des médias à ce projet.',
@@ -58,7 +58,7 @@ export const library: Record<keyof typeof en, string> = {
   add_after_existing_authors: 'Les nouveaux auteurs seront ajoutés après ceux qui existent.',
   erase_and_replace_authors: 'Les nouveaux auteurs remplaceront ceux qui existent.',
   toolbox: 'Boîte à outils',
-  show_only_media_of_types: 'Type de médias affiché : {types}',
+  show_only_media_of_types: 'Type de médias affiché : {types}',
   from_website: 'Depuis un site web',
   restore_medias: 'Restaurer des médias',
   medias_left_as_they_are: '{count} autre média reste tel quel. | {count} autres médias restent tels quels.',

@@ -14,7 +14,7 @@ export const makes: Record<keyof typeof en, string> = {
   colored_filter: 'Filtre coloré',
   slow_down: 'Ralenti',
   slowing_video_down_limit:
-    'Attention ! La piste audio sera supprimée (si elle existe) car la vitesse souhaitée est trop lente. Pour conserver et convertir le son, choisissez une vitesse comprise entre 0,5 et 1.',
+    'Attention ! La piste audio sera supprimée (si elle existe) car la vitesse souhaitée est trop lente. Pour conserver et convertir le son, choisissez une vitesse comprise entre 0,5 et 1.',
   speed_up: 'Accéléré',
   playback_speed: 'Vitesse de lecture',
   reverse: 'Inverser le début et la fin',
@@ -23,7 +23,7 @@ export const makes: Record<keyof typeof en, string> = {
   vertical_flip: 'Vertical',
   both: 'Les deux',
   make_was_removed: 'Cette recette a été supprimée',
-  transition_fade: 'Transition : fondu',
+  transition_fade: 'Transition : fondu',
   or: 'ou',
   live_dubbing: 'Doublage en direct',
   play_both: 'Lire les deux en même temps',
@@ -35,7 +35,7 @@ export const makes: Record<keyof typeof en, string> = {
   all_fields_not_filled: 'Tous les champs ne sont pas remplis',
   resources: 'Ressources',
   not_in_the_film: 'Pas dans le film',
-  nothing_to_assemble: 'Ajoutez ici des photos et des films : ils seront joués l’un après l’autre.',
+  nothing_to_assemble: 'Ajoutez ici des photos et des films : ils seront joués l’un après l’autre.',
   nothing_to_animate: 'Ajoutez ici au moins deux images, et elles s’animeront.',
   too_long_for_qr_code: 'Ce texte est trop long pour un QR code.',
 }

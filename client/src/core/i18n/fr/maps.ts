@@ -63,7 +63,7 @@ export const maps: Record<keyof typeof en, string> = {
   search_needs_internet: 'La recherche de lieux a besoin d’internet.',
   location_failed: 'Échec de la localisation de votre appareil.',
   tiles_are_missing:
-    'Des parties du fond de carte ne sont pas arrivées à temps ; la page y est grossière ou vide.',
+    'Des parties du fond de carte ne sont pas arrivées à temps ; la page y est grossière ou vide.',
   page_too_large: 'Ce navigateur ne peut pas créer une page aussi grande. Choisissez un format plus petit.',
   drawing_not_saved: 'Votre dessin n’est pas encore enregistré.',
   arrows_move_drawing: 'Les flèches du clavier le déplacent, avec Maj par petits pas.',

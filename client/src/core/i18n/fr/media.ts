@@ -10,7 +10,7 @@ export const media: Record<keyof typeof en, string> = {
     "Indiquez l'URL d'un fichier (ex: images, vidéos, sons, documents PDF, fichiers texte, etc.).",
   importing_from_url: "Importation depuis l'URL en cours…",
   failed_to_import_from_url: "L'importation de l’image depuis l’URL a échoué",
-  file_size_limit_exceeded: 'Fichier trop volumineux - Taille maximale : {maxSize} MB',
+  file_size_limit_exceeded: 'Fichier trop volumineux - Taille maximale : {maxSize} MB',
   hide_already_present_medias:
     'Masquer le média déjà inclus dans la publication | Masquer les {count} médias déjà inclus dans la publication',
   import_a_project_instr:
@@ -72,8 +72,8 @@ export const media: Record<keyof typeof en, string> = {
   aspect_ratio: 'Proportions',
   square: 'Carré',
   original: 'D’origine',
-  A_portrait: 'Format « A » portrait',
-  A_landscape: 'Format « A » paysage',
+  A_portrait: 'Format « A » portrait',
+  A_landscape: 'Format « A » paysage',
   constrain_crop_resize: 'Contraindre le recadrage/redimensionnement',
   custom_aspect_ratio: 'Indiquez une valeur, par exemple 1,66',
   resize: 'Redimensionner',
@@ -115,7 +115,7 @@ export const media: Record<keyof typeof en, string> = {
   address_refused: 'Le serveur n’a pas le droit d’aller chercher cette adresse.',
   address_leads_to_page:
     'Cette adresse mène à une page, pas à un fichier. Ouvrez l’image ou le fichier seul, puis copiez son adresse.',
-  made_not_kept: 'Ceci n’est pas encore enregistré dans le projet. Le jeter ?',
+  made_not_kept: 'Ceci n’est pas encore enregistré dans le projet. Le jeter ?',
   dont_throw_away: 'Ne pas le jeter',
   throw_away: 'Jeter',
 }

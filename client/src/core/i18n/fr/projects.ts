@@ -3,7 +3,7 @@ import { sites } from '../../sites.ts'
 import { link } from '../link.ts'
 
 export const projects: Record<keyof typeof en, string> = {
-  welcome_to_tresk: 'Bienvenue sur tresk !',
+  welcome_to_tresk: 'Bienvenue sur tresk !',
   description: 'Description',
   alphabetical: 'Ordre alphabétique',
   subtitle: 'Sous-titre',
@@ -19,7 +19,7 @@ export const projects: Record<keyof typeof en, string> = {
   view_list: 'Liste',
   view_tiny: 'Petites cartes',
   view_medium: 'Grandes cartes',
-  choose_a_pane: 'Choisissez un volet pour commencer !',
+  choose_a_pane: 'Choisissez un volet pour commencer !',
   download_project: 'Télécharger le projet {name}',
   download_project_instr:
     'Vous pourrez l’importer dans n’importe quel autre tresk (hors ligne ou en ligne, tant qu’il est en version 11 ou 12).',
@@ -73,7 +73,7 @@ export const projects: Record<keyof typeof en, string> = {
     'Dans cet espace ou dans un autre où vous pouvez créer des projets. Toutes les propriétés et tous les contenus (médias, fabrications, publications) seront copiés.',
   restore_projects: 'Restaurer des projets',
   folder_copied: 'La copie est prête',
-  couldnt_copy_project: 'Le projet n’a pas pu être copié. Rien n’a changé : essayez encore.',
+  couldnt_copy_project: 'Le projet n’a pas pu être copié. Rien n’a changé : essayez encore.',
   non_contributor: 'Non contributeur',
   space_title: 'Titre de l’espace',
   no_spaces: 'Aucun espace à afficher',
@@ -83,9 +83,9 @@ export const projects: Record<keyof typeof en, string> = {
   'instructions.pane.collect':
     'Retrouvez ici tous les médias du projet. Importez des fichiers, puis triez-les et décrivez-les.',
   'instructions.pane.make':
-    'Transformez vos médias : un montage, une animation, une image parlante ou un effet.',
+    'Transformez vos médias : un montage, une animation, une image parlante ou un effet.',
   'instructions.pane.publish':
-    'Racontez votre projet : réunissez médias et textes dans un récit, un livre, des pages ou une carte.',
+    'Racontez votre projet : réunissez médias et textes dans un récit, un livre, des pages ou une carte.',
   'instructions.pane.notes_todo': 'Notez ce qui reste à faire et cochez-le ensemble.',
   'instructions.pane.chats': 'Parlez du projet avec les autres.',
 }

@@ -50,8 +50,8 @@ export const publications: Record<keyof typeof en, string> = {
   very_close: 'Très près',
   created_by_publication: 'Créé par la publication {publication_title}',
   webpage_export_instructions: `Le fichier ZIP ci-dessous contient l’ensemble des contenus nécessaires à l’affichage de cette publication hors de tresk.
-    <br>Pour la lire sur n’importe quel ordinateur, décompressez l’archive et ouvrez le fichier <i>index.html</i> qu’elle contient : la publication s’affiche dans le navigateur web.
-    <br><br>Vous pouvez aussi la mettre en ligne : suivez pour cela le tutoriel
+    <br>Pour la lire sur n’importe quel ordinateur, décompressez l’archive et ouvrez le fichier <i>index.html</i> qu’elle contient : la publication s’affiche dans le navigateur web.
+    <br><br>Vous pouvez aussi la mettre en ligne : suivez pour cela le tutoriel
     ${link(sites.publishingTutorial, { text: 'Mettre en ligne des médias et des publications' })} sur notre forum.`,
   remove_publication: 'Supprimer la publication {name}',
   current_f: 'Actuelle',
@@ -61,8 +61,8 @@ export const publications: Record<keyof typeof en, string> = {
   page_number_or_interval: 'Par exemple 2-6, 9, 12-16',
   pages_to_export: 'Pages à exporter',
   spread_number_or_interval: 'Par exemple 2-6, 9, 12-16',
-  total_number_of_spreads_in_publication: 'Nombre total de planches dans la publication : {total}',
-  total_number_of_pages_in_publication: 'Nombre total de pages dans la publication : {total}',
+  total_number_of_spreads_in_publication: 'Nombre total de planches dans la publication : {total}',
+  total_number_of_pages_in_publication: 'Nombre total de pages dans la publication : {total}',
   failed_to_export: 'L’exportation a échoué',
   width_alignment_grid_only_non_mobile:
     'La largeur et l’alignement de ce module (quand il est centré ou aligné à droite) ne s’appliquent que si la fenêtre mesure plus de 767 pixels de large.',

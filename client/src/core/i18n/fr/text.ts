@@ -10,7 +10,7 @@ export const text: Record<keyof typeof en, string> = {
   history: 'Historique',
   markdown_help: 'Aide à la mise en forme du texte (markdown)',
   choose_emoji: 'Choisir un émoji',
-  copied: 'Copié !',
+  copied: 'Copié !',
   copy_to_clipboard: 'Copier dans le presse-papiers',
   text_opens_apart: 'Ce texte est trop long pour être affiché ici. L’ouvrir à part.',
   text_too_long: 'Ce texte est devenu trop long pour être enregistré. Continuez dans un deuxième texte.',

@@ -31,7 +31,7 @@ export const values: Record<keyof typeof en, string> = {
   mix_audio_and_image_summary: 'Ajouter du son à une image.',
   qr_code_summary: 'Créer un QR code à partir d’un texte ou d’un lien.',
   stopmotion_animation_instructions:
-    'Cette recette permet l’assemblage d’un nombre illimité d’images pour créer une séquence vidéo dans laquelle elles défilent à une vitesse réglable.<br> Médias acceptés : uniquement des images. Les dimensions de la première image détermine si la vidéo finale est en portrait ou paysage.<br>Créera une nouvelle vidéo.',
+    'Cette recette permet l’assemblage d’un nombre illimité d’images pour créer une séquence vidéo dans laquelle elles défilent à une vitesse réglable.<br> Médias acceptés : uniquement des images. Les dimensions de la première image détermine si la vidéo finale est en portrait ou paysage.<br>Créera une nouvelle vidéo.',
   optimize_media: 'Nouvelle version d’un média',
   trim_video: 'Vidéo raccourcie',
   png: 'Image',
