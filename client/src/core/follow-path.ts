@@ -2,6 +2,7 @@ import { codeOf } from '#common/errors.ts'
 import { isWithin, movedAlong } from '#common/paths.ts'
 import type { ContentPath } from '#common/records.ts'
 import { hub } from './hub.ts'
+import { isMissing } from './missing.ts'
 import { wait } from './wait.ts'
 
 /** The server refuses what is sent to a folder's old place a little before it tells that the folder moved. */
@@ -25,7 +26,6 @@ export function followPath(path: ContentPath): () => ContentPath {
 
 /** Whether a request to the path failed because what lay there has moved. */
 export async function cameLate(error: unknown, sent_to: ContentPath, pathNow: () => ContentPath) {
-  const is_missing = ['not_found', 'folder_is_missing'].includes(codeOf(error))
-  if (is_missing && pathNow() === sent_to) await wait(NOTICE_MAY_TAKE)
+  if (isMissing(codeOf(error)) && pathNow() === sent_to) await wait(NOTICE_MAY_TAKE)
   return pathNow() !== sent_to
 }

@@ -4,6 +4,7 @@ import { inTurn } from '#common/in-turn.ts'
 import type { ContentPath, Fields } from '#common/records.ts'
 import { api } from '@/core/api.ts'
 import { cameLate, followPath } from '@/core/follow-path.ts'
+import { isMissing } from '@/core/missing.ts'
 import { connectionBack } from '@/core/page/connection-back.ts'
 import { holdPage } from '@/core/page/hold-page.ts'
 import { changeMeta, readNow } from '@/kit/saving/change-meta.ts'
@@ -49,7 +50,7 @@ function createQueue(first_path: ContentPath) {
         if (await cameLate(error, sent_to, pathNow)) continue
         const code = codeOf(error)
         if (code === 'ERR_NETWORK') await connectionBack({ tries: tries++, signal })
-        else if (code !== 'folder_is_missing' && code !== 'not_found') is_stuck.value = true
+        else if (!isMissing(code)) is_stuck.value = true
         else {
           // Whoever removed the animation has decided about its pictures, too.
           waiting.value = []

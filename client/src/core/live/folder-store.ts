@@ -4,6 +4,7 @@ import type { ContentPath, Fields, FileRecord, FolderRecord } from '#common/reco
 import { codeOf, type ErrorCode } from '#common/errors.ts'
 import { folderAbove, parentPath, ROOT } from '#common/paths.ts'
 import type { Hub } from '../hub.ts'
+import { isMissing } from '../missing.ts'
 import { root } from '../root.ts'
 import { toast } from '../toasts.ts'
 import { normalizeRoomPath } from './room-name.ts'
@@ -101,7 +102,7 @@ export function createFolderStore({
 
   /** What this page held was removed while it didn't hear of it, or made private. */
   async function lose(key: ContentPath, code: ErrorCode) {
-    const is_missing = code === 'not_found' || code === 'folder_is_missing'
+    const is_missing = isMissing(code)
     // The folder above may be gone with it. Told first, it leads people out of both.
     const above = folderAbove(key)
     if (is_missing && above && folderAt(above)) {
