@@ -1,6 +1,7 @@
 import path from 'node:path'
 import express, { type RequestHandler, type Response } from 'express'
 import { runtime } from '../runtime.ts'
+import { LARGE_PIECE } from '../store/disk/pieces.ts'
 
 /** For files whose address changes with their content. */
 const for_ever = 'public, max-age=31536000, immutable'
@@ -9,8 +10,8 @@ const hasMark = ({ req }: Response) => req.query.v !== undefined
 /** Neither folder pages nor redirects: an uploaded `index.html` must not stand in for the home page. */
 const filesOnly = { index: false, redirect: false } as const
 
-/** Films leave in two thirds of the time. */
-const large_pieces = { highWaterMark: 262_144 }
+/** The library reads files with it, though its types don't know that. */
+const large_pieces = { highWaterMark: LARGE_PIECE }
 
 export function contentFiles(): RequestHandler {
   const thumbs = path.join(runtime.pathToUserContent, 'thumbs') + path.sep

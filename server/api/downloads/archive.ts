@@ -5,6 +5,7 @@ import type { Readable } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
 import { ZipArchive } from 'archiver'
 import type { Response } from 'express'
+import { LARGE_PIECE } from '../../store/disk/pieces.ts'
 
 export interface Entry {
   /** Its path in the archive. */
@@ -12,13 +13,10 @@ export interface Entry {
   full_path: string
 }
 
-/** Larger pieces than usual: most of the work is done once a piece. */
-const piece = 262_144
-
 /** Sends an archive of the files while it is made, without the `hidden` lines of their fields. */
 export async function sendArchive(entries: AsyncIterable<Entry>, response: Response, hidden: RegExp) {
   response.flushHeaders()
-  const archive = new ZipArchive({ store: true, highWaterMark: piece })
+  const archive = new ZipArchive({ store: true, highWaterMark: LARGE_PIECE })
   const broken = new AbortController()
   const sent = pipeline(archive, response)
   sent.catch((error) => broken.abort(error))
@@ -33,7 +31,7 @@ export async function sendArchive(entries: AsyncIterable<Entry>, response: Respo
       await add(name, content)
       continue
     }
-    const file = createReadStream(full_path, { highWaterMark: piece })
+    const file = createReadStream(full_path, { highWaterMark: LARGE_PIECE })
     file.once('error', (error) => broken.abort(error))
     // also closed when the client hangs up in its middle
     await add(name, file).finally(() => file.destroy())
@@ -59,6 +57,6 @@ const holdsFields = (name: string) => /(^|[/.])meta\.txt$/.test(name)
 async function read({ name, full_path }: Entry, hidden: RegExp) {
   let content: string | Buffer | undefined
   if (holdsFields(name)) content = (await readFile(full_path, 'utf8')).replace(hidden, '')
-  else if ((await stat(full_path)).size <= piece) content = await readFile(full_path)
+  else if ((await stat(full_path)).size <= LARGE_PIECE) content = await readFile(full_path)
   return { name, full_path, content }
 }

@@ -8,6 +8,7 @@ import { CodedError, codeOf } from '#common/errors.ts'
 import type { ContentPath, Fields } from '#common/records.ts'
 import { dev } from '../../log/dev-log.ts'
 import { asideIn } from '../disk/aside.ts'
+import { LARGE_PIECE } from '../disk/pieces.ts'
 import { getPathToFolder } from '../paths.ts'
 import { readJSON } from './json.ts'
 
@@ -41,8 +42,7 @@ export async function handleForm({
   let saving: Promise<void> | undefined
   try {
     const { originalFilename, user_additional_meta } = await readForm(req, max_size, (stream) => {
-      // In the usual small pieces, a film takes almost twice as long.
-      const options = { flags: 'wx', flush: true, highWaterMark: 262_144 }
+      const options = { flags: 'wx', flush: true, highWaterMark: LARGE_PIECE }
       const file = createWriteStream(path_to_temp_file, options)
       return (saving = pipeline(stream, file, { signal: stopped.signal }))
     })
