@@ -7,7 +7,14 @@ import { readFileMeta } from './files/read.ts'
 export { getFilesBin, removeBinFile, restoreFileFromBin } from './files/bin.ts'
 export { addFileToFolder, copyFile } from './files/copy.ts'
 export { importFile, type ImportRequest } from './files/import.ts'
-export { getFile, getFiles, getFilesCount, lookAtFiles, readFileMeta } from './files/read.ts'
+export {
+  getFile,
+  getFiles,
+  getFilesCount,
+  getFileWhereItIs,
+  lookAtFiles,
+  readFileMeta,
+} from './files/read.ts'
 export { removeFile } from './files/remove.ts'
 export { regenerateThumbs } from './files/thumbs.ts'
 export { updateFile } from './files/write.ts'

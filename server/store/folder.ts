@@ -1,6 +1,6 @@
 /** The store of typed folders: what the rooms after this one may ask of it. */
 export { copyFolder } from './folders/copy.ts'
-export { followFolders } from './folders/follow.ts'
+export { followFolders, type Followed } from './folders/follow.ts'
 export { importFolder } from './folders/import.ts'
 export { moveFolder } from './folders/move.ts'
 export { login } from './folders/login.ts'

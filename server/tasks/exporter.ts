@@ -5,7 +5,7 @@ import { joinPath } from '#common/paths.ts'
 import type { ContentPath, Fields } from '#common/records.ts'
 import { dev } from '../log/dev-log.ts'
 import { notices } from '../notices.ts'
-import { addFileToFolder, getFile } from '../store/file.ts'
+import { addFileToFolder, getFileWhereItIs } from '../store/file.ts'
 import { followFolders } from '../store/folder.ts'
 import { slug } from '../store/records/names.ts'
 import { createUniqueFolderInCache } from '../store/disk/work-folder.ts'
@@ -96,8 +96,7 @@ export class Exporter {
 
   async #store(full_path_to_file: string, recipe: string): Promise<ContentPath> {
     const { suggested_file_name, additional_meta } = this.instructions
-    const { stay, retry } = this.#folders
-    const meta_filename = await stay(this.folder_to_export_to, (path_to_folder) =>
+    const meta_filename = await this.#folders.stay(this.folder_to_export_to, (path_to_folder) =>
       addFileToFolder({
         full_path_to_file,
         desired_filename: suggested_file_name ? slug(suggested_file_name) : recipe,
@@ -105,9 +104,8 @@ export class Exporter {
         additional_meta: { ...(additional_meta as Fields | undefined) },
       }),
     )
-    const read = (path_to_meta: ContentPath) => getFile({ path_to_meta })
     const path_to_meta = joinPath(this.folder_to_export_to, meta_filename)
-    const file = await retry(path_to_meta, read, { even_if_done: true })
+    const file = await getFileWhereItIs(this.#folders, path_to_meta)
     this.#tellEnd({ task_id: this.id, event: 'completed', message: { file } })
     return file.$path
   }

@@ -4,16 +4,15 @@ import type { ContentPath } from '#common/records.ts'
 import { may } from '../../rights/allow.ts'
 import { demandOpenTopic } from '../../rights/messages.ts'
 import * as store from '../../store/file.ts'
-import { followFolders } from '../../store/folder.ts'
+import { followFolders, type Followed } from '../../store/folder.ts'
 import { action, named } from '../handling/action.ts'
 import { signed, unsigned } from './messages.ts'
 import { asRecord } from '../handling/router.ts'
 import { tellFileCreated } from '../handling/tell.ts'
 
 /** Tells of a new file where it is by now: its folder may have moved since `folders` are followed. */
-async function tellCopied(path_to_meta: ContentPath, folders: ReturnType<typeof followFolders>) {
-  const read = (path_to_meta: ContentPath) => store.getFile({ path_to_meta })
-  const file = await folders.retry(path_to_meta, read, { even_if_done: true })
+async function tellCopied(path_to_meta: ContentPath, folders: Followed) {
+  const file = await store.getFileWhereItIs(folders, path_to_meta)
   tellFileCreated(parentPath(file.$path), file)
 }
 

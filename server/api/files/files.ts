@@ -1,6 +1,5 @@
 import { CodedError, codeOf, type ErrorCode } from '#common/errors.ts'
 import { isChat, joinPath, parentPath } from '#common/paths.ts'
-import type { ContentPath } from '#common/records.ts'
 import { dev } from '../../log/dev-log.ts'
 import { may } from '../../rights/allow.ts'
 import { demandOpenTopic, demandOwnMessage } from '../../rights/messages.ts'
@@ -20,7 +19,7 @@ export const uploadFile = action({
   failure: ({ place }) => `Failed to upload file to ${place.path_to_folder}`,
   async run({ place: { path_to_folder }, caller, request }) {
     const admin_meta = signed(path_to_folder, caller.person)
-    const { retry } = followFolders()
+    const folders = followFolders()
     const { meta_filename } = await store
       .importFile({ path_to_folder, req: request, admin_meta })
       .catch((error) => {
@@ -30,8 +29,7 @@ export const uploadFile = action({
         }
         throw codeOf(error) === 'unknown_error' ? new CodedError('upload_failed', String(error)) : error
       })
-    const read = (path_to_meta: ContentPath) => store.getFile({ path_to_meta })
-    const uploaded_meta = await retry(joinPath(path_to_folder, meta_filename), read, { even_if_done: true })
+    const uploaded_meta = await store.getFileWhereItIs(folders, joinPath(path_to_folder, meta_filename))
     const arrived_in = parentPath(uploaded_meta.$path)
     return {
       answer: { uploaded_meta, meta_filename },

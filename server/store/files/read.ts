@@ -4,6 +4,7 @@ import type { ContentPath, FileInfos, FileRecord, Thumbs } from '#common/records
 import { dev } from '../../log/dev-log.ts'
 import { notices } from '../../notices.ts'
 import { sideBySide } from '../disk/slices.ts'
+import type { Followed } from '../folders/follow.ts'
 import { mediaMaker, type Media } from '../media-maker.ts'
 import { parseMeta, readMetaText } from '../meta-file.ts'
 import { getPathToFolder, getPathToMeta, isMetaFilename } from '../paths.ts'
@@ -24,6 +25,10 @@ interface Named {
 export async function getFile(file: Named): Promise<FileRecord> {
   return addText(await getWithPictures(file))
 }
+
+/** The same for a file that came into a folder while `folders` were followed: it may have moved along since. */
+export const getFileWhereItIs = ({ retry }: Followed, path_to_meta: ContentPath): Promise<FileRecord> =>
+  retry(path_to_meta, (path_to_meta) => getFile({ path_to_meta }), { even_if_done: true })
 
 /** The record of a file as it is now: thumbnails that are still to be made are told later. */
 export async function getFileNow(file: Named): Promise<FileRecord> {

@@ -84,3 +84,5 @@ export function followFolders() {
 
   return { pathNow, stay, retry }
 }
+
+export type Followed = ReturnType<typeof followFolders>
