@@ -85,7 +85,8 @@ async function join(address: string, window?: { loadURL(address: string): Promis
 
 async function findContent() {
   dev.log(`——— Starting app version ${runtime.appInfos.version}`)
-  runtime.pathToUserContent = await copyAndRenameUserFolder(path.join(runtime.appRoot, 'content'))
+  const { folder, is_new } = await copyAndRenameUserFolder(path.join(runtime.appRoot, 'content'))
+  Object.assign(runtime, { pathToUserContent: folder, content_is_new: is_new })
   dev.log(tell(`Will store contents in: ${runtime.pathToUserContent}`))
 }
 
