@@ -12,7 +12,7 @@ import { asideIn } from '../../store/disk/aside.ts'
 import { sideBySide } from '../../store/disk/slices.ts'
 import { getPathToUserContent } from '../../store/paths.ts'
 import { makeTestContent } from '../../store/testing/content.ts'
-import { inner } from '../../store/transfer/outside.ts'
+import { inner } from '../../store/transfer/network.ts'
 import { mediaMaker } from '../media-maker.ts'
 import { colourAt, film, pdf, photo, picture, tone } from '../test-media.ts'
 
