@@ -7,31 +7,38 @@ export function guard(req: Request, res: Response, next: NextFunction) {
   else next()
 }
 
-/** Judges the path that would be opened: decoded, and without detours such as `//` or `/.`. */
+/** Judges the place that would be opened, by the same rules on every system: what one of them opens, all refuse. */
 export function isInternal(address: string): boolean {
-  const opened = path
-    .normalize(`/${decoded(address)}`)
-    .replaceAll(path.sep, '/')
+  const names = path.posix
+    .normalize(`/${decoded(address).replaceAll('\\', '/')}`)
+    .split('/')
+    .filter((name) => name !== '')
+    .map(asOpened)
+  const last = names.at(-1) ?? ''
+  return (
+    // nothing but points and spaces: a detour that some system may follow
+    names.includes('') ||
+    names.some((name) => name.startsWith('meta.txt')) ||
+    ['tokens.json', 'meta_archive.jsonl'].includes(last) ||
+    // Windows knows them, and the server's own notes, as `tokens~1.jso` too
+    /~\d+(\.(jso|txt))?$/.test(last) ||
+    // what was removed, what was said among a few, and who read it
+    /^(journal|archives|chats|thumbs\/chats)(\/|$)/.test(names.join('/')) ||
+    (names[0] === 'authors' && names[2]?.startsWith('chat-read-index') === true)
+  )
+}
+
+/** The file that a name opens: capitals, some signs and what stands at the end make no difference on some disks. */
+const asOpened = (name: string) =>
+  name
+    .replace(/\p{Default_Ignorable_Code_Point}/gu, '')
+    // `meta.txt::$DATA`
+    .replace(/:.*/s, '')
+    // `meta.txt. `; begun anew at each of a thousand points, the search would take as long as a film
+    .replace(/(?<![. ])[. ]+$/, '')
     // by way of capitals, as disks do that take `ſ` for `s`
     .toUpperCase()
     .toLowerCase()
-  // some systems open `meta.txt.`, `meta.txt ` and `meta.txt::$DATA` as `meta.txt`
-  const place = opened
-    .replace(/:[^/]*/g, '')
-    // begun anew at each of a thousand points, the search would take as long as a film
-    .replace(/(?<![. ])[. ]+(?=\/|$)/g, '')
-    .replace(/\/$/, '')
-  return (
-    place.includes('/meta.txt') ||
-    place.endsWith('/tokens.json') ||
-    place.endsWith('/meta_archive.jsonl') ||
-    // what was removed, what was said among a few, and who read it
-    /^\/(journal|archives|chats|thumbs\/chats)(\/|$)/.test(place) ||
-    /^\/authors\/[^/]+\/chat-read-index/.test(place) ||
-    // and they know `tokens.json` as `tokens~1.jso` too
-    /~\d\.jso$/.test(place)
-  )
-}
 
 function decoded(address: string): string {
   try {

@@ -43,6 +43,7 @@ export async function startServer({ slow_down_after }: { slow_down_after: number
       referrerPolicy: { policy: 'origin-when-cross-origin' },
     }),
   )
+  app.use(keepDevices)
   app.use('/_api2', slowEachAddress(slow_down_after))
   app.get(mark_address, (_req, res) => void res.type('text').send(own_mark))
 
@@ -77,6 +78,13 @@ function createServer(app: express.Express): http.Server {
     http.createServer(redirect).listen(settings.redirect_port)
   }
   return https.createServer({ ...options, ...timeouts }, app)
+}
+
+/** Nobody asks anew who once let tresk use the camera: a page that it shows in a frame would have it, too. */
+function keepDevices(_req: Request, res: Response, next: NextFunction) {
+  const devices = ['camera', 'display-capture', 'geolocation', 'microphone']
+  res.set('Permissions-Policy', devices.map((device) => `${device}=(self)`).join(', '))
+  next()
 }
 
 function redirect(req: http.IncomingMessage, res: http.ServerResponse) {

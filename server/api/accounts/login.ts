@@ -1,10 +1,10 @@
 import { dev } from '../../log/dev-log.ts'
+import { without } from '../../rights/shown.ts'
 import { createAndStoreToken, revokeToken } from '../../rights/tokens.ts'
 import { first_account } from '../../runtime.ts'
 import * as store from '../../store/folder.ts'
 import { action, named } from '../handling/action.ts'
 import { recoverPassword, resetPassword } from './recover-password.ts'
-import { without } from '../handling/shown.ts'
 import { tellFolderUpdated } from '../handling/tell.ts'
 
 /** Whoever knows the password of a folder gets a token that logs in as that folder. */

@@ -3,6 +3,7 @@ import { joinPath, parentPath } from '#common/paths.ts'
 import type { ContentPath } from '#common/records.ts'
 import { may } from '../../rights/allow.ts'
 import { demandOpenTopic } from '../../rights/messages.ts'
+import { own_fields } from '../../rights/shown.ts'
 import * as store from '../../store/file.ts'
 import { followFolders, type Followed } from '../../store/folder.ts'
 import { action, named } from '../handling/action.ts'
@@ -32,7 +33,12 @@ export const copyFile = action({
       ...signed(path_to_destination_folder, person),
     }
     const folders = followFolders()
-    const copied = await store.copyFile({ path_to_meta, path_to_destination_folder, new_meta })
+    const copied = await store.copyFile({
+      path_to_meta,
+      path_to_destination_folder,
+      new_meta,
+      left_out: own_fields,
+    })
     return {
       answer: { meta_filename: copied },
       details: { path_to_folder, path_to_destination_folder, meta_filename },

@@ -3,10 +3,10 @@ import { parentPath } from '#common/paths.ts'
 import type { ContentPath, Fields } from '#common/records.ts'
 import { makesAccounts, may, mayOpen } from '../../rights/allow.ts'
 import { demandSignupPassword } from '../../rights/instance-passwords.ts'
+import { shownTo } from '../../rights/shown.ts'
 import * as store from '../../store/folder.ts'
 import { action, named } from '../handling/action.ts'
 import { asRecord, type Call } from '../handling/router.ts'
-import { shownTo } from '../handling/shown.ts'
 import { tellFolderCreated, tellFolderRemoved, tellFolderUpdated } from '../handling/tell.ts'
 
 /** Where a copy goes: the type that the body names, or the source's own. */
