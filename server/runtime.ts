@@ -91,6 +91,8 @@ export const runtime = {
   is_desktop: false,
   shell: undefined as DesktopShell | undefined,
   pathToUserContent: '',
+  /** This start has made the place: there was nothing before. */
+  content_is_new: false,
   pathToCache: '',
   can_send_email: false,
   /** What this server shows to browsers; absent without HTTPS. */

@@ -1,4 +1,3 @@
-import { rm } from 'node:fs/promises'
 import type { IncomingMessage } from 'node:http'
 import { CodedError, codeOf, full_disk } from '#common/errors.ts'
 import { folderLine, ROOT } from '#common/paths.ts'
@@ -6,6 +5,7 @@ import { positionOf } from '#common/places.ts'
 import type { ContentPath, Fields, FileRecord } from '#common/records.ts'
 import { dev } from '../../log/dev-log.ts'
 import { asideIn } from '../disk/aside.ts'
+import { discard } from '../disk/patience.ts'
 import { followFolders } from '../folders/follow.ts'
 import { readFolderMeta } from '../folders/read.ts'
 import { mediaMaker } from '../media-maker.ts'
@@ -61,7 +61,7 @@ export async function importFile({
     })
     return { meta: maskPassword(meta) as FileRecord, meta_filename }
   } finally {
-    if (received) await rm(received.full_path, { force: true })
+    if (received) await discard(received.full_path)
   }
 }
 

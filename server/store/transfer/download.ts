@@ -1,10 +1,11 @@
 import { createWriteStream } from 'node:fs'
-import { mkdir, rename, rm } from 'node:fs/promises'
+import { mkdir } from 'node:fs/promises'
 import { STATUS_CODES } from 'node:http'
 import path from 'node:path'
 import { pipeline } from 'node:stream/promises'
 import { CodedError } from '#common/errors.ts'
 import { asideIn } from '../disk/aside.ts'
+import { discard, rename } from '../disk/patience.ts'
 import { addhttp } from './network.ts'
 import { askOutside } from './outside.ts'
 import { MO } from './upload-form.ts'
@@ -61,7 +62,7 @@ export async function downloadFileFromUrl({
   } catch (error) {
     const cause = failed.signal.reason ?? error
     failed.abort()
-    await rm(aside, { force: true })
+    await discard(aside)
     throw cause
   } finally {
     clearTimeout(timer)

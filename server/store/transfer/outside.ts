@@ -7,7 +7,8 @@ import { createBrotliDecompress, createGunzip } from 'node:zlib'
 import { CodedError } from '#common/errors.ts'
 import { isClosed } from './network.ts'
 
-const refused = (host: string) => new CodedError('address_refused', `${host} is an address of the server itself, or of its network`)
+const refused = (host: string) =>
+  new CodedError('address_refused', `${host} is an address of the server itself, or of its network`)
 
 /** Judges the address that is then connected to: a name could mean another one the next time. */
 const lookupFor =
