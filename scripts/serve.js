@@ -1,4 +1,4 @@
-import { start } from './setup.js'
+import { start } from './tools.js'
 
 const shortest_pause = 1
 const longest_pause = 60

@@ -4,7 +4,7 @@ import { init as initExitHandler, isEnding, onExit, stopProcess } from './exit-h
 import { getDependenciesWithVersions } from './log/dependencies.ts'
 import { dev } from './log/dev-log.ts'
 import { journal } from './log/journal.ts'
-import { findBrowser } from './media/browser.ts'
+import { adviceOnBrowser, findBrowser } from './media/browser.ts'
 import { ffmpegTracker } from './media/ffmpeg-tracker.ts'
 import { onExit as endCaptures } from './media/headless-capture.ts'
 import { mediaMaker } from './media/media-maker.ts'
@@ -38,8 +38,8 @@ async function start() {
   const mode = shell ? 'desktop' : 'server'
   dev.log(tell(`Starting ${appInfos.name} ${appInfos.version} in ${mode} mode, Node.js ${process.version}`))
   if (!shell && !findBrowser()) {
-    console.error('Chromium is missing. The server needs it to make PDF files and pictures of pages.')
-    console.error('Install it (on Debian and Ubuntu: apt-get install chromium), or start with "npm start".')
+    console.error('A browser is missing. The server needs one to make PDF files and pictures of pages.')
+    console.error(`Please ${adviceOnBrowser()}, then start again.`)
     process.exit(1)
   }
   dev.log(tell(getDependenciesWithVersions()))
@@ -85,7 +85,8 @@ async function join(address: string, window?: { loadURL(address: string): Promis
 
 async function findContent() {
   dev.log(`——— Starting app version ${runtime.appInfos.version}`)
-  runtime.pathToUserContent = await copyAndRenameUserFolder(path.join(runtime.appRoot, 'content'))
+  const { folder, is_new } = await copyAndRenameUserFolder(path.join(runtime.appRoot, 'content'))
+  Object.assign(runtime, { pathToUserContent: folder, content_is_new: is_new })
   dev.log(tell(`Will store contents in: ${runtime.pathToUserContent}`))
 }
 

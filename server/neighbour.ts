@@ -1,10 +1,11 @@
 import { randomUUID } from 'node:crypto'
-import { readFile, realpath, rm, writeFile } from 'node:fs/promises'
+import { readFile, realpath, writeFile } from 'node:fs/promises'
 import http from 'node:http'
 import https from 'node:https'
 import path from 'node:path'
 import { text } from 'node:stream/consumers'
 import { runtime } from './runtime.ts'
+import { discard } from './store/disk/patience.ts'
 
 /**
  * Two servers on one content folder would show different things and not know each other's logins. So whoever serves
@@ -39,7 +40,7 @@ export async function noteAddress() {
   await writeFile(noteIn(folder), JSON.stringify(note))
 }
 
-export const removeNote = () => rm(noteIn(runtime.pathToUserContent), { force: true })
+export const removeNote = () => discard(noteIn(runtime.pathToUserContent))
 
 /** A server on this machine shows a certificate that it made itself. */
 function ask(address: string): Promise<string> {

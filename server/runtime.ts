@@ -57,6 +57,8 @@ export interface PageCapture {
   url: string
   /** The absolute path of the picture; its ending is the format. */
   full_path_to_thumb: string
+  /** The page may lie in the school's own network. */
+  for_network?: boolean
 }
 
 interface PageSize {
@@ -89,6 +91,8 @@ export const runtime = {
   is_desktop: false,
   shell: undefined as DesktopShell | undefined,
   pathToUserContent: '',
+  /** This start has made the place: there was nothing before. */
+  content_is_new: false,
   pathToCache: '',
   can_send_email: false,
   /** What this server shows to browsers; absent without HTTPS. */

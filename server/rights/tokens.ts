@@ -7,6 +7,7 @@ import { isAccount } from '#common/paths.ts'
 import type { ContentPath } from '#common/records.ts'
 import { dev } from '../log/dev-log.ts'
 import { runtime } from '../runtime.ts'
+import { patiently } from '../store/disk/patience.ts'
 import { storeContent } from '../store/meta-file.ts'
 import { digest_mark, digestOf, sameSecret } from './secrets.ts'
 
@@ -53,7 +54,7 @@ async function load(full_path: string) {
   tokens.clear()
   let text: string
   try {
-    text = await readFile(full_path, 'utf8')
+    text = await patiently(() => readFile(full_path, 'utf8'))
   } catch (error) {
     if (codeOf(error) === 'ENOENT') await updateTokensFile()
     return

@@ -1,9 +1,9 @@
-import { rm } from 'node:fs/promises'
 import path from 'node:path'
 import { joinPath, lastSegment, parentPath } from '#common/paths.ts'
 import type { ContentPath, Fields } from '#common/records.ts'
 import { dev } from '../../log/dev-log.ts'
 import { asideIn, copyFlushed } from '../disk/aside.ts'
+import { discard } from '../disk/patience.ts'
 import { followFolders } from '../folders/follow.ts'
 import { mediaMaker } from '../media-maker.ts'
 import { getPathToFolder, getPathToMedia } from '../paths.ts'
@@ -126,6 +126,6 @@ async function addMedia(
     await bring(source, full_path)
     return await placeWithMedia({ full_path, ...destination }, metaFor)
   } finally {
-    await rm(full_path, { force: true })
+    await discard(full_path)
   }
 }
