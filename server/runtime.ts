@@ -59,6 +59,8 @@ export interface PageCapture {
   url: string
   /** The absolute path of the picture; its ending is the format. */
   full_path_to_thumb: string
+  /** The page may lie in the school's own network. */
+  for_network?: boolean
 }
 
 interface PageSize {
