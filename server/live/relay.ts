@@ -23,7 +23,7 @@ import { credentialsOf, type Credentials } from '../rights/credentials.ts'
 import { readJSON } from '../store/transfer/json.ts'
 import { rights_fields } from './hub.ts'
 import { refusalFor } from './text-admission.ts'
-import { placeOfLog, TextLog } from './text-log.ts'
+import { longest_absence, placeOfLog, TextLog } from './text-log.ts'
 import { isLonger, piecesOf, TextStore, type } from './text-store.ts'
 
 interface Writer {
@@ -53,9 +53,6 @@ const longest_way = 200_000
 const time_to_follow = 3000
 
 const sweeping = 5000
-
-/** Who comes back until then goes on in the same text, as after a Wi-Fi that was away or a tablet that slept. */
-const longest_absence = 600_000
 
 /**
  * Passes what somebody types on to everybody who edits the same text. It stores no text: each editor saves its own

@@ -1,18 +1,12 @@
 import { createHash } from 'node:crypto'
-import {
-  appendFileSync,
-  mkdirSync,
-  readdirSync,
-  readFileSync,
-  rmSync,
-  statSync,
-  writeFileSync,
-} from 'node:fs'
+import { appendFileSync, mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
 import { uptime } from 'node:os'
 import path from 'node:path'
 import type { Snapshot } from 'sharedb'
+import { inBackground } from '../log/background.ts'
 import { dev } from '../log/dev-log.ts'
 import { runtime } from '../runtime.ts'
+import { discard } from '../store/disk/patience.ts'
 
 export interface Operation {
   v: number
@@ -24,6 +18,9 @@ const digest = (text: string) => createHash('sha256').update(text).digest('hex')
 /** Beside the work folder, which goes with its process. */
 export const placeOfLog = () =>
   path.join(path.dirname(runtime.pathToCache), `texts-${digest(runtime.pathToUserContent)}`)
+
+/** Who comes back until then goes on in the same text, as after a Wi-Fi that was away or a tablet that slept. */
+export const longest_absence = 600_000
 
 /** From then on a text is noted anew. */
 const longest = 16_000_000
@@ -44,15 +41,16 @@ export class TextLog {
 
   private file = (id: string) => path.join(this.folder, `${digest(id)}.jsonl`)
 
-  /** What an earlier process left; not what it left before a power cut, which takes the last lines away. */
+  /** What an earlier process left a moment ago; not what it left before a power cut, which takes the last lines away. */
   read(): { snapshot: Snapshot; operations: Operation[] }[] {
     const machine_start = Date.now() - uptime() * 1000
+    const oldest = Math.max(machine_start, Date.now() - longest_absence)
     try {
       mkdirSync(this.folder, { recursive: true })
       return readdirSync(this.folder).flatMap((name) => {
         const file = path.join(this.folder, name)
         try {
-          if (statSync(file).mtimeMs < machine_start) throw new Error('The machine was off since')
+          if (statSync(file).mtimeMs < oldest) throw new Error('Nobody waits for it')
           const lines = readFileSync(file, 'utf8')
           const [snapshot, ...operations] = lines
             .trimEnd()
@@ -62,7 +60,7 @@ export class TextLog {
           return { snapshot, operations }
         } catch (error) {
           dev.logverbose(`The shared text ${name} starts anew:`, error)
-          rmSync(file, { force: true })
+          inBackground('removing a shared text', discard(file))
           return []
         }
       })
@@ -88,8 +86,13 @@ export class TextLog {
     }
   }
 
+  /** Leaves an empty file until the next start: its removal might come after the same text began anew. */
   forget(id: string) {
-    this.lengths.delete(id)
-    rmSync(this.file(id), { force: true })
+    if (!this.lengths.delete(id)) return
+    try {
+      writeFileSync(this.file(id), '')
+    } catch (error) {
+      dev.error(`The shared text ${id} can not be forgotten:`, error)
+    }
   }
 }
