@@ -24,9 +24,14 @@ const patience_with_unready = { screenshot: 60_000, print: 600_000 }
 
 /** Each capture is a browser of its own. */
 const capture = limited(3)
+
+/** Hundreds of links may want their picture, and each takes as long as its page: somebody's book must not wait. */
+const screenshots = limited(2)
 const browsers = new Set<Browser>()
 
-export async function captureScreenshot({ url, full_path_to_thumb }: PageCapture): Promise<void> {
+export const captureScreenshot = (wish: PageCapture): Promise<void> => screenshots(() => screenshotOf(wish))
+
+async function screenshotOf({ url, full_path_to_thumb }: PageCapture) {
   const late = new CodedError('timeout', 'Failed to capture screenshot')
   await inBrowser({ url, limit_ms: patience.screenshot, late }, async (browser, allowMoreTime) => {
     // Many sites show themselves at once to those who make previews of links.
