@@ -72,6 +72,7 @@ test('a copy holds everything and changes nothing of its source', async () => {
     'thumbs',
     'spaces/s',
     `${projects}/_bin`,
+    `${projects}/trip/publications`,
     'spaces/gone/projects',
   ])
     await expect(copy({ path_to_destination_type }), path_to_destination_type).rejects.toThrow()

@@ -12,7 +12,7 @@ import { inTurnOfType } from '../records/turns.ts'
 import { schemaItemOf, systemFields } from '../schema.ts'
 import { readEntryText, unpackEntry, withArchive, type ArchiveEntry } from '../transfer/unzip.ts'
 import { handleForm, MO } from '../transfer/upload-form.ts'
-import { cleanFields, demandShortAccount } from './fields.ts'
+import { cleanFields, demandShortRecord } from './fields.ts'
 import { placeFolder, withFolderAside } from './place.ts'
 import { requestedSlug } from './slugs.ts'
 import { newFolderMeta } from './write.ts'
@@ -110,6 +110,6 @@ async function cleaned(fields: Fields, path_to_type: ContentPath, name: string):
   const has_title = 'title' in (schemaItemOf(path_to_type).fields ?? {})
   const meta = has_title ? { ...fields, title: `Import – ${fields.title || name}` } : fields
   const kept = await cleanFields({ meta, path_to_type, handle_duplicates: 'correct' })
-  demandShortAccount(path_to_type, kept)
+  demandShortRecord(path_to_type, kept)
   return newFolderMeta(await protectPassword(kept))
 }
