@@ -31,20 +31,23 @@ const browsers = new Set<Browser>()
 
 export const captureScreenshot = (wish: PageCapture): Promise<void> => screenshots(() => screenshotOf(wish))
 
-async function screenshotOf({ url, full_path_to_thumb }: PageCapture) {
+async function screenshotOf({ url, full_path_to_thumb, for_network }: PageCapture) {
   const late = new CodedError('timeout', 'Failed to capture screenshot')
-  await inBrowser({ url, limit_ms: patience.screenshot, late }, async (browser, allowMoreTime) => {
-    // Many sites show themselves at once to those who make previews of links.
-    const { page, untilReady } = await openPage(browser, {
-      userAgent: 'facebookexternalhit/1.1',
-      viewport: { width: 824, height: 808 },
-    })
-    await page.goto(url, { timeout: 60_000 })
-    await untilReady(() => allowMoreTime(patience_with_unready.screenshot))
-    const type = full_path_to_thumb.endsWith('.png') ? 'png' : 'jpeg'
-    const clip = { x: 12, y: 8, width: 800, height: 800 }
-    await writeAside(full_path_to_thumb, (aside) => page.screenshot({ path: aside, type, clip }))
-  })
+  await inBrowser(
+    { url, for_network, limit_ms: patience.screenshot, late },
+    async (browser, allowMoreTime) => {
+      // Many sites show themselves at once to those who make previews of links.
+      const { page, untilReady } = await openPage(browser, {
+        userAgent: 'facebookexternalhit/1.1',
+        viewport: { width: 824, height: 808 },
+      })
+      await page.goto(url, { timeout: 60_000 })
+      await untilReady(() => allowMoreTime(patience_with_unready.screenshot))
+      const type = full_path_to_thumb.endsWith('.png') ? 'png' : 'jpeg'
+      const clip = { x: 12, y: 8, width: 800, height: 800 }
+      await writeAside(full_path_to_thumb, (aside) => page.screenshot({ path: aside, type, clip }))
+    },
+  )
 }
 
 export async function exportToPDFOrImage({
@@ -100,6 +103,7 @@ async function whileMoving<Result>({ from, to, reportProgress }: Part, work: () 
 
 interface Limits {
   url: string
+  for_network?: boolean
   limit_ms: number
   /** The failure when the time is over. */
   late: CodedError
@@ -107,11 +111,11 @@ interface Limits {
 
 /** Runs work in a browser of its own, which is gone afterwards, whatever happens. */
 async function inBrowser<Result>(
-  { url, limit_ms, late }: Limits,
+  { url, for_network, limit_ms, late }: Limits,
   work: (browser: Browser, allowMoreTime: (limit_ms: number) => void) => Promise<Result>,
 ): Promise<Result> {
   return capture(async () => {
-    const browser = await launch(url)
+    const browser = await launch(url, for_network)
     browsers.add(browser)
     const began = Date.now()
     let is_late = false
@@ -138,7 +142,7 @@ async function inBrowser<Result>(
   })
 }
 
-async function launch(url: string): Promise<Browser> {
+async function launch(url: string, for_network = false): Promise<Browser> {
   // 50 MB that a server without captures never needs
   const { chromium } = await import('playwright-core')
   const is_root = process.getuid?.() === 0
@@ -150,7 +154,7 @@ async function launch(url: string): Promise<Browser> {
     executablePath: findBrowser(),
     chromiumSandbox: !is_root,
     args: ['--font-render-hinting=none', ...(is_own ? trustInOwnCertificate() : [])],
-    proxy: { server: await outsideProxy(), bypass },
+    proxy: { server: await outsideProxy(for_network), bypass },
     // The server ends its captures itself.
     ...{ handleSIGINT: false, handleSIGTERM: false, handleSIGHUP: false },
   })
