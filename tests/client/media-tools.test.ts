@@ -72,6 +72,23 @@ test('what a finger painted over can’t be read in the large picture either, an
   expect(await contrast(400)).toBeGreaterThan(100)
 })
 
+test('a photo that is turned keeps all of itself, also after a look through the proportions', async () => {
+  const project = await here.makeProject()
+  const create = { width: 400, height: 300, channels: 3, background: 'red' } as const
+  await here.admin.upload(`${project}/_upload`, 'red.png', await sharp({ create }).png().toBuffer())
+  const page = await here.openPanes(project, [{ type: 'collect', focus: 'red.png.meta.txt' }])
+  await press(page, 'Toolbox 4')
+  await press(page, 'Crop/adjust')
+  await page.locator('button:enabled', { hasText: 'Next' }).waitFor()
+  await page.getByRole('button', { name: 'Rotate 90°' }).first().click()
+  const kinds = page.getByRole('dialog', { name: 'Crop/adjust' })
+  await kinds.getByText('Aspect ratio', { exact: true }).click()
+  for (const ratio of ['16 / 9', 'A_portrait', '3 / 2']) await kinds.locator('select').selectOption(ratio)
+  await kinds.getByText('None', { exact: true }).click()
+  await press(page, 'Next')
+  await expect.poll(() => kinds.textContent()).toContain('300×400')
+})
+
 test('a photo that is dragged from the library makes a module of a story', async () => {
   const project = await here.makeProject()
   const photo = await sharp({ create: { width: 300, height: 200, channels: 3, background: 'red' } })
