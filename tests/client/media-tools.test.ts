@@ -1,4 +1,5 @@
 import { readFile } from 'node:fs/promises'
+import { setTimeout as wait } from 'node:timers/promises'
 import type { Page } from 'playwright-core'
 import sharp from 'sharp'
 import { expect, test } from 'vitest'
@@ -87,6 +88,29 @@ test('a photo that is turned keeps all of itself, also after a look through the 
   await kinds.getByText('None', { exact: true }).click()
   await press(page, 'Next')
   await expect.poll(() => kinds.textContent()).toContain('300×400')
+})
+
+test('the picture of a 3D model is taken when the model is there, however long it takes', async () => {
+  const page = await here.browser.newPage()
+  let has_come = false
+  const answers: [ready: boolean, has_come: boolean][] = []
+  await page.exposeFunction('tell', (ready: boolean) => answers.push([ready, has_come]))
+  await page.addInitScript(`addEventListener('READY_FOR_EXPORT', ({ detail }) => tell(detail.ready))`)
+  const triangle =
+    'facet normal 0 0 1\nouter loop\nvertex 0 0 0\nvertex 1 0 0\nvertex 0 1 0\nendloop\nendfacet'
+  await page.route('**/bee.stl*', async (route) => {
+    await wait(2000)
+    has_come = true
+    await route.fulfill({ body: `solid bee\n${triangle}\nendsolid bee` })
+  })
+  await page.goto(`${here.server.url}/_previewmedia?path_to_media=%2Fbee.stl&previewing_for=node`)
+  await expect
+    .poll(() => answers)
+    .toEqual([
+      [false, false],
+      [true, true],
+    ])
+  await page.close()
 })
 
 test('a photo that is dragged from the library makes a module of a story', async () => {
