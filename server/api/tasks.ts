@@ -5,6 +5,7 @@ import { inBackground } from '../log/background.ts'
 import { dev } from '../log/dev-log.ts'
 import { journal } from '../log/journal.ts'
 import { may } from '../rights/allow.ts'
+import { demandOpenMedias } from '../rights/medias.ts'
 import { Refusal } from '../rights/refusal.ts'
 import { runtime } from '../runtime.ts'
 import { getFile } from '../store/file.ts'
@@ -26,8 +27,9 @@ interface Start {
 }
 
 /** Answers with the task's id at once; the task itself tells those who follow it how it goes. */
-function startTask({ place, caller, request, response }: Call, { event, finish, ...wish }: Start) {
+async function startTask({ place, caller, request, response }: Call, { event, finish, ...wish }: Start) {
   const { path_to_folder } = place
+  await demandOpenMedias(wish.instructions, caller.person)
   const additional_meta = {
     ...unsigned(wish.folder_to_export_to, asRecord(wish.instructions.additional_meta)),
     ...signed(wish.folder_to_export_to, caller.person),
@@ -66,7 +68,7 @@ const targetOf = ({ place: { path_to_folder }, body }: Call): ContentPath =>
 
 function exportTo(call: Call, instructions: Fields) {
   const folder_to_export_to = targetOf(call)
-  startTask(call, {
+  return startTask(call, {
     event: 'export',
     folder_to_export_to,
     instructions,
@@ -82,11 +84,11 @@ export const optimizeFile: Handler = async (call) => {
   const path_to_folder = targetOf(call)
   if (!(await may('contribute', { path_to_folder, person: call.caller.person })))
     throw new Refusal(403, 'not_allowed', `not allowed to contribute in folder ${path_to_folder}`)
-  exportTo(call, { ...call.body, recipe: 'optimize_media' })
+  return exportTo(call, { ...call.body, recipe: 'optimize_media' })
 }
 
 /** Makes a picture of a folder's page and then its cover of it. */
-export const generatePreview: Handler = (call) => {
+export const generatePreview: Handler = (call) =>
   startTask(call, {
     event: 'generate_preview',
     folder_to_export_to: call.place.path_to_folder,
@@ -97,4 +99,3 @@ export const generatePreview: Handler = (call) => {
       tellFolderUpdated(path_to_folder, changed)
     },
   })
-}

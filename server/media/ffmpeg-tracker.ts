@@ -1,7 +1,7 @@
 import { spawn, type ChildProcess } from 'node:child_process'
 import { existsSync } from 'node:fs'
 import { setPriority } from 'node:os'
-import { dirname, join } from 'node:path'
+import { delimiter, dirname, isAbsolute, join } from 'node:path'
 import { createInterface } from 'node:readline'
 import { endWithUs } from '../exit-handler.ts'
 import { dev } from '../log/dev-log.ts'
@@ -184,8 +184,11 @@ function reasonIn(complaints: string): string | undefined {
 /** A packaged program may carry them beside its runtime. */
 const folders = ['/usr/bin', '/usr/local/bin', '/opt/homebrew/bin', dirname(process.execPath)]
 
-/** The set-up installs both programs; the search path is not asked, since anything may stand there. */
+/** The search path is asked only on Windows, where programs have no usual place: anything may stand there. */
 function installed(program: 'ffmpeg' | 'ffprobe'): string {
-  const file = process.platform === 'win32' ? `${program}.exe` : program
-  return folders.map((folder) => join(folder, file)).find(existsSync) ?? join(folders[0]!, file)
+  if (process.platform !== 'win32')
+    return folders.map((folder) => join(folder, program)).find(existsSync) ?? join(folders[0]!, program)
+  const searched = (process.env.PATH ?? '').split(delimiter).map((folder) => folder.replaceAll('"', ''))
+  const places = [dirname(process.execPath), ...searched.filter(isAbsolute)]
+  return places.map((folder) => join(folder, `${program}.exe`)).find(existsSync) ?? `${program}.exe`
 }

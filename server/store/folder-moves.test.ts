@@ -4,6 +4,7 @@ import { buffer } from 'node:stream/consumers'
 import { ZipArchive } from 'archiver'
 import { expect, test, vi } from 'vitest'
 import type { Fields } from '#common/records.ts'
+import { dev } from '../log/dev-log.ts'
 import { runtime } from '../runtime.ts'
 import { asideIn } from './disk/aside.ts'
 import { binCleanup } from './disk/bin-cleanup.ts'
@@ -357,6 +358,16 @@ test('the purge empties bins of what is older than 30 days', async () => {
   expect(await namesIn(`${projects}/trip/_bin`)).toEqual([])
   expect(await namesIn('_bin')).toEqual(['root-file'])
   expect(await namesIn('spaces/s')).toEqual(['_bin', 'meta.txt', 'old-file', 'projects'])
+})
+
+test('second versions that a sync program made of a meta file are named in the log', async () => {
+  const conflicts = ['meta 2.txt', 'meta-LAPTOP.txt', 'a.md.meta (2).txt']
+  for (const name of [...conflicts, 'meta-notes.txt', 'meta-notes.txt.meta.txt', 'metals.txt'])
+    await writeFile(getPathToUserContent(projects, 'trip', name), '')
+  await binCleanup.cleanupBins()
+  const told = vi.mocked(dev.error).mock.calls.filter(([what]) => String(what).includes('second version'))
+  const named = told.map(([, file]) => path.basename(String(file)))
+  expect(named.sort()).toEqual(conflicts.sort())
 })
 
 test('a photo of last year stays in the bin for 30 days', async () => {

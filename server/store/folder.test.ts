@@ -1,4 +1,4 @@
-import { mkdir, readdir, readFile, rm, writeFile } from 'node:fs/promises'
+import { mkdir, readdir, readFile, rm, symlink, writeFile } from 'node:fs/promises'
 import { expect, test } from 'vitest'
 import type { Fields } from '#common/records.ts'
 import { runtime } from '../runtime.ts'
@@ -150,6 +150,17 @@ test('lists leave out what is hidden or broken', async () => {
     { folder_slug: 'gone', code: 'ENOENT' },
     { folder_slug: '..', code: 'invalid_path' },
   ])
+})
+
+test('where the disk takes other names for the same, a folder still has one', async () => {
+  // links open things by another name, as Windows and macOS do
+  await symlink('meta.txt', getPathToUserContent('META.TXT'))
+  await makeSpace('Ours')
+  await symlink('ours', getPathToUserContent('spaces/OURS'))
+  await symlink('ours', getPathToUserContent('spaces/on-another-disk'))
+  await expect(getFolder({ path_to_folder: 'spaces/OURS' })).rejects.toMatchObject({ code: 'ENOENT' })
+  for (const slug of ['ours', 'on-another-disk'])
+    expect(await getFolder({ path_to_folder: `spaces/${slug}` })).toMatchObject({ title: 'Ours' })
 })
 
 test('numbered types never give a number twice', async () => {

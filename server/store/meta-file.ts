@@ -3,6 +3,7 @@ import { parse, stringify } from 'smol-toml'
 import { CodedError } from '#common/errors.ts'
 import type { ContentPath, Fields } from '#common/records.ts'
 import { writeWhole } from './disk/aside.ts'
+import { demandOwnName } from './disk/own-name.ts'
 import { readSmallText } from './disk/slices.ts'
 import { getPathToUserContent } from './paths.ts'
 import { copy, storable } from './records/copy.ts'
@@ -24,6 +25,7 @@ export function readFileContent(...pieces: ContentPath[]): Promise<string> {
 
 export async function readMetaText(full_path: string): Promise<string> {
   if (statSync(full_path).size > LARGEST_META) throw tooLarge()
+  demandOwnName(full_path)
   return readSmallText(full_path)
 }
 

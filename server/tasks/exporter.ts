@@ -1,5 +1,4 @@
 import { randomUUID } from 'node:crypto'
-import { rm } from 'node:fs/promises'
 import type { TaskEnd } from '#common/notices.ts'
 import { joinPath } from '#common/paths.ts'
 import type { ContentPath, Fields } from '#common/records.ts'
@@ -8,6 +7,7 @@ import { notices } from '../notices.ts'
 import { addFileToFolder, getFileWhereItIs } from '../store/file.ts'
 import { followFolders } from '../store/folder.ts'
 import { slug } from '../store/records/names.ts'
+import { discard } from '../store/disk/patience.ts'
 import { createUniqueFolderInCache } from '../store/disk/work-folder.ts'
 import { isPage, placesFor } from './places.ts'
 import { recipes } from './recipes.ts'
@@ -73,7 +73,7 @@ export class Exporter {
       throw error
     } finally {
       open.delete(this.id)
-      for (const path of left_over) await rm(path, { recursive: true, force: true })
+      for (const path of left_over) await discard(path)
     }
   }
 

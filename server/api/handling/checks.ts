@@ -1,5 +1,5 @@
 import { codeOf } from '#common/errors.ts'
-import { ROOT } from '#common/paths.ts'
+import { isAccount, ROOT } from '#common/paths.ts'
 import { dev } from '../../log/dev-log.ts'
 import { mayOpen, reasonFor, type Right } from '../../rights/allow.ts'
 import { demandInstancePassword } from '../../rights/instance-passwords.ts'
@@ -41,6 +41,11 @@ export const notPrivate: Check = async (call: Call) => {
     throw new Refusal(404, 'not_found', `Cannot read folder ${path_to_folder}`)
   })
   if (!opens) throw new Refusal(401, 'folder_private', 'User NOT allowed to open private folder')
+}
+
+/** Whoever set a password on a space could come back as the space when they are no longer among its people. */
+export const account: Check = async ({ place: { path_to_folder } }) => {
+  if (!isAccount(path_to_folder)) throw new Refusal(404, 'not_found', `${path_to_folder} is no account`)
 }
 
 export const exists: Check = async ({ place: { path_to_folder } }) => {

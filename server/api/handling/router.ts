@@ -4,6 +4,7 @@ import { dev } from '../../log/dev-log.ts'
 import { callerOf, type Caller } from '../../rights/credentials.ts'
 import { Refusal } from '../../rights/refusal.ts'
 import { matcher, segmentsOf, type Place } from './place.ts'
+import { runOnce } from './repeats.ts'
 
 /** One request, as checks and handlers see it. */
 export interface Call {
@@ -55,8 +56,10 @@ export function serve(routes: Route[]) {
         const body = asRecord(request.body)
         const caller = callerOf(request)
         const call: Call = { place, caller, body, request, response, next }
-        for (const check of checks) await check(call)
-        return await handler(call)
+        return await runOnce(call, async () => {
+          for (const check of checks) await check(call)
+          return handler(call)
+        })
       }
       // an unknown address shows the page, which explains it better
       if (method === 'GET') return next()

@@ -1,10 +1,10 @@
-import { rm } from 'node:fs/promises'
 import type { IncomingMessage } from 'node:http'
 import path from 'node:path'
 import { CodedError } from '#common/errors.ts'
 import type { ContentPath, Fields } from '#common/records.ts'
 import { longest_body } from '#common/shared-texts.ts'
 import { dev } from '../../log/dev-log.ts'
+import { discard } from '../disk/patience.ts'
 import { createUniqueFolderInCache } from '../disk/work-folder.ts'
 import { FOLDER_META, parseMeta, storeContent } from '../meta-file.ts'
 import { protectPassword } from '../records/fields.ts'
@@ -57,7 +57,7 @@ export async function importFolder({
       })
     })
   } finally {
-    await rm(destination_full_folder_path, { recursive: true, force: true })
+    await discard(destination_full_folder_path)
   }
 }
 

@@ -1,17 +1,18 @@
-import { mkdir, rename } from 'node:fs/promises'
-import path from 'node:path'
+import { mkdir, readdir } from 'node:fs/promises'
 import { CodedError, codeOf, unless, type ErrorCode } from '#common/errors.ts'
-import { lastSegment, parentPath, ROOT } from '#common/paths.ts'
+import { joinPath, lastSegment, parentPath, ROOT } from '#common/paths.ts'
 import type { ContentPath, FolderRecord } from '#common/records.ts'
 import { dev } from '../../log/dev-log.ts'
 import { getFolderSize } from '../disk/folder-size.ts'
+import { rename } from '../disk/patience.ts'
 import { removeTree } from '../disk/tree.ts'
 import { removeFolderArchives } from '../files/archives.ts'
 import { latestFirst } from '../files/bin.ts'
 import { mediaMaker } from '../media-maker.ts'
 import { saveMetaAtPath } from '../meta-file.ts'
-import { binOf, folderOfType, getBinFolder, getPathToFolder } from '../paths.ts'
+import { binOf, folderOfType, getPathToFolder, getPathToType } from '../paths.ts'
 import { forgetTree } from '../records/forget.ts'
+import { nameInBin } from '../records/names.ts'
 import { inTurnOfFolder, inTurnOfType } from '../records/turns.ts'
 import { binName } from '../schema.ts'
 import { departure } from './follow.ts'
@@ -32,19 +33,24 @@ export async function removeFolder({ path_to_folder }: { path_to_folder: Content
     if (remove_permanently === true) return removeTree(full_path)
 
     await saveMetaAtPath({ relative_path: path_to_folder, meta: { ...meta, $date_modified: new Date() } })
-    const binned = getPathToFolder(getBinFolder(path_to_folder))
-    await mkdir(path.dirname(binned)).catch(unless('EEXIST'))
-    await removeTree(binned).catch(unless('ENOENT'))
-    await rename(full_path, binned)
+    const path_to_binned = await placeInBin(path_to_folder)
+    await removeTree(getPathToFolder(path_to_binned)).catch(unless('ENOENT'))
+    await rename(full_path, getPathToFolder(path_to_binned))
+    await forgetAll(path_to_binned)
   }
   // In the type's turn, so that no new folder takes the slug before everything about the old one is gone.
   const remove = async () => {
     await inTurnOfFolder(path_to_folder, leave)
     await forgetAll(path_to_folder)
-    await forgetAll(getBinFolder(path_to_folder))
     await removeFolderArchives({ path_to_folder })
   }
   await departure(path_to_folder, () => inTurnOfType(path_to_type, remove))
+}
+
+async function placeInBin(path_to_folder: ContentPath): Promise<ContentPath> {
+  const bin = binOf(parentPath(path_to_folder))
+  await mkdir(getPathToType(bin)).catch(unless('EEXIST'))
+  return joinPath(bin, nameInBin(lastSegment(path_to_folder), await readdir(getPathToType(bin))))
 }
 
 export async function removeFolders({

@@ -1,3 +1,5 @@
+import { codeOf } from '#common/errors.ts'
+import { mark_header } from '#common/request-marks.ts'
 import type { Sender } from './browser-sender.ts'
 
 /** What a request may say. */
@@ -65,11 +67,22 @@ export function createHttp({ base_url, send }: { base_url: string; send: Sender 
 
   const isOutdated = ({ headers }: HttpRequest) => headers?.Authorization !== settings.authorization()
 
+  /** A change whose answer got lost may have been made. By its mark the server knows it when it comes again. */
+  async function sendSurely(request: HttpRequest) {
+    const address = addressOf(request)
+    if (request.method === 'GET') return send(address, request)
+    const marked = { ...request, headers: { ...request.headers, [mark_header]: newMark() } }
+    return send(address, marked).catch((error) => {
+      if (codeOf(error) !== 'ERR_NETWORK') throw error
+      return send(address, marked)
+    })
+  }
+
   async function ask<Data>(asked: HttpRequest): Promise<HttpAnswer<Data>> {
     const request = { ...asked, headers: { Authorization: settings.authorization(), ...asked.headers } }
     settings.listener?.sent(request)
     try {
-      const answer = await send(addressOf(request), request)
+      const answer = await sendSurely(request)
       // refused for a login or a password that has changed meanwhile
       if (answer.status === 401 && !asked.headers?.Authorization && isOutdated(request)) return ask(asked)
       if (answer.status >= 400)
@@ -92,5 +105,9 @@ export function createHttp({ base_url, send }: { base_url: string; send: Sender 
       ask<Data>({ ...options, method: 'PATCH', url, data }),
   })
 }
+
+/** Pages that came without encryption know no `randomUUID`. */
+const newMark = () =>
+  [...crypto.getRandomValues(new Uint32Array(4))].map((part) => part.toString(36)).join('')
 
 export type Http = ReturnType<typeof createHttp>
