@@ -37,10 +37,12 @@ async function screenshotOf({ url, full_path_to_thumb, for_network }: PageCaptur
     { url, for_network, limit_ms: patience.screenshot, late },
     async (browser, allowMoreTime) => {
       // Many sites show themselves at once to those who make previews of links.
-      const { page, untilReady } = await openPage(browser, {
-        userAgent: 'facebookexternalhit/1.1',
-        viewport: { width: 824, height: 808 },
-      })
+      const { page, untilReady } = await openPage(
+        browser,
+        { userAgent: 'facebookexternalhit/1.1', viewport: { width: 824, height: 808 } },
+        // Our own always says when it is ready, however long a busy server takes to bring it.
+        isOwn(url) ? { ready: false } : undefined,
+      )
       await page.goto(url, { timeout: 60_000 })
       await untilReady(() => allowMoreTime(patience_with_unready.screenshot))
       const type = full_path_to_thumb.endsWith('.png') ? 'png' : 'jpeg'
@@ -142,14 +144,15 @@ async function inBrowser<Result>(
   })
 }
 
+const isOwn = (url: string) => url.startsWith(`${runtime.appInfos.homeURL}/`)
+
 async function launch(url: string, for_network = false): Promise<Browser> {
   // 50 MB that a server without captures never needs
   const { chromium } = await import('playwright-core')
   const is_root = process.getuid?.() === 0
-  const { homeURL } = runtime.appInfos
-  const is_own = url.startsWith(`${homeURL}/`)
+  const is_own = isOwn(url)
   // a book may show other pages in frames: of this machine, it reaches us alone
-  const bypass = is_own ? homeURL.replace(/^.*\/\//, '<-loopback>,') : undefined
+  const bypass = is_own ? runtime.appInfos.homeURL.replace(/^.*\/\//, '<-loopback>,') : undefined
   return chromium.launch({
     executablePath: findBrowser(),
     chromiumSandbox: !is_root,
@@ -167,9 +170,8 @@ interface Word {
   error?: string
 }
 
-async function openPage(browser: Browser, options: BrowserContextOptions) {
+async function openPage(browser: Browser, options: BrowserContextOptions, last_word?: Word) {
   const context = await browser.newContext({ deviceScaleFactor: 2, ...options })
-  let last_word: Word | undefined
   let onWord = () => {}
   function hear(word: Word) {
     last_word = word
