@@ -263,11 +263,8 @@ test('a text covers nothing but its own place, whatever its markup wants, for re
   const card = `<figure class="ql-mediacard" data-type="text" data-meta_filename="a.meta.txt"><blockquote>${cover}${dialog}</blockquote></figure>`
   await admin.patch(text, { $content: `<p>The sea.</p>${cover}${dialog}${card}` })
   const covered = (page: Page) =>
-    page.evaluate(() =>
-      [5, innerWidth - 5].some((x) =>
-        [5, innerHeight - 5].some((y) => document.elementFromPoint(x, y)?.closest('.ql-editor')),
-      ),
-    )
+    page.evaluate(`[5, innerWidth - 5].some((x) =>
+      [5, innerHeight - 5].some((y) => document.elementFromPoint(x, y)?.closest('.ql-editor')))`)
   expect(await covered(await open())).toBe(false)
   expect(await covered(await edit())).toBe(false)
 })
