@@ -46,11 +46,13 @@ export interface AppInfosOfProcess {
 
 /** What the desktop program, when the server runs inside it, does for the server. */
 export interface DesktopShell {
+  /** Where it keeps what is its own. */
+  folder: string
   /** Shows the main window and applies the content folder that the user chose to the settings. */
   init(): Promise<{ loadURL(address: string): Promise<unknown> }>
   /** Shows a message in the window and answers whether somebody confirmed it, rather than close the window. */
   showBox(message: { title: string; text: string; button: string }): Promise<boolean>
-  saveNewPathToUserContent(choice: { path: string }): void
+  saveNewPathToUserContent(choice: { path: string }): Promise<void>
 }
 
 export interface PageCapture {
