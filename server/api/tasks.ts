@@ -13,6 +13,7 @@ import { updateFolder } from '../store/folder.ts'
 import { Exporter } from '../tasks/exporter.ts'
 import { signed, unsigned } from './files/messages.ts'
 import { asRecord, type Call, type Handler } from './handling/router.ts'
+import { senderOf } from './handling/sender.ts'
 import { tellFileCreated, tellFolderUpdated } from './handling/tell.ts'
 
 /** Time for the client to join the room of its task, which may fail at once. */
@@ -27,8 +28,9 @@ interface Start {
 }
 
 /** Answers with the task's id at once; the task itself tells those who follow it how it goes. */
-async function startTask({ place, caller, request, response }: Call, { event, finish, ...wish }: Start) {
-  const { path_to_folder } = place
+async function startTask(call: Call, { event, finish, ...wish }: Start) {
+  const { caller, request, response } = call
+  const { path_to_folder } = call.place
   await demandOpenMedias(wish.instructions, caller.person)
   const additional_meta = {
     ...unsigned(wish.folder_to_export_to, asRecord(wish.instructions.additional_meta)),
@@ -37,7 +39,7 @@ async function startTask({ place, caller, request, response }: Call, { event, fi
   // What is printed leads readers to where people are, and not to where the server finds itself.
   const public_address = publicAddress(request.get('origin'))
   const instructions = { ...wish.instructions, additional_meta, public_address }
-  const task = new Exporter({ ...wish, path_to_folder, instructions })
+  const task = new Exporter({ ...wish, path_to_folder, instructions, sender: senderOf(call) })
   const about = event === 'export' ? { folder_to_export_to: wish.folder_to_export_to } : {}
   const tell = (outcome: string, details: Fields) =>
     journal.log({
