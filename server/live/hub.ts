@@ -16,6 +16,7 @@ import { mayOpen } from '../rights/allow.ts'
 import { credentialsOf, personOf, type Credentials } from '../rights/credentials.ts'
 import { hasInstancePassword } from '../rights/instance-passwords.ts'
 import { visibleTo } from '../rights/shown.ts'
+import { binName } from '../store/schema.ts'
 import { isOpen } from '../tasks/exporter.ts'
 import { lastChangeOf, noteChange } from './last-changes.ts'
 import * as sessions from './sessions.ts'
@@ -139,6 +140,8 @@ function leave(socket: Window, room: string) {
 
 /** Whoever may read a folder or a list through the API may hear of its changes. */
 async function mayListen(socket: Window, room: string, credentials: Credentials): Promise<boolean> {
+  // what was removed is told to nobody
+  if (room.split('/').includes(binName())) return false
   // Of a task from before a restart nobody will ever hear again.
   if (room.startsWith('task_') && !isOpen(room.slice('task_'.length)) && !lastTold(room)) return false
   const names_folder = room === ROOT || room.split('/').length % 2 === 0

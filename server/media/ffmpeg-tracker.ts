@@ -49,7 +49,7 @@ let reportTimer: NodeJS.Timeout | undefined
 let ending = false
 
 /** Phones film in 33 million pixels. A film of 400 kB that claims four times as many takes 5 GB. */
-const MOST_PIXELS = 36_000_000
+export const MOST_PIXELS = 36_000_000
 
 /** Opens a media that somebody uploaded; `options` go before it. */
 export function mediaInput(path: string, options: string[] = []): string[] {

@@ -29,13 +29,18 @@ export class Exporter {
   readonly path_to_folder: ContentPath
   readonly folder_to_export_to: ContentPath
   readonly instructions: Fields
+  /** Whose wish it is: tasks of several people take turns. */
+  readonly sender: string
   last_progress = 0
   readonly #folders = followFolders()
 
-  constructor(task: Pick<Exporter, 'path_to_folder' | 'folder_to_export_to' | 'instructions'>) {
+  constructor(
+    task: Pick<Exporter, 'path_to_folder' | 'folder_to_export_to' | 'instructions'> & { sender?: string },
+  ) {
     this.path_to_folder = task.path_to_folder
     this.folder_to_export_to = task.folder_to_export_to
     this.instructions = task.instructions
+    this.sender = task.sender ?? ''
     open.add(this.id)
   }
 
@@ -62,6 +67,7 @@ export class Exporter {
       const makeWhereItIs = () =>
         this.#folders.retry(this.folder_to_export_to, make, { even_if_done: isPage(name) })
       const produced = await placesFor(this.instructions)(makeWhereItIs, {
+        line: this.sender,
         onWait: () => this.#tellStatus({ is_waiting: true }),
       })
       if (ending) throw new Error('The server is stopping')

@@ -16,6 +16,7 @@ import { typeByExtension } from '../records/media-types.ts'
 import { slug } from '../records/names.ts'
 import { schemaItemOf } from '../schema.ts'
 import { downloadFileFromUrl } from '../transfer/download.ts'
+import { admitLink, comesFromNetwork } from '../transfer/network.ts'
 import { handleForm } from '../transfer/upload-form.ts'
 import { mediaNameFor, placeMeta, placeWithMedia } from './place.ts'
 
@@ -47,6 +48,8 @@ export async function importFile({
   const { additional_meta: given, received } = await receive(path_to_folder, req)
   const additional_meta = { ...given, ...admin_meta }
   try {
+    if (received && additional_meta.$type === 'url' && comesFromNetwork(req))
+      await admitLink(received.full_path)
     const kept = await protectPassword(validateMeta({ fields, new_meta: additional_meta }))
     let meta: Fields = {}
     const meta_filename = await stay(path_to_folder, async (path_to_folder) => {
@@ -77,6 +80,7 @@ async function receive(path_to_folder: ContentPath, req: ImportRequest): Promise
     const max_file_size_in_mo = upload_max_file_size_in_mo
     const { filename } = await downloadFileFromUrl({
       url: String(body.url),
+      for_network: comesFromNetwork(req),
       destination_path,
       max_file_size_in_mo,
     })
