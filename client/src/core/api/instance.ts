@@ -1,4 +1,4 @@
-import { sites } from '../sites.ts'
+import { app_infos } from '../page/app-infos.ts'
 import { saveAs } from './downloads.ts'
 import type { Context } from './context.ts'
 
@@ -44,7 +44,7 @@ export function instanceRequests({ http, ask, answered }: Context) {
 
     /** Asked of the product's own site, which learns nothing but the language. */
     async getLatestVersion({ language }: { language: string }): Promise<string | undefined> {
-      const answer = await fetch(`${sites.versions}?lang=${language}`, { cache: 'no-cache' })
+      const answer = await fetch(`${app_infos.sites.versions}?lang=${language}`, { cache: 'no-cache' })
       if (!answer.ok) throw { code: `HTTP ${answer.status}` }
       return (await answer.json()).latest_stable_version
     },
