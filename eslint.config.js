@@ -20,6 +20,13 @@ const clientRooms = [
   'app',
 ]
 
+/** What a virus scanner or a sync program may forbid for a moment. */
+const patient = ['node:fs/promises', 'node:fs'].map((name) => ({
+  name,
+  importNames: ['rename', 'rm', 'unlink', 'rmSync', 'unlinkSync'],
+  message: 'Take it from server/store/disk/patience.ts, which tries again while others hold the file.',
+}))
+
 const doors = [
   ...serverRooms.map((room, place) => closed(`server/${room}`, serverRooms.slice(place + 1), 'server')),
   ...clientRooms.map((room, place) =>
@@ -36,6 +43,7 @@ function closed(room, later, half) {
       'no-restricted-imports': [
         'error',
         {
+          paths: half === 'server' ? patient : [],
           patterns: [
             {
               group: [

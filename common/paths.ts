@@ -44,5 +44,8 @@ export function joinPath(...pieces: string[]): ContentPath {
   return pieces.filter((piece) => piece && piece !== ROOT).join('/') || ROOT
 }
 
+/** Only people log in. */
+export const isAccount = (path_to_folder: ContentPath) => parentPath(path_to_folder) === 'authors'
+
 /** The files of a chat are messages. */
 export const isChat = (path_to_folder: ContentPath) => parentPath(path_to_folder) === 'chats'

@@ -1,4 +1,4 @@
-import { findBrowser } from '../server/media/browser.ts'
+import { adviceOnBrowser, findBrowser } from '../server/media/browser.ts'
 import { runtime } from '../server/runtime.ts'
 import { createShell } from './shell.ts'
 
@@ -6,7 +6,7 @@ import { createShell } from './shell.ts'
 const headless = process.argv.includes('--headless')
 const has_screen = process.platform !== 'linux' || process.env.DISPLAY || process.env.WAYLAND_DISPLAY
 
-if (!findBrowser()) stop('install Chromium (on Debian and Ubuntu: apt-get install chromium)')
+if (!findBrowser()) stop(adviceOnBrowser())
 if (!has_screen && !headless) stop('log in to a desktop')
 
 runtime.shell = createShell({ headless })

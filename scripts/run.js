@@ -1,6 +1,7 @@
 import { readFileSync, rmSync } from 'node:fs'
 import { onStop, serve } from './serve.js'
-import { run, setUp, start } from './setup.js'
+import { setUp } from './setup.js'
+import { run, start } from './tools.js'
 
 /** `node scripts/run.js <command>` sets up what is missing, then does what the npm script of that name promises. */
 

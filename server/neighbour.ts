@@ -1,10 +1,11 @@
 import { randomUUID } from 'node:crypto'
-import { readFile, realpath, rm, writeFile } from 'node:fs/promises'
+import { readFile, realpath, writeFile } from 'node:fs/promises'
 import http from 'node:http'
 import https from 'node:https'
 import path from 'node:path'
 import { text } from 'node:stream/consumers'
 import { runtime } from './runtime.ts'
+import { discard } from './store/disk/patience.ts'
 
 /**
  * Two servers on one content folder would show different things and not know each other's logins. So whoever serves
@@ -33,13 +34,12 @@ export async function findNeighbour(folder: string): Promise<string | undefined>
   }
 }
 
-export async function noteAddress() {
-  const folder = runtime.pathToUserContent
+export async function noteAddress(folder: string) {
   const note: Note = { address: runtime.appInfos.homeURL, mark: own_mark, folder: await realpath(folder) }
   await writeFile(noteIn(folder), JSON.stringify(note))
 }
 
-export const removeNote = () => rm(noteIn(runtime.pathToUserContent), { force: true })
+export const removeNote = (folder: string) => discard(noteIn(folder))
 
 /** A server on this machine shows a certificate that it made itself. */
 function ask(address: string): Promise<string> {

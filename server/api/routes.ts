@@ -7,6 +7,7 @@ import {
   resetPasswordOfFolder,
 } from './accounts/login.ts'
 import {
+  account,
   admin,
   contribute,
   create,
@@ -89,9 +90,9 @@ export const routes = [
   post('FOLDER/FILE/_copy', [instancePassword], copyFile),
 
   get('TYPE', [instancePassword, notPrivate], getFolders),
-  post('FIRST_FOLDER/_login', [instancePassword], loginToFolder),
-  post('FIRST_FOLDER/_recoverPassword', [instancePassword], recoverPasswordOfFolder),
-  post('FIRST_FOLDER/_resetPassword', [instancePassword], resetPasswordOfFolder),
+  post('FIRST_FOLDER/_login', [instancePassword, account], loginToFolder),
+  post('FIRST_FOLDER/_recoverPassword', [instancePassword, account], recoverPasswordOfFolder),
+  post('FIRST_FOLDER/_resetPassword', [instancePassword, account], resetPasswordOfFolder),
   post('FIRST_FOLDER/_logout', [instancePassword], logoutFromFolder),
   post('TYPE/_create', [instancePassword, create], createFolder),
   post('TYPE/_import', [instancePassword, create], importFolder),

@@ -8,14 +8,15 @@ import type {
   ServerToClientEvents,
 } from '#common/notices.ts'
 import { parentPath, ROOT } from '#common/paths.ts'
-import type { ContentPath, Fields } from '#common/records.ts'
+import type { ContentPath } from '#common/records.ts'
 import { inBackground } from '../log/background.ts'
 import { dev } from '../log/dev-log.ts'
 import { notices } from '../notices.ts'
 import { mayOpen } from '../rights/allow.ts'
 import { credentialsOf, personOf, type Credentials } from '../rights/credentials.ts'
-import { isOwn, withoutOwn } from '../rights/own-fields.ts'
 import { hasInstancePassword } from '../rights/instance-passwords.ts'
+import { visibleTo } from '../rights/shown.ts'
+import { binName } from '../store/schema.ts'
 import { isOpen } from '../tasks/exporter.ts'
 import { lastChangeOf, noteChange } from './last-changes.ts'
 import * as sessions from './sessions.ts'
@@ -139,6 +140,8 @@ function leave(socket: Window, room: string) {
 
 /** Whoever may read a folder or a list through the API may hear of its changes. */
 async function mayListen(socket: Window, room: string, credentials: Credentials): Promise<boolean> {
+  // what was removed is told to nobody
+  if (room.split('/').includes(binName())) return false
   // Of a task from before a restart nobody will ever hear again.
   if (room.startsWith('task_') && !isOpen(room.slice('task_'.length)) && !lastTold(room)) return false
   const names_folder = room === ROOT || room.split('/').length % 2 === 0
@@ -160,9 +163,7 @@ function relay(hub: Hub) {
     notices.on(name, (room: string, notice: RoomNotices[typeof name]) => {
       noteChange(room)
       if (name === 'taskStatus' || name === 'taskEnded') remember(room, { name, notice } as never)
-      if (name === 'fileCreated' || name === 'fileUpdated')
-        return void tellOfFile(hub, room, name as 'fileCreated', notice as RoomNotices['fileCreated'])
-      hub.to(contentRoom(room)).emit(name, notice as never)
+      tell(hub, room, name, notice)
     })
   }
   for (const name of ['userJoined', 'userUpdated', 'userLeft'] as const)
@@ -180,22 +181,14 @@ function relay(hub: Hub) {
   })
 }
 
-/** What somebody keeps for themselves reaches their own windows alone; others hear of the rest. */
-function tellOfFile(
-  hub: Hub,
-  room: string,
-  ...[name, notice]: ['fileCreated', RoomNotices['fileCreated']] | ['fileUpdated', RoomNotices['fileUpdated']]
-) {
-  const { meta, changed_data, ...about } = notice as { meta?: Fields; changed_data?: Fields }
-  if (!isOwn(meta ?? changed_data ?? {})) return hub.to(contentRoom(room)).emit(name, notice as never)
-  const for_others = {
-    ...about,
-    ...(meta && { meta: withoutOwn(meta) }),
-    ...(changed_data && { changed_data: withoutOwn(changed_data) }),
-  }
+/** What is for somebody alone reaches their own windows; others hear of the rest. */
+function tell(hub: Hub, room: string, name: keyof RoomNotices, notice: object) {
+  const for_all = visibleTo({}, notice)
+  if (for_all === notice) return void hub.to(contentRoom(room)).emit(name, notice as never)
   for (const socket of hub.sockets.sockets.values()) {
-    const credentials = socket.data.rooms.get(room)
-    if (credentials) socket.emit(name, (personOf(credentials) === room ? notice : for_others) as never)
+    if (!socket.rooms.has(contentRoom(room))) continue
+    const person = personOf(socket.data.rooms.get(room) ?? {})
+    socket.emit(name, (person === room ? notice : for_all) as never)
   }
 }
 

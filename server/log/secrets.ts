@@ -8,6 +8,7 @@ const names = [
   'signup_password',
   'token',
   'superadmintoken',
+  'bin_key',
   'authorization',
   'passphrase',
   'pass',

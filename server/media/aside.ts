@@ -1,8 +1,8 @@
 import { AsyncLocalStorage } from 'node:async_hooks'
 import { renameSync } from 'node:fs'
-import { rm } from 'node:fs/promises'
 import { dirname } from 'node:path'
 import { asideIn } from '../store/disk/aside.ts'
+import { discard, patiently } from '../store/disk/patience.ts'
 
 /** What is made from a media that may be removed meanwhile, or replaced by another one of its name. */
 export interface Work {
@@ -18,11 +18,13 @@ export async function writeAside(target: string, write: (aside: string) => Promi
   const aside = asideIn(dirname(target))
   try {
     await write(aside)
-    if (!isWanted()) throw new Error('The media was removed')
-    // At once, or a removal could come between.
-    renameSync(aside, target)
+    await patiently(() => {
+      if (!isWanted()) throw new Error('The media was removed')
+      // At once, or a removal could come between.
+      renameSync(aside, target)
+    })
   } catch (error) {
-    await rm(aside, { force: true })
+    await discard(aside)
     throw error
   }
 }

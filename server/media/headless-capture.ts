@@ -24,22 +24,32 @@ const patience_with_unready = { screenshot: 60_000, print: 600_000 }
 
 /** Each capture is a browser of its own. */
 const capture = limited(3)
+
+/** Hundreds of links may want their picture, and each takes as long as its page: somebody's book must not wait. */
+const screenshots = limited(2)
 const browsers = new Set<Browser>()
 
-export async function captureScreenshot({ url, full_path_to_thumb }: PageCapture): Promise<void> {
+export const captureScreenshot = (wish: PageCapture): Promise<void> => screenshots(() => screenshotOf(wish))
+
+async function screenshotOf({ url, full_path_to_thumb, for_network }: PageCapture) {
   const late = new CodedError('timeout', 'Failed to capture screenshot')
-  await inBrowser({ url, limit_ms: patience.screenshot, late }, async (browser, allowMoreTime) => {
-    // Many sites show themselves at once to those who make previews of links.
-    const { page, untilReady } = await openPage(browser, {
-      userAgent: 'facebookexternalhit/1.1',
-      viewport: { width: 824, height: 808 },
-    })
-    await page.goto(url, { timeout: 60_000 })
-    await untilReady(() => allowMoreTime(patience_with_unready.screenshot))
-    const type = full_path_to_thumb.endsWith('.png') ? 'png' : 'jpeg'
-    const clip = { x: 12, y: 8, width: 800, height: 800 }
-    await writeAside(full_path_to_thumb, (aside) => page.screenshot({ path: aside, type, clip }))
-  })
+  await inBrowser(
+    { url, for_network, limit_ms: patience.screenshot, late },
+    async (browser, allowMoreTime) => {
+      // Many sites show themselves at once to those who make previews of links.
+      const { page, untilReady } = await openPage(
+        browser,
+        { userAgent: 'facebookexternalhit/1.1', viewport: { width: 824, height: 808 } },
+        // Our own always says when it is ready, however long a busy server takes to bring it.
+        isOwn(url) ? { ready: false } : undefined,
+      )
+      await page.goto(url, { timeout: 60_000 })
+      await untilReady(() => allowMoreTime(patience_with_unready.screenshot))
+      const type = full_path_to_thumb.endsWith('.png') ? 'png' : 'jpeg'
+      const clip = { x: 12, y: 8, width: 800, height: 800 }
+      await writeAside(full_path_to_thumb, (aside) => page.screenshot({ path: aside, type, clip }))
+    },
+  )
 }
 
 export async function exportToPDFOrImage({
@@ -95,6 +105,7 @@ async function whileMoving<Result>({ from, to, reportProgress }: Part, work: () 
 
 interface Limits {
   url: string
+  for_network?: boolean
   limit_ms: number
   /** The failure when the time is over. */
   late: CodedError
@@ -102,11 +113,11 @@ interface Limits {
 
 /** Runs work in a browser of its own, which is gone afterwards, whatever happens. */
 async function inBrowser<Result>(
-  { url, limit_ms, late }: Limits,
+  { url, for_network, limit_ms, late }: Limits,
   work: (browser: Browser, allowMoreTime: (limit_ms: number) => void) => Promise<Result>,
 ): Promise<Result> {
   return capture(async () => {
-    const browser = await launch(url)
+    const browser = await launch(url, for_network)
     browsers.add(browser)
     const began = Date.now()
     let is_late = false
@@ -133,19 +144,20 @@ async function inBrowser<Result>(
   })
 }
 
-async function launch(url: string): Promise<Browser> {
+const isOwn = (url: string) => url.startsWith(`${runtime.appInfos.homeURL}/`)
+
+async function launch(url: string, for_network = false): Promise<Browser> {
   // 50 MB that a server without captures never needs
   const { chromium } = await import('playwright-core')
   const is_root = process.getuid?.() === 0
-  const { homeURL } = runtime.appInfos
-  const is_own = url.startsWith(`${homeURL}/`)
+  const is_own = isOwn(url)
   // a book may show other pages in frames: of this machine, it reaches us alone
-  const bypass = is_own ? homeURL.replace(/^.*\/\//, '<-loopback>,') : undefined
+  const bypass = is_own ? runtime.appInfos.homeURL.replace(/^.*\/\//, '<-loopback>,') : undefined
   return chromium.launch({
     executablePath: findBrowser(),
     chromiumSandbox: !is_root,
     args: ['--font-render-hinting=none', ...(is_own ? trustInOwnCertificate() : [])],
-    proxy: { server: await outsideProxy(), bypass },
+    proxy: { server: await outsideProxy(for_network), bypass },
     // The server ends its captures itself.
     ...{ handleSIGINT: false, handleSIGTERM: false, handleSIGHUP: false },
   })
@@ -158,9 +170,8 @@ interface Word {
   error?: string
 }
 
-async function openPage(browser: Browser, options: BrowserContextOptions) {
+async function openPage(browser: Browser, options: BrowserContextOptions, last_word?: Word) {
   const context = await browser.newContext({ deviceScaleFactor: 2, ...options })
-  let last_word: Word | undefined
   let onWord = () => {}
   function hear(word: Word) {
     last_word = word

@@ -2,7 +2,7 @@ import { once } from 'node:events'
 import http from 'node:http'
 import { createServer, type AddressInfo } from 'node:net'
 import { afterEach, expect, test, vi } from 'vitest'
-import { inner } from '../store/transfer/outside.ts'
+import { inner } from '../store/transfer/network.ts'
 import { outsideProxy } from './outside-proxy.ts'
 
 afterEach(() => vi.restoreAllMocks())

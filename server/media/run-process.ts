@@ -1,4 +1,5 @@
 import { execFile } from 'node:child_process'
+import { codeOf } from '#common/errors.ts'
 import { endWithUs } from '../exit-handler.ts'
 
 interface Program {
@@ -28,6 +29,10 @@ export function runProcess({ command, args, timeout_ms = 10_000, allow_non_zero_
     child.stdin?.end()
   })
 }
+
+/** Whether something failed only because a program isn't installed yet. */
+export const lacksProgram = (error: unknown) =>
+  codeOf(error) === 'ENOENT' && String((error as NodeJS.ErrnoException).syscall).startsWith('spawn')
 
 function failed(message: string, exit_code: number) {
   return Object.assign(new Error(message), { code: 'process_non_zero_exit', exit_code })

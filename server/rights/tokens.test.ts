@@ -53,11 +53,14 @@ describe('tokens', () => {
     expect(problem(token)).toBeUndefined()
   })
 
-  it('written in clear by an older version are hidden when they are read', async () => {
-    const token = 'ab'.repeat(32)
-    await writeFile(file(), JSON.stringify({ [token]: { token_path: ana, issued: Date.now() } }))
+  it('written in clear by an older version are hidden when they are read, and those of spaces end', async () => {
+    const [token, of_space] = ['ab'.repeat(32), 'cd'.repeat(32)]
+    const issued = Date.now()
+    const older = { [token]: { token_path: ana, issued }, [of_space]: { token_path: 'spaces/a', issued } }
+    await writeFile(file(), JSON.stringify(older))
     await tokens.init()
     expect(problem(token)).toBeUndefined()
+    expect(problem(of_space, 'spaces/a')).toBe('token_does_not_exist')
     expect(await readFile(file(), 'utf8')).not.toContain(token)
   })
 

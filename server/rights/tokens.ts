@@ -3,9 +3,11 @@ import { readFile } from 'node:fs/promises'
 import path from 'node:path'
 import { codeOf, CodedError } from '#common/errors.ts'
 import { inTurn } from '#common/in-turn.ts'
+import { isAccount } from '#common/paths.ts'
 import type { ContentPath } from '#common/records.ts'
 import { dev } from '../log/dev-log.ts'
 import { runtime } from '../runtime.ts'
+import { patiently } from '../store/disk/patience.ts'
 import { storeContent } from '../store/meta-file.ts'
 import { digest_mark, digestOf, sameSecret } from './secrets.ts'
 
@@ -52,18 +54,20 @@ async function load(full_path: string) {
   tokens.clear()
   let text: string
   try {
-    text = await readFile(full_path, 'utf8')
+    text = await patiently(() => readFile(full_path, 'utf8'))
   } catch (error) {
     if (codeOf(error) === 'ENOENT') await updateTokensFile()
     return
   }
-  let older = false
+  let changed = false
   for (const [key, record] of Object.entries(JSON.parse(text) as Record<string, TokenRecord>)) {
     const digested = key.startsWith(digest_mark)
-    tokens.set(digested ? key : digestOf(key), record)
-    older ||= !digested
+    // an older version let people log in as a space, too
+    const opens = isAccount(record.token_path)
+    if (opens) tokens.set(digested ? key : digestOf(key), record)
+    changed ||= !digested || !opens
   }
-  if (older) await updateTokensFile()
+  if (changed) await updateTokensFile()
 }
 
 async function tidy(complaint: string) {

@@ -74,11 +74,28 @@ test('forty tablets send their image.jpg at once', async () => {
   expect(await getFilesCount({ path_to_folder })).toBe(40)
 })
 
+test('no two names differ by the case of their letters alone: on many disks they are one file', async () => {
+  const added = await Promise.all(['a.jpg', 'a.JPG'].map((name) => add(name, name)))
+  const names = added.map(({ meta }) => meta.$media_filename!)
+  expect(new Set(names.map((name) => name.toLowerCase())).size).toBe(2)
+
+  // as they came with folders from other systems
+  for (const name of ['IMG.JPG', 'IMG.jpg']) {
+    await writeFile(getPathToUserContent(inFolder(name)), name)
+    await writeFile(getPathToUserContent(inFolder(`${name}.meta.txt`)), `"$media_filename" = "${name}"`)
+    await removeFile({ path_to_meta: inFolder(`${name}.meta.txt`) })
+  }
+  const { items } = await getFilesBin({ path_to_folder })
+  const binned = items.map(({ $media_filename }) => $media_filename!)
+  expect(binned.toSorted()).toEqual(['IMG-1.jpg', 'IMG.JPG'])
+  expect(await textOf(inFolder('_bin/IMG-1.jpg'))).toBe('IMG.jpg')
+})
+
 test('hostile names stay in their folder and replace nothing', async () => {
   const before = await textOf(inFolder('meta.txt'))
   const kept = async (name: string) => (await add(name)).meta.$media_filename
   expect(await kept('meta.txt')).toBe('meta-1.txt')
-  expect(await kept('META.TXT')).toBe('meta-1.TXT')
+  expect(await kept('META.TXT')).toBe('meta-2.TXT')
   expect(await kept('photo.jpg.meta.txt')).toBe('photo-jpg-meta.txt')
   expect(await kept('..\\..\\up.md')).toBe('up.md')
   expect(await kept('../../up.md')).toBe('up-1.md')

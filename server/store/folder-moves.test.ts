@@ -4,6 +4,7 @@ import { buffer } from 'node:stream/consumers'
 import { ZipArchive } from 'archiver'
 import { expect, test, vi } from 'vitest'
 import type { Fields } from '#common/records.ts'
+import { dev } from '../log/dev-log.ts'
 import { runtime } from '../runtime.ts'
 import { asideIn } from './disk/aside.ts'
 import { binCleanup } from './disk/bin-cleanup.ts'
@@ -34,6 +35,7 @@ import {
 import { appendCreated, appendUpdated, getEntries } from './history.ts'
 import { mediaMaker } from './media-maker.ts'
 import { readMetaFile } from './meta-file.ts'
+import { demandRoom } from './disk/room.ts'
 import { getPathToUserContent } from './paths.ts'
 import { upload } from './testing/content.ts'
 import { useTestContent } from './testing/setup.ts'
@@ -72,6 +74,7 @@ test('a copy holds everything and changes nothing of its source', async () => {
     'thumbs',
     'spaces/s',
     `${projects}/_bin`,
+    `${projects}/trip/publications`,
     'spaces/gone/projects',
   ])
     await expect(copy({ path_to_destination_type }), path_to_destination_type).rejects.toThrow()
@@ -307,6 +310,7 @@ test('an archive becomes a folder, whole and inside its place', async () => {
   const space = { 's/meta.txt': meta, 's/projects/p/meta.txt': meta }
   await expect(bring(space)).rejects.toMatchObject({ code: 'imported_folder_is_a_space' })
   await expect(importFolder({ path_to_type: projects, req: upload('a.zip', 'no archive') })).rejects.toThrow()
+  await expect(demandRoom(runtime.pathToCache, 1e15)).rejects.toMatchObject({ code: 'ENOSPC' })
   expect(await namesIn(projects)).toEqual(['my-trip', 'trip', 'trip-1'])
   expect(await readdir(runtime.pathToCache)).toEqual([])
 })
@@ -357,6 +361,16 @@ test('the purge empties bins of what is older than 30 days', async () => {
   expect(await namesIn(`${projects}/trip/_bin`)).toEqual([])
   expect(await namesIn('_bin')).toEqual(['root-file'])
   expect(await namesIn('spaces/s')).toEqual(['_bin', 'meta.txt', 'old-file', 'projects'])
+})
+
+test('second versions that a sync program made of a meta file are named in the log', async () => {
+  const conflicts = ['meta 2.txt', 'meta-LAPTOP.txt', 'a.md.meta (2).txt']
+  for (const name of [...conflicts, 'meta-notes.txt', 'meta-notes.txt.meta.txt', 'metals.txt'])
+    await writeFile(getPathToUserContent(projects, 'trip', name), '')
+  await binCleanup.cleanupBins()
+  const told = vi.mocked(dev.error).mock.calls.filter(([what]) => String(what).includes('second version'))
+  const named = told.map(([, file]) => path.basename(String(file)))
+  expect(named.sort()).toEqual(conflicts.sort())
 })
 
 test('a photo of last year stays in the bin for 30 days', async () => {

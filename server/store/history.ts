@@ -2,6 +2,7 @@ import { createReadStream } from 'node:fs'
 import { appendFile, stat } from 'node:fs/promises'
 import { text } from 'node:stream/consumers'
 import type { ContentPath, Fields } from '#common/records.ts'
+import { patiently } from './disk/patience.ts'
 import { getPathToUserContent } from './paths.ts'
 
 export const META_ARCHIVE_FILENAME = 'meta_archive.jsonl'
@@ -55,7 +56,8 @@ async function append(
 ) {
   const ts = new Date().toISOString()
   const lines = events.map((event) => JSON.stringify({ ts, ...event, author: author_path ?? '' }) + '\n')
-  await appendFile(getPathToUserContent(path_to_folder, META_ARCHIVE_FILENAME), lines.join(''))
+  const full_path = getPathToUserContent(path_to_folder, META_ARCHIVE_FILENAME)
+  await patiently(() => appendFile(full_path, lines.join('')))
 }
 
 /** Of longer histories, the end is read. */

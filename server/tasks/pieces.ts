@@ -1,5 +1,5 @@
 import { writeFile } from 'node:fs/promises'
-import { basename, join } from 'node:path'
+import { basename, join, sep } from 'node:path'
 import { ffmpegTracker } from '../media/ffmpeg-tracker.ts'
 import { MP4 } from '../media/videos.ts'
 import type { Job } from './recipe.ts'
@@ -31,7 +31,9 @@ export async function joinPieces({ work_folder }: Job, pieces: Piece[]): Promise
   const film = join(work_folder, 'film.mp4')
   const lines = pieces.map(({ path, frames }) => `file ${basename(path)}\nduration ${seconds(frames)}\n`)
   await writeFile(list, lines.join(''))
+  // The pieces are looked for beside the list, which the transcoder finds by slashes alone.
+  const input = ['-f', 'concat', '-i', list.replaceAll(sep, '/')]
   const codecs = ['-c:v', 'copy', '-c:a', 'aac', '-b:a', '192k', ...MP4]
-  await ffmpegTracker.createTrackedFfmpeg({ args: ['-f', 'concat', '-i', list, ...codecs, film] })
+  await ffmpegTracker.createTrackedFfmpeg({ args: [...input, ...codecs, film] })
   return film
 }

@@ -22,7 +22,13 @@ test.for([
   '/spaces/x/meta_archive.jsonl',
   '/archives/chats/a/message-1/2.txt',
   '/chats/a/message-1.txt',
+  '//chats/a/message-1.txt',
+  '/%5Cchats/a/message-1.txt',
+  '/spaces%5C..%5Cchats/a/message-1.txt',
+  '/...//chats/a/message-1.txt',
+  '/ch%E2%80%8Cats/a/message-1.txt',
   '/authors/mia/chat-read-index-1.meta.txt',
+  '/authors/mia/CHAT-R~1.TXT',
 ])('%s is for the server alone', (address) => {
   expect(isInternal(address)).toBe(true)
 })
@@ -34,6 +40,7 @@ test.for([
   '/spaces/x/projects/y/photo.jpg.meta.txt',
   '/thumbs/spaces/x/a.jpg.50.jpeg',
   '/100%.jpg',
+  '/spaces/x/projects/y/a~1.jpg',
 ])('%s is for everybody', (address) => {
   expect(isInternal(address)).toBe(false)
 })

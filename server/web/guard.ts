@@ -1,37 +1,61 @@
 import path from 'node:path'
 import type { NextFunction, Request, Response } from 'express'
+import type { ContentPath } from '#common/records.ts'
+import { binAround, opensBin } from '../store/bin-keys.ts'
 
-/** Refuses the files of the content folder that only the server may read. */
+/** Refuses the files of the content folder that only the server may read, and what was removed. */
 export function guard(req: Request, res: Response, next: NextFunction) {
-  if (isInternal(req.path)) res.status(403).type('text').send('Access not allowed.')
-  else next()
+  const bin = binOfAddress(req.path)
+  if (isInternal(req.path) || (bin !== undefined && !opensBin(bin, req.query.bin_key)))
+    return void res.status(403).type('text').send('Access not allowed.')
+  // no longer than its key opens it, and by nobody in between
+  if (bin !== undefined) res.set('Cache-Control', 'private, max-age=3600')
+  next()
 }
 
-/** Judges the path that would be opened: decoded, and without detours such as `//` or `/.`. */
+/** The bin in which a file lies, or that from which a thumbnail was made; the API has checks of its own. */
+function binOfAddress(address: string): ContentPath | undefined {
+  const names = namesIn(address)
+  if (names[0] === '_api2') return undefined
+  return binAround((names[0] === 'thumbs' ? names.slice(1) : names).join('/'))
+}
+
+/** Judges the place that would be opened, by the same rules on every system: what one of them opens, all refuse. */
 export function isInternal(address: string): boolean {
-  const opened = path
-    .normalize(`/${decoded(address)}`)
-    .replaceAll(path.sep, '/')
+  const names = namesIn(address)
+  const last = names.at(-1) ?? ''
+  return (
+    // nothing but points and spaces: a detour that some system may follow
+    names.includes('') ||
+    names.some((name) => name.startsWith('meta.txt')) ||
+    ['tokens.json', 'meta_archive.jsonl'].includes(last) ||
+    // Windows knows them, and the server's own notes, as `tokens~1.jso` too
+    /~\d+(\.(jso|txt))?$/.test(last) ||
+    // what was removed, what was said among a few, and who read it
+    /^(journal|archives|chats|thumbs\/chats)(\/|$)/.test(names.join('/')) ||
+    (names[0] === 'authors' && names[2]?.startsWith('chat-read-index') === true)
+  )
+}
+
+/** The names on the way to the place that an address opens. */
+const namesIn = (address: string): string[] =>
+  path.posix
+    .normalize(`/${decoded(address).replaceAll('\\', '/')}`)
+    .split('/')
+    .filter((name) => name !== '')
+    .map(asOpened)
+
+/** The file that a name opens: capitals, some signs and what stands at the end make no difference on some disks. */
+const asOpened = (name: string) =>
+  name
+    .replace(/\p{Default_Ignorable_Code_Point}/gu, '')
+    // `meta.txt::$DATA`
+    .replace(/:.*/s, '')
+    // `meta.txt. `; begun anew at each of a thousand points, the search would take as long as a film
+    .replace(/(?<![. ])[. ]+$/, '')
     // by way of capitals, as disks do that take `ſ` for `s`
     .toUpperCase()
     .toLowerCase()
-  // some systems open `meta.txt.`, `meta.txt ` and `meta.txt::$DATA` as `meta.txt`
-  const place = opened
-    .replace(/:[^/]*/g, '')
-    // begun anew at each of a thousand points, the search would take as long as a film
-    .replace(/(?<![. ])[. ]+(?=\/|$)/g, '')
-    .replace(/\/$/, '')
-  return (
-    place.includes('/meta.txt') ||
-    place.endsWith('/tokens.json') ||
-    place.endsWith('/meta_archive.jsonl') ||
-    // what was removed, what was said among a few, and who read it
-    /^\/(journal|archives|chats|thumbs\/chats)(\/|$)/.test(place) ||
-    /^\/authors\/[^/]+\/chat-read-index/.test(place) ||
-    // and they know `tokens.json` as `tokens~1.jso` too
-    /~\d\.jso$/.test(place)
-  )
-}
 
 function decoded(address: string): string {
   try {

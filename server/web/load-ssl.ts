@@ -1,11 +1,12 @@
 import { createPrivateKey, X509Certificate } from 'node:crypto'
-import { existsSync, mkdtempSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs'
 import { hostname } from 'node:os'
 import path from 'node:path'
 import { dev } from '../log/dev-log.ts'
 import { stamp } from '../log/journal.ts'
 import { runtime, type Settings } from '../runtime.ts'
 import { getLocalIPs } from '../local-ips.ts'
+import { discard, rename } from '../store/disk/patience.ts'
 
 const day = 86_400_000
 /** Some browsers refuse certificates that are valid for longer. */
@@ -69,7 +70,7 @@ export async function makeOwnCertificate(settings: TLSSettings, folder: string) 
         },
       ],
     })
-    placeFolder(path.dirname(own.key), (fresh) => {
+    await placeFolder(path.dirname(own.key), (fresh) => {
       writeFileSync(path.join(fresh, path.basename(own.key)), key, { mode: 0o600 })
       writeFileSync(path.join(fresh, path.basename(own.cert)), cert)
     })
@@ -80,14 +81,14 @@ export async function makeOwnCertificate(settings: TLSSettings, folder: string) 
 }
 
 /** Fills a folder aside and puts it into place at once: servers that start together must not mix their files. */
-function placeFolder(folder: string, fill: (fresh: string) => void) {
+async function placeFolder(folder: string, fill: (fresh: string) => void) {
   const fresh = mkdtempSync(`${folder}-`)
   fill(fresh)
-  if (existsSync(folder)) renameSync(folder, `${folder}-until-${stamp(new Date())}`)
+  if (existsSync(folder)) await rename(folder, `${folder}-until-${stamp(new Date())}`)
   try {
-    renameSync(fresh, folder)
+    await rename(fresh, folder)
   } catch (error) {
-    rmSync(fresh, { recursive: true })
+    await discard(fresh)
     if (!existsSync(folder)) throw error
   }
 }

@@ -43,6 +43,7 @@ export async function startServer({ slow_down_after }: { slow_down_after: number
       referrerPolicy: { policy: 'origin-when-cross-origin' },
     }),
   )
+  app.use(keepDevices)
   app.use('/_api2', slowEachAddress(slow_down_after))
   app.get(mark_address, (_req, res) => void res.type('text').send(own_mark))
 
@@ -63,6 +64,9 @@ export async function startServer({ slow_down_after }: { slow_down_after: number
   dev.logverbose('API ready')
   app.use(answerFailure)
 
+  // the smaller one first: whatever it lacks must show before the start counts as a success
+  if (settings.protocol === 'https' && settings.redirect_port !== '')
+    await once(http.createServer(redirect).listen(settings.redirect_port), 'listening')
   await once(server.listen(appInfos.port), 'listening')
   const running = `Server up and running. Go to ${settings.protocol}://${settings.host}:${appInfos.port}`
   dev.log(running)
@@ -73,10 +77,14 @@ function createServer(app: express.Express): http.Server {
   const { settings, appRoot } = runtime
   if (settings.protocol !== 'https') return http.createServer(timeouts, app)
   const options = loadHttpsOptions(settings, path.join(appRoot, 'server'))
-  if (settings.redirect_port !== '') {
-    http.createServer(redirect).listen(settings.redirect_port)
-  }
   return https.createServer({ ...options, ...timeouts }, app)
+}
+
+/** Nobody asks anew who once let tresk use the camera: a page that it shows in a frame would have it, too. */
+function keepDevices(_req: Request, res: Response, next: NextFunction) {
+  const devices = ['camera', 'display-capture', 'geolocation', 'microphone']
+  res.set('Permissions-Policy', devices.map((device) => `${device}=(self)`).join(', '))
+  next()
 }
 
 function redirect(req: http.IncomingMessage, res: http.ServerResponse) {

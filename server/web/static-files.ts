@@ -20,7 +20,8 @@ export function contentFiles(): RequestHandler {
     ...large_pieces,
     setHeaders(res, file) {
       res.type(path.extname(file))
-      if (file.startsWith(thumbs) && hasMark(res as Response)) res.set('Cache-Control', for_ever)
+      const is_for_ever = file.startsWith(thumbs) && hasMark(res as Response)
+      if (is_for_ever && !(res as Response).req.query.bin_key) res.set('Cache-Control', for_ever)
       // uploaded pages may run their scripts, but not as part of this site, where logins lie
       if (/html|xml/.test(String(res.get('Content-Type')))) {
         res.set('Content-Security-Policy', 'sandbox allow-scripts')

@@ -12,7 +12,7 @@ beforeAll(async () => {
   mailbox = await startMailbox()
   const { host, port } = mailbox
   server = await startTestServer({
-    settings: { url: 'https://tresk.example', mailer: { host, port, from: 'tresk@tresk.example' } },
+    settings: { url: 'https://tresk.example/', mailer: { host, port, from: 'tresk@tresk.example' } },
   })
   admin = await login(server.url)
   stranger = visitor(server.url)
@@ -29,7 +29,7 @@ describe('a login', () => {
     const ana = await signUp(server.url, 'ana')
     const log = ($password: string, path = 'authors/ana') => stranger.post(`${path}/_login`, { $password })
     expect((await log('guess')).body.code).toBe('submitted_password_is_wrong')
-    expect((await log('', 'spaces/espace-de-test')).body.code).toBe('no_password_for_folder')
+    expect((await log('', 'authors/ana')).body.code).toBe('submitted_password_is_wrong')
     expect((await log('x', 'authors/nobody')).body.code).toBe('ENOENT')
 
     expect(await check(ana)).toBe('success')
@@ -48,6 +48,17 @@ describe('a login', () => {
     await here.delete('authors/ben')
     expect(await check(here)).toBe('token_does_not_exist')
   })
+})
+
+it('nobody comes back as a space whose people threw them out', async () => {
+  const space = 'spaces/espace-de-test'
+  await admin.patch(space, { $password: 'hidden' })
+  for (const [way, body] of [
+    ['_login', { $password: 'hidden' }],
+    ['_recoverPassword', {}],
+    ['_resetPassword', { token: 'x', new_password: 'y' }],
+  ] as const)
+    expect((await stranger.post(`${space}/${way}`, body)).body.code, way).toBe('not_found')
 })
 
 describe('a lost password', () => {
@@ -74,9 +85,19 @@ describe('a lost password', () => {
     await expect(login(server.url, 'authors/cleo', 'secret')).rejects.toThrow('wrong')
   })
 
-  it('needs an address', async () => {
-    await signUp(server.url, 'dan')
-    expect((await stranger.post('authors/dan/_recoverPassword')).body.code).toBe('no_email_for_folder')
+  it('needs one address, and a corrected one gets its mail at once', async () => {
+    const dan = await signUp(server.url, 'dan')
+    const ask = async () => (await stranger.post('authors/dan/_recoverPassword')).body
+    expect((await ask()).code).toBe('no_email_for_folder')
+    for (const email of ['dan@school.example, eve@other.example', 'All: dan@school.example;']) {
+      await dan.patch('authors/dan', { email })
+      expect((await ask()).code).toBe('no_email_for_folder')
+    }
+    for (const name of ['dann', 'dan']) {
+      await dan.patch('authors/dan', { email: `${name}@school.example` })
+      expect((await ask()).recovery_email_sent_to).toBe(`${name}@***.***`)
+    }
+    expect(mailbox.mails().at(-1)).toContain('To: dan@school.example')
   })
 })
 

@@ -1,3 +1,4 @@
+import { readFile } from 'node:fs/promises'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { listener, login, signUp, type Visitor } from '../support/api.ts'
 import { startTestServer, type TestServer } from '../support/server.ts'
@@ -32,6 +33,9 @@ test('private words stay among those who may open the topic, whichever way other
   expect((await ben.get(message)).status).toBe(401)
   const own = { path_to_destination_folder: 'authors/ben' }
   expect((await ben.post(`${message}/_copy`, own)).status).toBe(401)
+  expect((await ben.patch('authors/ben?cover', { path_to_meta: message })).status).toBe(401)
+  const film = { recipe: 'video_assemblage', montage: [{ path: `/${topic}/message-1.txt`, type: 'image' }] }
+  expect((await ben.post('authors/ben/_export', film)).status).toBe(401)
   await ana.patch(message, { $content: 'message_removed' })
 
   const admin = await login(server.url)
@@ -42,6 +46,18 @@ test('private words stay among those who may open the topic, whichever way other
   expect([body.$content, body.$archives]).toEqual(['message_removed', undefined])
   for (const file of [`${topic}/message-1.txt`, `archives/${topic}/message-1`])
     expect((await fetch(`${server.url}/${file}`)).status, file).toBe(403)
+})
+
+test('removed words of a removed topic stay with those who look after topics', async () => {
+  const { body } = await ana.post('chats/_create', { title: `Gone ${++count}`, $admins: ['authors/ana'] })
+  const slug = body.new_folder_slug
+  await ana.upload(`chats/${slug}/_upload`, 'message-1.txt', 'a surprise for Ben')
+  await ana.delete(`chats/${slug}/message-1.txt.meta.txt`)
+  await ana.delete(`chats/${slug}`)
+  const message = `chats/_bin/${slug}/_bin/message-1.txt.meta.txt`
+  expect((await readFile(`${server.content}/${message}`, 'utf8')).length).toBeGreaterThan(0)
+  expect((await ben.get(message)).body).not.toHaveProperty('$content')
+  expect((await ben.post(`${message}/_copy`, { path_to_destination_folder: 'authors/ben' })).status).toBe(404)
 })
 
 test('what somebody has read is for them alone, also in notices', async () => {
@@ -65,5 +81,17 @@ test('what somebody has read is for them alone, also in notices', async () => {
   ] as const)
     for (const address of [path, 'authors/ana'])
       expect(JSON.stringify((await person.get(address)).body).includes('chats/secret'), address).toBe(sees)
+  const ways = [
+    ana.get('authors/ana/_public'),
+    ben.get('authors/ana/_public'),
+    ana.post('authors/_getfolders', { folder_slugs: ['ana'] }),
+    ben.post('authors/_getfolders', { folder_slugs: ['ana'] }),
+  ]
+  const answers = (await Promise.all(ways)).map(({ body }) => JSON.stringify(body).includes('chats/secret'))
+  expect(answers).toEqual([true, false, true, false])
+  const copied = await ben.post(`${path}/_copy`, { path_to_destination_folder: 'authors/ben' })
+  expect(JSON.stringify((await ben.get(`authors/ben/${copied.body.meta_filename}`)).body)).not.toContain(
+    'secret',
+  )
   for (const window of windows) window.close()
 })

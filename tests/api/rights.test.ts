@@ -1,3 +1,4 @@
+import sharp from 'sharp'
 import { afterAll, beforeAll, describe, expect, it } from 'vitest'
 import { login, signUp, visitor, type Visitor } from '../support/api.ts'
 import { startTestServer, type TestServer } from '../support/server.ts'
@@ -119,6 +120,29 @@ describe('rights', () => {
 
     await who.above.patch(chat, { $status: 'private', $contributors: [] })
     expect(await allowed((by) => by.get(chat))).toBe('above instance')
+  })
+
+  it('to what was removed belong to those who may open its bin, pictures included', async () => {
+    const photo = await sharp({ create: { width: 60, height: 40, channels: 3, background: 'red' } })
+      .png()
+      .toBuffer()
+    await who.local.upload(`${project}/_upload`, 'lena.png', Buffer.from(photo))
+    await who.local.delete(`${project}/lena.png.meta.txt`)
+    const { body } = await who.local.get(`${project}/_bin`)
+    const open = async (address: string) => (await fetch(`${server.url}/${address}`)).status
+    const thumb = `thumbs/${project}/_bin/${body.items[0].$thumbs[50]}`
+    expect(await open(thumb)).toBe(200)
+
+    const key = thumb.slice(thumb.indexOf('bin_key='))
+    expect(await open(`${project}/_bin/lena.png?${key}`)).toBe(200)
+    for (const address of [
+      thumb.replace(/.bin_key=.*/, ''),
+      `${project}/_bin/lena.png`,
+      `/${project}/_BIN./lena.png`,
+      `_api2%2F..%2F${project}/%5Fbin/lena.png`,
+      `${space}/projects/_bin/other/lena.png?${key}`,
+    ])
+      expect(await open(address), address).toBe(403)
   })
 
   it('can be kept for those who signed up', async () => {

@@ -37,6 +37,10 @@ test('so do the texts of books, which may hold frames', () =>
       '<iframe src="https://x.example" allowfullscreen></iframe>',
       '<iframe src="https://x.example" allowfullscreen=""></iframe>',
     ],
+    [
+      '<iframe src="https://x.example" allow="Camera; autoplay; microphone *; fullscreen *"></iframe>',
+      '<iframe src="https://x.example" allow="autoplay; fullscreen *"></iframe>',
+    ],
     ['<iframe src="javascript:b()"></iframe>', ''],
     ['<iframe srcdoc="<script>b</script>"></iframe>', ''],
     ['<style>*{display:none}</style><form>a</form>', 'a'],

@@ -6,6 +6,8 @@ export async function layWire(url: string) {
   const { port } = new URL(url)
   const ends = new Set<Socket>()
   let is_cut = false
+  let losing: RegExp | undefined
+  const lost: string[] = []
   const server = createServer((near) => {
     if (is_cut) return near.destroy()
     const far = connect(Number(port), 'localhost')
@@ -15,8 +17,16 @@ export async function layWire(url: string) {
     ] as const) {
       ends.add(end)
       end.on('error', () => {}).on('close', () => other.destroy())
-      end.pipe(other)
     }
+    near.pipe(far)
+    let loses: string | undefined
+    near.on('data', (piece) => (loses ??= losing?.exec(piece.toString('latin1'))?.[0]))
+    far.on('data', (piece) => {
+      if (!loses) return near.write(piece)
+      losing = undefined
+      lost.push(loses)
+      near.resetAndDestroy()
+    })
   })
   await once(server.listen(0, 'localhost'), 'listening')
   return {
@@ -27,6 +37,10 @@ export async function layWire(url: string) {
       ends.clear()
     },
     mend: () => (is_cut = false),
+    /** Lets the next request that matches arrive, and resets the connection in place of its answer, as proxies do. */
+    loseAnswer: (request: RegExp) => void (losing = request),
+    /** The requests whose answers got lost. */
+    lost,
     remove: () => server.close(),
   }
 }

@@ -9,22 +9,26 @@ import { canSendMail, sendMail } from './mail.ts'
 const minutes = 60
 
 const pause = 5 * 60_000
-const sent = new Map<ContentPath, ReturnType<typeof sendLink>>()
+const sent = new Map<ContentPath, { email: unknown; answer: ReturnType<typeof sendLink> }>()
 
 /** Sends a link with which the account gets a new password. Whoever asks again at once has it in the mail already. */
-export function recoverPassword({ path_to_folder }: { path_to_folder: ContentPath }) {
-  const underway = sent.get(path_to_folder)
-  if (underway) return underway
-  const answer = sendLink(path_to_folder)
-  sent.set(path_to_folder, answer)
-  setTimeout(() => sent.delete(path_to_folder), pause).unref()
-  answer.catch(() => sent.delete(path_to_folder))
-  return answer
+export async function recoverPassword({ path_to_folder }: { path_to_folder: ContentPath }) {
+  const { email } = await readFolderMeta(path_to_folder)
+  const last = sent.get(path_to_folder)
+  if (last && last.email === email) return last.answer
+  const mail = { email, answer: sendLink(path_to_folder, email) }
+  const forget = () => sent.get(path_to_folder) === mail && sent.delete(path_to_folder)
+  sent.set(path_to_folder, mail)
+  setTimeout(forget, pause).unref()
+  mail.answer.catch(forget)
+  return mail.answer
 }
 
-async function sendLink(path_to_folder: ContentPath) {
-  const { email } = await readFolderMeta(path_to_folder)
-  if (typeof email !== 'string' || !email)
+/** A list of them would carry the school's mail to strangers. */
+const one_address = /^[^\s,;:<>()[\]"\\@]+@[^\s,;:<>()[\]"\\@]+$/
+
+async function sendLink(path_to_folder: ContentPath, email: unknown) {
+  if (typeof email !== 'string' || !one_address.test(email))
     throw new CodedError('no_email_for_folder', "Folder doesn't have email")
   if (!canSendMail()) throw new CodedError('mailer_settings_not_defined', 'Mailer settings are not defined')
 

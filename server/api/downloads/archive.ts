@@ -13,8 +13,11 @@ export interface Entry {
   full_path: string
 }
 
-/** Sends an archive of the files while it is made, without the `hidden` lines of their fields. */
-export async function sendArchive(entries: AsyncIterable<Entry>, response: Response, hidden: RegExp) {
+/** Gives the text of a file that isn't sent as it lies on the disk. */
+type Edit = (full_path: string) => Promise<string | undefined>
+
+/** Sends an archive of the files while it is made. */
+export async function sendArchive(entries: AsyncIterable<Entry>, response: Response, edit: Edit) {
   response.flushHeaders()
   const archive = new ZipArchive({ store: true, highWaterMark: LARGE_PIECE })
   const broken = new AbortController()
@@ -26,7 +29,7 @@ export async function sendArchive(entries: AsyncIterable<Entry>, response: Respo
     archive.append(source, { name })
     await added
   }
-  for await (const { name, full_path, content } of readAhead(entries, hidden)) {
+  for await (const { name, full_path, content } of readAhead(entries, edit)) {
     if (content !== undefined) {
       await add(name, content)
       continue
@@ -41,22 +44,19 @@ export async function sendArchive(entries: AsyncIterable<Entry>, response: Respo
 }
 
 /** Reads the next few small files while those before them are sent. */
-async function* readAhead(entries: AsyncIterable<Entry>, hidden: RegExp) {
+async function* readAhead(entries: AsyncIterable<Entry>, edit: Edit) {
   const next: ReturnType<typeof read>[] = []
   for await (const entry of entries) {
-    const reading = read(entry, hidden)
+    const reading = read(entry, edit)
     reading.catch(() => {}) // it fails when its turn comes
     if (next.push(reading) > 8) yield await next.shift()!
   }
   for (const reading of next) yield await reading
 }
 
-/** Fields of a folder or a file. A text of somebody's own may be called `planmeta.txt`. */
-const holdsFields = (name: string) => /(^|[/.])meta\.txt$/.test(name)
-
-async function read({ name, full_path }: Entry, hidden: RegExp) {
-  let content: string | Buffer | undefined
-  if (holdsFields(name)) content = (await readFile(full_path, 'utf8')).replace(hidden, '')
-  else if ((await stat(full_path)).size <= LARGE_PIECE) content = await readFile(full_path)
+async function read({ name, full_path }: Entry, edit: Edit) {
+  let content: string | Buffer | undefined = await edit(full_path)
+  if (content === undefined && (await stat(full_path)).size <= LARGE_PIECE)
+    content = await readFile(full_path)
   return { name, full_path, content }
 }

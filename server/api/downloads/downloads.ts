@@ -1,16 +1,17 @@
 import { existsSync } from 'node:fs'
 import { readdir } from 'node:fs/promises'
 import path from 'node:path'
-import { lastSegment, ROOT } from '#common/paths.ts'
+import { lastSegment } from '#common/paths.ts'
 import { dev } from '../../log/dev-log.ts'
 import { journal } from '../../log/journal.ts'
-import { may } from '../../rights/allow.ts'
 import { Refusal } from '../../rights/refusal.ts'
+import { readerOf } from '../../rights/shown.ts'
 import { isAside } from '../../store/disk/aside.ts'
 import { readFileMeta } from '../../store/files/read.ts'
 import { fileOfFolder, getPathToFolder, getPathToMedia, getPathToType } from '../../store/paths.ts'
 import { getZipFolderFilename, getZipFolderTypeFilename } from '../../store/transfer/zip.ts'
 import { errorRecord, logFailure, named, type Action } from '../handling/action.ts'
+import { readableBy } from './readable.ts'
 import { sendArchive, type Entry } from './archive.ts'
 import { namesIn } from '../handling/batches.ts'
 import type { Call, Handler } from '../handling/router.ts'
@@ -63,12 +64,10 @@ function download({ event, about, failure, prepare }: Download): Handler {
       })
     try {
       const { filename, entries } = prepare(call)
-      const { person } = caller
-      const may_read_emails =
-        person === call.place.path_to_folder || (await may('admin', { path_to_folder: ROOT, person }))
+      const reader = await readerOf(caller.person)
       response.type('application/zip').set('Content-Disposition', `attachment; filename="${filename}"`)
       tell('success')
-      await sendArchive(entries, response, may_read_emails ? secret : personal)
+      await sendArchive(entries, response, readableBy(reader))
     } catch (error) {
       if (error instanceof Refusal) throw error
       tell('error', { error_message: logFailure(failure(call), error) })
@@ -81,10 +80,6 @@ function download({ event, about, failure, prepare }: Download): Handler {
     }
   }
 }
-
-/** The lines of meta files that never leave the server, and those that only some may read. */
-const secret = /^["']?\$password["']? *=.*\n?/gm
-const personal = /^["']?(\$password|email)["']? *=.*\n?/gm
 
 async function* filesIn(folder: string, prefix = ''): AsyncGenerator<Entry> {
   for (const entry of await readdir(folder, { withFileTypes: true })) {

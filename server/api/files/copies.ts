@@ -3,9 +3,12 @@ import { joinPath, parentPath } from '#common/paths.ts'
 import type { ContentPath } from '#common/records.ts'
 import { may } from '../../rights/allow.ts'
 import { demandOpenTopic } from '../../rights/messages.ts'
+import { own_fields } from '../../rights/shown.ts'
 import * as store from '../../store/file.ts'
 import { followFolders, type Followed } from '../../store/folder.ts'
+import { binOf } from '../../store/paths.ts'
 import { action, named } from '../handling/action.ts'
+import { withOpenPictures } from '../handling/bin-pictures.ts'
 import { signed, unsigned } from './messages.ts'
 import { asRecord } from '../handling/router.ts'
 import { tellFileCreated } from '../handling/tell.ts'
@@ -32,7 +35,12 @@ export const copyFile = action({
       ...signed(path_to_destination_folder, person),
     }
     const folders = followFolders()
-    const copied = await store.copyFile({ path_to_meta, path_to_destination_folder, new_meta })
+    const copied = await store.copyFile({
+      path_to_meta,
+      path_to_destination_folder,
+      new_meta,
+      left_out: own_fields,
+    })
     return {
       answer: { meta_filename: copied },
       details: { path_to_folder, path_to_destination_folder, meta_filename },
@@ -45,7 +53,10 @@ export const getFilesBin = action({
   event: 'get_files_bin',
   about: named('path_to_folder'),
   failure: ({ place }) => `Failed to get files bin content for ${place.path_to_folder}`,
-  run: async ({ place: { path_to_folder } }) => ({ answer: await store.getFilesBin({ path_to_folder }) }),
+  async run({ place: { path_to_folder } }) {
+    const { size, items } = await store.getFilesBin({ path_to_folder })
+    return { answer: { size, items: withOpenPictures(binOf(path_to_folder), items) } }
+  },
 })
 
 export const restoreFileFromBin = action({

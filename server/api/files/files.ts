@@ -3,8 +3,8 @@ import { isChat, joinPath, parentPath } from '#common/paths.ts'
 import { dev } from '../../log/dev-log.ts'
 import { may } from '../../rights/allow.ts'
 import { demandOpenTopic, demandOwnMessage } from '../../rights/messages.ts'
-import { fileShownTo } from '../../rights/own-fields.ts'
 import { Refusal } from '../../rights/refusal.ts'
+import { shownTo } from '../../rights/shown.ts'
 import * as store from '../../store/file.ts'
 import { followFolders } from '../../store/folder.ts'
 import { isMetaFilename } from '../../store/paths.ts'
@@ -54,7 +54,8 @@ export const getFile = action({
     ])
     // what somebody took back is for those who look after the topic
     const tells_archives = !isChat(path_to_folder) || (await may('admin', { path_to_folder, person }))
-    return { answer: { ...fileShownTo(person, file), ...(tells_archives && { $archives }) } }
+    const [shown] = await shownTo(person, [file])
+    return { answer: { ...shown, ...(tells_archives && { $archives }) } }
   },
 })
 

@@ -1,6 +1,6 @@
 import { isChat } from '#common/paths.ts'
 import type { ContentPath, Fields } from '#common/records.ts'
-import { without } from '../handling/shown.ts'
+import { without } from '../../rights/shown.ts'
 
 /** What the server itself sets on a file that somebody adds to the folder. */
 export const signed = (path_to_folder: ContentPath, person: ContentPath | undefined): Fields =>

@@ -5,14 +5,15 @@ import { dev } from '../../log/dev-log.ts'
 import { demandAdministrator, inTurnOfAdmins, lastAdministratorAmong } from '../../rights/administrators.ts'
 import { makesAccounts } from '../../rights/allow.ts'
 import { demandSignupPassword } from '../../rights/instance-passwords.ts'
+import { demandOpenMedia } from '../../rights/medias.ts'
 import { Refusal } from '../../rights/refusal.ts'
+import { shownTo } from '../../rights/shown.ts'
 import { removeAllTokensForFolder, removeAllTokensForFolderExcept } from '../../rights/tokens.ts'
 import * as store from '../../store/folder.ts'
 import { appendCreated, appendUpdated } from '../../store/history.ts'
 import { getPathToMeta, isFolderSlug } from '../../store/paths.ts'
 import { action, named } from '../handling/action.ts'
 import { namesIn, outcomeOf } from '../handling/batches.ts'
-import { shownTo } from '../handling/shown.ts'
 import { tellFolderCreated, tellFolderRemoved, tellFolderUpdated } from '../handling/tell.ts'
 
 const titleOf = ({ title }: { title?: unknown }) => (typeof title === 'string' && title ? title : 'untitled')
@@ -71,7 +72,7 @@ export const updateFolder = action({
   async run({ place: { path_to_folder }, caller, body, request }) {
     const sets_cover = request.query.cover !== undefined
     dev.logapi({ path_to_folder, data: body, update_cover: sets_cover })
-    if (sets_cover && body.path_to_meta) demandMeta(body.path_to_meta)
+    if (sets_cover && body.path_to_meta) await demandMeta(String(body.path_to_meta), caller.person)
 
     // a picture comes as a form, which leaves the body empty
     const names_cover = Object.keys(body).length > 0 ? 'path_to_meta' in body : request
@@ -102,13 +103,14 @@ export const updateFolder = action({
   },
 })
 
-/** A cover may come from any media that the server shows; what names none is refused before anything changes. */
-function demandMeta(path_to_meta: unknown) {
+/** A cover may come from any media that its maker sees; what names none is refused before anything changes. */
+async function demandMeta(path_to_meta: ContentPath, person: ContentPath | undefined) {
   try {
-    getPathToMeta(String(path_to_meta))
+    getPathToMeta(path_to_meta)
   } catch {
     throw new Refusal(400, 'invalid_filename')
   }
+  await demandOpenMedia(path_to_meta, person)
 }
 
 export const removeFolder = action({

@@ -3,10 +3,12 @@ import { parentPath } from '#common/paths.ts'
 import type { ContentPath, Fields } from '#common/records.ts'
 import { makesAccounts, may, mayOpen } from '../../rights/allow.ts'
 import { demandSignupPassword } from '../../rights/instance-passwords.ts'
+import { shownTo } from '../../rights/shown.ts'
 import * as store from '../../store/folder.ts'
+import { binOf } from '../../store/paths.ts'
 import { action, named } from '../handling/action.ts'
+import { withOpenPictures } from '../handling/bin-pictures.ts'
 import { asRecord, type Call } from '../handling/router.ts'
-import { shownTo } from '../handling/shown.ts'
 import { tellFolderCreated, tellFolderRemoved, tellFolderUpdated } from '../handling/tell.ts'
 
 /** Where a copy goes: the type that the body names, or the source's own. */
@@ -156,7 +158,8 @@ export const getFolderBin = action({
   failure: ({ place }) => `Failed to get bin content for ${place.path_to_type}`,
   async run({ place: { path_to_type }, caller }) {
     const { size, items } = await store.getFolderBinContent({ path_to_type })
-    return { answer: { size, items: await shownTo(caller.person, items) } }
+    const shown = await shownTo(caller.person, items)
+    return { answer: { size, items: withOpenPictures(binOf(path_to_type), shown) } }
   },
 })
 

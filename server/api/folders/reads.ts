@@ -1,12 +1,11 @@
 import { CodedError } from '#common/errors.ts'
 import { lastSegment, ROOT } from '#common/paths.ts'
 import { read_at_header } from '#common/notices.ts'
-import type { Fields } from '#common/records.ts'
 import { dev } from '../../log/dev-log.ts'
 import { moment } from '../../notices.ts'
 import { may, mayOpen } from '../../rights/allow.ts'
 import { hasGeneralPassword } from '../../rights/instance-passwords.ts'
-import { fileShownTo } from '../../rights/own-fields.ts'
+import { shownTo, withoutPersonal } from '../../rights/shown.ts'
 import { checkSuperadminToken } from '../../rights/tokens.ts'
 import { getFiles, lookAtFiles } from '../../store/file.ts'
 import * as store from '../../store/folder.ts'
@@ -16,7 +15,6 @@ import { textOf } from '../../store/records/cache.ts'
 import { action, named } from '../handling/action.ts'
 import { namesIn, outcomeOf } from '../handling/batches.ts'
 import type { Call } from '../handling/router.ts'
-import { personal_fields, shownTo, without } from '../handling/shown.ts'
 
 /** So that a window which joins the room meanwhile knows whether it missed a change. */
 const noteBeginning = ({ response }: Call) => response.set(read_at_header, String(moment()))
@@ -49,9 +47,8 @@ export const getFolder = action({
     const folder = await store.getFolder({ path_to_folder, detailed: query.detailed === 'true' })
     const [answer] = await shownTo(caller.person, [folder])
     if (query.no_files === 'true') return { answer }
-    const files = await lookAtFiles(path_to_folder)
-    const texts = files.map((file) => textOf(fileShownTo(caller.person, file)))
-    return { json: `${JSON.stringify(answer).slice(0, -1)},"$files":[${texts.join()}]}` }
+    const files = await shownTo(caller.person, await lookAtFiles(path_to_folder))
+    return { json: `${JSON.stringify(answer).slice(0, -1)},"$files":[${files.map(textOf).join()}]}` }
   },
 })
 
@@ -63,11 +60,13 @@ export const getPublicFolder = action({
   any_origin: true,
   async run(call) {
     const { path_to_folder } = call.place
-    const [folder] = await shownTo(call.caller.person, [await store.getFolder({ path_to_folder })])
-    if (folder!.$public !== true && !(await opensWithoutBeingPublic(call)))
+    const folder = await store.getFolder({ path_to_folder })
+    if (folder.$public !== true && !(await opensWithoutBeingPublic(call)))
       throw new CodedError('folder_not_public')
     try {
-      return { answer: { ...folder, $files: await getFiles({ path_to_folder, embed_source: true }) } }
+      const $files = await getFiles({ path_to_folder, embed_source: true })
+      const [answer] = await shownTo(call.caller.person, [{ ...folder, $files }])
+      return { answer }
     } catch (error) {
       dev.error('Failed to get files:', error)
       return { answer: {}, outcome: 'partial_success' }
@@ -111,9 +110,4 @@ export async function getFolderHistory({ place: { path_to_folder }, caller: { pe
   })
   const reads_all = person === path_to_folder || (await may('admin', { path_to_folder: ROOT, person }))
   response.json({ entries: reads_all ? entries : entries.map(withoutPersonal) })
-}
-
-function withoutPersonal<Entry extends { fields?: Fields; field?: string }>(entry: Entry): Entry {
-  if (entry.fields) return { ...entry, fields: without(entry.fields, personal_fields) }
-  return personal_fields.includes(entry.field ?? '') ? { ...entry, value: null } : entry
 }

@@ -1,10 +1,11 @@
 import { codeOf } from '#common/errors.ts'
-import { ROOT } from '#common/paths.ts'
+import { isAccount, ROOT } from '#common/paths.ts'
 import { dev } from '../../log/dev-log.ts'
 import { mayOpen, reasonFor, type Right } from '../../rights/allow.ts'
 import { demandInstancePassword } from '../../rights/instance-passwords.ts'
 import { Refusal } from '../../rights/refusal.ts'
 import { readFolderMeta } from '../../store/folders/read.ts'
+import { refusalOf } from './moved.ts'
 import type { Call, Check } from './router.ts'
 
 export const instancePassword: Check = ({ caller }) => demandInstancePassword(caller)
@@ -38,9 +39,15 @@ export const notPrivate: Check = async (call: Call) => {
   const { path_to_folder, path_to_type } = call.place
   const opens = await mayOpen({ path_to_folder, path_to_type, person: call.caller.person }).catch((error) => {
     dev.logverbose(error)
-    throw new Refusal(404, 'not_found', `Cannot read folder ${path_to_folder}`)
+    return undefined
   })
+  if (opens === undefined) throw await refusalOf(path_to_folder, call.caller)
   if (!opens) throw new Refusal(401, 'folder_private', 'User NOT allowed to open private folder')
+}
+
+/** Whoever set a password on a space could come back as the space when they are no longer among its people. */
+export const account: Check = async ({ place: { path_to_folder } }) => {
+  if (!isAccount(path_to_folder)) throw new Refusal(404, 'not_found', `${path_to_folder} is no account`)
 }
 
 export const exists: Check = async ({ place: { path_to_folder } }) => {

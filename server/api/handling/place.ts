@@ -37,6 +37,8 @@ export function matcher(pattern: string): (segments: string[]) => Place | undefi
       if (!last.endsWith(ending) || last === ending) return
       names.push(last.slice(0, -ending.length))
     }
+    // what lies in a bin is reached by the routes of bins alone, which ask for other rights
+    if (names.includes(binName())) return
     const place = placeOf(names)
     for (const [index, part] of tail.entries()) {
       const segment = segments[length + index]!

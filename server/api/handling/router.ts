@@ -3,7 +3,9 @@ import type { Fields } from '#common/records.ts'
 import { dev } from '../../log/dev-log.ts'
 import { callerOf, type Caller } from '../../rights/credentials.ts'
 import { Refusal } from '../../rights/refusal.ts'
+import { sameFolder } from './moved.ts'
 import { matcher, segmentsOf, type Place } from './place.ts'
+import { runOnce } from './repeats.ts'
 
 /** One request, as checks and handlers see it. */
 export interface Call {
@@ -55,8 +57,10 @@ export function serve(routes: Route[]) {
         const body = asRecord(request.body)
         const caller = callerOf(request)
         const call: Call = { place, caller, body, request, response, next }
-        for (const check of checks) await check(call)
-        return await handler(call)
+        return await runOnce(call, async () => {
+          for (const check of [sameFolder, ...checks]) await check(call)
+          return handler(call)
+        })
       }
       // an unknown address shows the page, which explains it better
       if (method === 'GET') return next()
@@ -65,7 +69,7 @@ export function serve(routes: Route[]) {
       if (!(error instanceof Refusal)) return next(error)
       // who has hung up is no problem of the server
       if (error.status !== 499) dev.error(error.message)
-      response.status(error.status).json({ code: error.code })
+      response.status(error.status).json({ code: error.code, err_infos: error.err_infos })
     }
   }
 }

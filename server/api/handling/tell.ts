@@ -4,20 +4,17 @@ import { inBackground } from '../../log/background.ts'
 import { notices } from '../../notices.ts'
 import { getFilesCount } from '../../store/file.ts'
 import { getFolder, getFoldersCount, updateFolder } from '../../store/folder.ts'
-import { personal_fields, without } from './shown.ts'
 
 /** Those who show a folder hear of it, and those who show the list it is in. */
 const roomsOf = (path_to_folder: ContentPath) => new Set([path_to_folder, parentPath(path_to_folder)])
 
-/** Tells of a new folder, reading it as everybody may see it. */
 export async function tellFolderCreated(path_to_folder: ContentPath) {
   const path_to_type = parentPath(path_to_folder)
-  const meta = without(await getFolder({ path_to_folder }), personal_fields)
+  const meta = await getFolder({ path_to_folder })
   notices.emit('folderCreated', path_to_type, { path_to_folder, path_to_type, meta })
 }
 
-export function tellFolderUpdated(path_to_folder: ContentPath, changed: Fields) {
-  const changed_data = without(changed, personal_fields)
+export function tellFolderUpdated(path_to_folder: ContentPath, changed_data: Fields) {
   for (const room of roomsOf(path_to_folder))
     notices.emit('folderUpdated', room, { path_to_folder, changed_data })
 }

@@ -1,16 +1,19 @@
-import { rename } from 'node:fs/promises'
 import { relative, sep } from 'node:path'
 import { dev } from '../../log/dev-log.ts'
 import { runtime } from '../../runtime.ts'
+import { binAround, keyOfBin } from '../../store/bin-keys.ts'
 import { limited } from '../../store/disk/limited.ts'
+import { rename } from '../../store/disk/patience.ts'
 import { writeAside } from '../aside.ts'
 import { runProcess } from '../run-process.ts'
 import { captureScreenshot } from '../webpreview.ts'
 
 /** Shows a media as the preview page of the client draws it. */
 export async function captureMediaScreenshot(media: string, screenshot: string) {
-  const path_to_media = `/${relative(runtime.pathToUserContent, media).split(sep).join('/')}`
-  const query = `path_to_media=${encodeURIComponent(path_to_media)}&previewing_for=node`
+  const path = relative(runtime.pathToUserContent, media).split(sep).join('/')
+  const query = new URLSearchParams({ path_to_media: `/${path}`, previewing_for: 'node' })
+  const bin = binAround(path)
+  if (bin !== undefined) query.set('bin_key', keyOfBin(bin))
   await captureScreenshot({
     url: `${runtime.appInfos.homeURL}/_previewmedia?${query}`,
     full_path_to_thumb: screenshot,

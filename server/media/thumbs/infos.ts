@@ -10,6 +10,7 @@ import { parseMeta, toToml } from '../../store/meta-file.ts'
 import { getPathToUserContent } from '../../store/paths.ts'
 import { isWanted, writeAside } from '../aside.ts'
 import { getImageMetadata, placeIn } from '../images.ts'
+import { lacksProgram } from '../run-process.ts'
 import { infosFirst } from './infos-first.ts'
 import { fullPathTo, makeOnce } from './thumb-files.ts'
 import { getVideoMetaData, ratioOf } from '../videos.ts'
@@ -28,8 +29,11 @@ export async function getInfosForFile(media: Media): Promise<FileInfos> {
 }
 
 async function readAndKeep(media: Media, cache: string): Promise<FileInfos> {
-  const infos = await readInfos(media)
-  if (isEnding() || !isWanted()) return infos
+  let is_whole = true
+  const infos = await readInfos(media, (error) => {
+    if (lacksProgram(error)) is_whole = false
+  })
+  if (isEnding() || !isWanted() || !is_whole) return infos
   await writeAside(cache, (aside) => writeFile(aside, toToml({ ...infos }))).catch((error) =>
     dev.error(`The information about ${media.media_filename} was not kept:`, error),
   )
@@ -53,11 +57,15 @@ export async function getStreams(media: Media): Promise<FileInfos> {
   return kept ?? makeOnce(join(folder, `${media.media_filename}.streams`), () => getVideoMetaData({ path }))
 }
 
-async function readInfos(media: Media): Promise<FileInfos> {
+async function readInfos(media: Media, onFailure: (error: unknown) => void): Promise<FileInfos> {
   const { media_type, media_filename, path_to_folder } = media
   const path = getPathToUserContent(path_to_folder, media_filename)
   const known = async <Part>(part: Promise<Part>) =>
-    part.catch((error) => dev.error(`Unreadable information in ${media_filename}:`, error) ?? {})
+    part.catch((error) => {
+      dev.error(`Unreadable information in ${media_filename}:`, error)
+      onFailure(error)
+      return {}
+    })
 
   const parts = await Promise.all([
     media_type === 'image' && known(imageInfos(path)),

@@ -1,13 +1,12 @@
-import { readFile, stat } from 'node:fs/promises'
 import { Parser } from 'htmlparser2'
 import { dev } from '../../log/dev-log.ts'
-import { addhttp, downloadFileFromUrl } from '../../store/transfer/download.ts'
+import { downloadFileFromUrl } from '../../store/transfer/download.ts'
+import { isAdmitted, readLink } from '../../store/transfer/network.ts'
 import { askOutside } from '../../store/transfer/outside.ts'
 import { writeAside } from '../aside.ts'
 import { captureScreenshot } from '../webpreview.ts'
 import { checkImage } from '../images.ts'
 
-const LONGEST_ADDRESS = 100_000
 const PAGE_TIMEOUT_MS = 10_000
 const PAGE_SIZE = 5 * 1024 * 1024
 
@@ -16,18 +15,15 @@ const places = ['property og:image', 'property og:image:url', 'property image', 
 
 /** Shows a web link by the picture that its page offers, or else by the page itself. */
 export async function makeLinkScreenshot(media: string, screenshot: string) {
-  // Whoever sends a film may call it a link.
-  if ((await stat(media)).size > LONGEST_ADDRESS) throw new Error('This is no link')
-  const address = (await readFile(media, 'utf8')).trim()
-  if (!address) throw new Error('The link is empty')
-  const url = addhttp(address)
+  const url = await readLink(media)
+  const for_network = await isAdmitted(url)
 
-  const { image, base_url } = await getPageMetadata({ url })
+  const { image, base_url } = await getPageMetadata({ url, for_network })
   if (image) {
     try {
       await writeAside(screenshot, async (aside) => {
         await downloadFileFromUrl({
-          ...{ url: image, base_url, destination_path: aside },
+          ...{ url: image, base_url, for_network, destination_path: aside },
           max_file_size_in_mo: 50,
         })
         await checkImage(aside)
@@ -37,16 +33,18 @@ export async function makeLinkScreenshot(media: string, screenshot: string) {
       dev.error(`The preview picture of ${url} is not usable:`, error)
     }
   }
-  await captureScreenshot({ url, full_path_to_thumb: screenshot })
+  await captureScreenshot({ url, for_network, full_path_to_thumb: screenshot })
 }
 
 /** The address of the picture that a page offers for itself, when it has one, as the page writes it. */
 export async function getPageMetadata({
   url,
+  for_network,
 }: {
   url: string
+  for_network: boolean
 }): Promise<{ image?: string; base_url: string }> {
-  const answer = await askOutside(url, AbortSignal.timeout(PAGE_TIMEOUT_MS))
+  const answer = await askOutside(url, { signal: AbortSignal.timeout(PAGE_TIMEOUT_MS), for_network })
   const found = new Map<string, string>()
   const parser = new Parser({
     onopentag(name, { content, ...attributes }) {

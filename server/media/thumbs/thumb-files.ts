@@ -1,10 +1,11 @@
 import { mkdirSync, statSync } from 'node:fs'
-import { copyFile, cp, mkdir, readdir, rm, stat } from 'node:fs/promises'
+import { copyFile, cp, mkdir, readdir, stat } from 'node:fs/promises'
 import { basename, dirname, join, relative, sep } from 'node:path'
 import { unless } from '#common/errors.ts'
 import type { ContentPath } from '#common/records.ts'
 import { dev } from '../../log/dev-log.ts'
 import { isAside } from '../../store/disk/aside.ts'
+import { discard } from '../../store/disk/patience.ts'
 import { moveTree } from '../../store/disk/tree.ts'
 import type { MediaMaker } from '../../store/media-maker.ts'
 import { asWork, type Work } from '../aside.ts'
@@ -69,16 +70,14 @@ export async function removeFileThumbs({
   const thumb_folder = fullPathTo(path_to_folder)
   giveUp((path) => dirname(path) === thumb_folder && belongsTo(basename(path), media_filename))
   const names = await filesOf(thumb_folder, media_filename).catch(() => [])
-  await Promise.all(names.map((name) => rm(join(thumb_folder, name), { force: true })))
+  await Promise.all(names.map((name) => discard(join(thumb_folder, name))))
 }
 
 export async function removeFolderThumbs({ path_to_folder }: { path_to_folder: ContentPath }) {
   const thumb_folder = fullPathTo(path_to_folder)
   giveUp((path) => path.startsWith(thumb_folder + sep))
   // Whoever still reads the folder may write here meanwhile. What stays is no reason to keep the folder itself.
-  await rm(thumb_folder, { recursive: true, force: true, maxRetries: 5 }).catch((error) =>
-    dev.error('These thumbnails were left behind:', error),
-  )
+  await discard(thumb_folder)
 }
 
 /** What was made since the folder began to be copied may show a picture that came too late for the copy. */
@@ -113,7 +112,7 @@ export async function moveThumbFolder({
   // Whoever was making them removes them only where they began.
   const names = (await readdir(moved, { recursive: true }).catch(unless('ENOENT'))) ?? []
   const half_made = names.filter((name) => isAside(basename(name)))
-  await Promise.all(half_made.map((name) => rm(join(moved, name), { force: true })))
+  await Promise.all(half_made.map((name) => discard(join(moved, name))))
 }
 
 export async function copyThumbFiles({

@@ -12,7 +12,8 @@ import { asideIn } from '../../store/disk/aside.ts'
 import { sideBySide } from '../../store/disk/slices.ts'
 import { getPathToUserContent } from '../../store/paths.ts'
 import { makeTestContent } from '../../store/testing/content.ts'
-import { inner } from '../../store/transfer/outside.ts'
+import { inner } from '../../store/transfer/network.ts'
+import { ffmpegTracker } from '../ffmpeg-tracker.ts'
 import { mediaMaker } from '../media-maker.ts'
 import { colourAt, film, pdf, photo, picture, tone } from '../test-media.ts'
 
@@ -106,6 +107,20 @@ test('what has no preview is tried again only after its thumbnails were removed'
   expect(await mediaMaker.makeThumbForMedia(media('video', 'broken.mp4'))).toEqual({})
   await mediaMaker.removeFileThumbs({ path_to_folder, media_filename: 'broken.mp4' })
   expect(Object.keys(await mediaMaker.makeThumbForMedia(media('video', 'broken.mp4')))).toHaveLength(2)
+})
+
+test('a film that comes before the transcoder is installed gets everything afterwards', async () => {
+  await film(at('early.mp4'), ...picture('320x180', 3))
+  const missing = Object.assign(new Error('spawn ffmpeg ENOENT'), { code: 'ENOENT', syscall: 'spawn ffmpeg' })
+  const runs = [
+    vi.spyOn(ffmpegTracker, 'ffprobe').mockRejectedValue(missing),
+    vi.spyOn(ffmpegTracker, 'createTrackedFfmpeg').mockRejectedValue(missing),
+  ]
+  await expect(mediaMaker.makeThumbForMedia(media('video', 'early.mp4'))).rejects.toThrow('ENOENT')
+  expect(await mediaMaker.getInfosForFile(media('video', 'early.mp4'))).not.toHaveProperty('duration')
+  for (const run of runs) run.mockRestore()
+  expect(Object.keys(await mediaMaker.makeThumbForMedia(media('video', 'early.mp4')))).toHaveLength(2)
+  expect(await mediaMaker.getInfosForFile(media('video', 'early.mp4'))).toMatchObject({ duration: 3 })
 })
 
 test('a drawing that would never be finished has no preview, and holds nobody up', async () => {

@@ -12,6 +12,7 @@ import { getPathToUserContent } from '../../store/paths.ts'
 import { parseAndCheckSchema, schemaItemOf } from '../../store/schema.ts'
 import { isWanted, writeAside } from '../aside.ts'
 import { makeImagesFromPath } from '../images.ts'
+import { lacksProgram } from '../run-process.ts'
 import { infosRead } from './infos-first.ts'
 import { getStreams } from './infos.ts'
 import { makeLinkScreenshot } from './links.ts'
@@ -101,7 +102,7 @@ async function hasScreenshot(screenshot: string, make: () => Promise<void>): Pro
 }
 
 async function leaveMarker(marker: string, error: unknown) {
-  if (isEnding() || !isWanted()) throw error
+  if (isEnding() || !isWanted() || lacksProgram(error)) throw error
   dev.error(`No preview, hence ${marker}:`, error)
   await writeAside(marker, (aside) => writeFile(aside, ''))
 }

@@ -1,8 +1,9 @@
 import { randomBytes } from 'node:crypto'
 import { constants } from 'node:fs'
-import { copyFile, link, open, rename, rm } from 'node:fs/promises'
+import { chmod, copyFile, link, open } from 'node:fs/promises'
 import path from 'node:path'
 import { codeOf } from '#common/errors.ts'
+import { discard, patiently, rename } from './patience.ts'
 
 /** What is still being made lies beside its place under such a name; the bin purge removes what a crash left. */
 const ASIDE = '.aside-'
@@ -19,7 +20,7 @@ export async function writeWhole(full_path: string, content: string | Uint8Array
     await writeFlushed(aside, content)
     await rename(aside, full_path)
   } catch (error) {
-    await rm(aside, { force: true })
+    await discard(aside)
     throw error
   }
 }
@@ -36,13 +37,12 @@ async function writeFlushed(full_path: string, content: string | Uint8Array) {
 
 /** Copies a file to a place where nothing lies yet, and sees it safely on the disk. */
 export async function copyFlushed(source: string, destination: string): Promise<void> {
-  await copyFile(source, destination, constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE)
-  // For reading, since a photo copied from a camera may forbid writing; some systems then refuse to flush.
-  const file = await open(destination, 'r')
-  await file
-    .sync()
-    .catch(() => {})
-    .finally(() => file.close())
+  await patiently(() => copyFile(source, destination, constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE))
+  // A photo from a camera may forbid writing, and Windows flushes only what is open for it.
+  const is_windows = process.platform === 'win32'
+  if (is_windows) await patiently(() => chmod(destination, 0o666))
+  const file = await patiently(() => open(destination, is_windows ? 'r+' : 'r'))
+  await file.sync().finally(() => file.close())
 }
 
 /** Gives a file that is about to leave its place a second one, without copying it where the disk allows. */

@@ -41,7 +41,9 @@ async function cleanupBins({ keeps_bins = false } = {}) {
     const types = Object.keys(runtime.settings.schema.$folders ?? {})
     const roots = types.length > 0 ? types : ['']
     const bins: string[] = []
-    for (const { name } of await entriesOf(runtime.pathToUserContent, 'Error traversing'))
+    const entries = await entriesOf(runtime.pathToUserContent, 'Error traversing')
+    nameConflicts(runtime.pathToUserContent, entries)
+    for (const { name } of entries)
       if (isAside(name)) await removeIfOlder(path.join(runtime.pathToUserContent, name), DAY, now)
     for (const root of roots) await findBins(path.join(runtime.pathToUserContent, root), now, bins)
     dev.logverbose(`Found ${bins.length} bin folder(s) to check`)
@@ -56,13 +58,27 @@ async function cleanupBins({ keeps_bins = false } = {}) {
 }
 
 async function findBins(folder: string, now: number, bins: string[]): Promise<void> {
-  for (const entry of await entriesOf(folder, 'Error traversing')) {
+  const entries = await entriesOf(folder, 'Error traversing')
+  nameConflicts(folder, entries)
+  for (const entry of entries) {
     const full_path = path.join(folder, entry.name)
     if (isAside(entry.name)) await removeIfOlder(full_path, DAY, now)
     else if (!entry.isDirectory() || entry.name.startsWith('.')) continue
     else if (entry.name === binName()) bins.push(full_path)
     else await findBins(full_path, now, bins)
   }
+}
+
+/** Such as `meta 2.txt`, `meta-LAPTOP.txt` and `a.jpg.meta (conflicted copy).txt`. */
+const conflict_copy = /(^|\.)meta([ (_-]|\.sync-conflict).*(?<!\.meta)\.txt$/i
+
+/** A sync program leaves two versions of what changed in two places, and only people can tell which one they want. */
+function nameConflicts(folder: string, entries: Dirent[]) {
+  const names = new Set(entries.map(({ name }) => name))
+  for (const name of names)
+    // a text that somebody gave such a name has a meta file of its own
+    if (conflict_copy.test(name) && !names.has(`${name}.meta.txt`))
+      dev.error('A sync program left a second version of a meta file:', path.join(folder, name))
 }
 
 /** Removes the old entries of a bin and answers how many there were. */

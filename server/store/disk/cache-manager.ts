@@ -1,9 +1,10 @@
 import { randomBytes } from 'node:crypto'
-import { readdir, rm, stat } from 'node:fs/promises'
+import { readdir, stat } from 'node:fs/promises'
 import path from 'node:path'
 import { dev } from '../../log/dev-log.ts'
 import { runtime } from '../../runtime.ts'
 import { getCacheFolder } from '../../user-folders.ts'
+import { discard, rm } from './patience.ts'
 import { testWriteFileInFolder } from './write-probe.ts'
 
 const hour = 3_600_000
@@ -68,7 +69,7 @@ async function onExit() {
   clearInterval(timer)
   if (!runtime.pathToCache) return
   dev.logverbose('Cleaning up cache...')
-  await rm(runtime.pathToCache, { recursive: true, force: true })
+  await discard(runtime.pathToCache)
   dev.logverbose('Cache cleanup completed')
 }
 

@@ -16,9 +16,10 @@ async function put(files: Record<string, string>) {
   }
 }
 
-function prepare(contentPath: string) {
-  runtime.settings = { contentPath } as Settings
-  return copyAndRenameUserFolder(at('default'))
+async function prepare(contentPath: string) {
+  const schema = { $folders: { authors: {}, spaces: {} } } as Settings['schema']
+  runtime.settings = { contentPath, schema } as Settings
+  return (await copyAndRenameUserFolder(at('default'))).folder
 }
 
 beforeEach(async () => {
@@ -49,7 +50,7 @@ test('a valid folder stays as it is', async () => {
   expect(await readdir(at('content'))).toEqual(['meta.txt'])
 })
 
-test.for(['tresk_version = "9"', 'tresk_version = 10', ''])(
+test.for(['tresk_version = "9"', 'tresk_version = 10'])(
   'a folder with "%s" gets the default content, and nothing of its own is lost',
   async (meta) => {
     const ours = { 'content/meta.txt': meta, 'content/authors/admin/meta.txt': 'name = "Ada"' }
@@ -62,6 +63,27 @@ test.for(['tresk_version = "9"', 'tresk_version = 10', ''])(
     expect(await text('content', aside, 'meta.txt')).toBe(meta)
   },
 )
+
+test.for<Record<string, string>>([
+  { 'spaces/ours/meta.txt': 'title = "Ours"' },
+  { 'spaces/ours/meta.txt': 'title = "Ours"', 'meta.txt': '' },
+  { 'authors/admin/meta.txt': 'name = "admin"\n$password = "…"' },
+  { 'authors/.lena.icloud': '', '.meta.txt.icloud': '' },
+  { 'journal/2026-01-01_08-00-00.jsonl': '' },
+])('a place that a sync program has not brought whole is left alone: %j', async (files) => {
+  const ours = Object.fromEntries(Object.entries(files).map(([file, text]) => [`content/${file}`, text]))
+  await put(ours)
+  const before = await readdir(at('content'), { recursive: true })
+  await expect(prepare(at('content'))).rejects.toMatchObject({ code: 'content_incomplete' })
+  expect(await readdir(at('content'), { recursive: true })).toEqual(before)
+})
+
+test('a first start that was interrupted goes on, whatever the system put beside it', async () => {
+  await put({ 'content/authors/admin/meta.txt': 'name = "ad', 'content/authors/.DS_Store': 'x' })
+  await prepare(at('content'))
+  expect(await text('content/authors/admin/meta.txt')).toBe('name = "admin"')
+  expect(await text('content/meta.txt')).toBe('tresk_version = "10"')
+})
 
 test('a folder that cannot be written gives way to the one in the documents folder', async () => {
   await put({ occupied: 'a file' })

@@ -1,26 +1,47 @@
 import { existsSync } from 'node:fs'
-import { copyFile, mkdir, readdir, readFile, rename } from 'node:fs/promises'
+import { copyFile, mkdir, readdir, readFile } from 'node:fs/promises'
 import path from 'node:path'
+import { CodedError, codeOf } from '#common/errors.ts'
 import { dev } from '../../log/dev-log.ts'
 import { stamp } from '../../log/journal.ts'
 import { runtime } from '../../runtime.ts'
-import { getDocumentsFolder } from '../../user-folders.ts'
+import { adviceOnRefusal, getDocumentsFolder } from '../../user-folders.ts'
 import { FOLDER_META, parseMeta, storeContent } from '../meta-file.ts'
+import { findWork } from './incomplete.ts'
+import { patiently, rename } from './patience.ts'
 import { testWriteFileInFolder } from './write-probe.ts'
 
 /** Finds the content folder in use, and fills it when it is new or of another version. */
-export async function copyAndRenameUserFolder(default_content: string): Promise<string> {
+export async function copyAndRenameUserFolder(
+  default_content: string,
+): Promise<{ folder: string; is_new: boolean }> {
   const folder = await writableFolder(runtime.settings.contentPath)
   if (await contentFolderIsValid(folder)) {
     dev.log(`-> content folder is valid: ${folder}`)
-  } else {
-    dev.log(
-      `-> content folder does not already exists at ${folder}. Duplicating content folder to create a new one.`,
-    )
-    await fill(folder, default_content)
+    return { folder, is_new: false }
   }
-  return folder
+  const is_new = !(await readdir(folder)).some((name) => !name.startsWith('.'))
+  if (!is_new) await demandWhole(folder, default_content)
+  dev.log(
+    `-> content folder does not already exists at ${folder}. Duplicating content folder to create a new one.`,
+  )
+  await fill(folder, default_content)
+  return { folder, is_new }
 }
+
+/** Refuses a place whose `meta.txt` is missing or empty, as long as it holds work: it would be covered by a new one. */
+async function demandWhole(folder: string, default_content: string) {
+  if ((await readRootMeta(folder)).trim()) return
+  const work = await findWork(folder, default_content)
+  if (!work) return
+  throw incomplete(folder, `There is work in it (${work}), but its "${FOLDER_META}" is missing or empty.`)
+}
+
+const incomplete = (folder: string, reason: string) =>
+  new CodedError(
+    'content_incomplete',
+    `The content folder isn't all there: ${folder}\n${reason} Nothing was changed.\nIf iCloud, OneDrive or another program keeps this folder, let it bring all files to this device and start tresk again. Otherwise take "${FOLDER_META}" from a backup.`,
+  )
 
 async function writableFolder(contentPath: string): Promise<string> {
   const documents = getDocumentsFolder()
@@ -45,13 +66,29 @@ async function writableFolder(contentPath: string): Promise<string> {
     return fallback
   } catch (cause) {
     dev.error('-> failed to write to fallback path', cause)
-    throw new Error(`Cannot write to any content directory: ${(cause as Error).message}`, { cause })
+    const reason = (cause as Error).message + adviceOnRefusal(cause)
+    throw new Error(`Cannot write to any content directory: ${reason}`, { cause })
   }
 }
 
 export async function contentFolderIsValid(folder: string): Promise<boolean> {
-  const meta = path.join(folder, FOLDER_META)
-  return existsSync(meta) && parseMeta(await readFile(meta, 'utf8')).tresk_version === '10'
+  const text = await readRootMeta(folder)
+  try {
+    return parseMeta(text).tresk_version === '10'
+  } catch (error) {
+    const { message } = error as Error
+    throw new CodedError('content_incomplete', `${path.join(folder, FOLDER_META)} can't be read.\n${message}`)
+  }
+}
+
+/** Nothing when there is none. */
+async function readRootMeta(folder: string): Promise<string> {
+  try {
+    return await patiently(() => readFile(path.join(folder, FOLDER_META), 'utf8'))
+  } catch (error) {
+    if (['ENOENT', 'ENOTDIR'].includes(codeOf(error))) return ''
+    throw incomplete(folder, `Its "${FOLDER_META}" can't be read (${codeOf(error)}).`)
+  }
 }
 
 /**

@@ -1,5 +1,6 @@
 import { readFileSync } from 'node:fs'
 import { setImmediate as nextRound } from 'node:timers/promises'
+import { patiently } from './patience.ts'
 
 const SLICE_MS = 20
 let slice_ends = 0
@@ -14,7 +15,7 @@ export async function giveWay(): Promise<void> {
 /** Reads a small text at once: for hundreds of them that is far quicker than the thread pool, one by one. */
 export async function readSmallText(full_path: string): Promise<string> {
   await giveWay()
-  return readFileSync(full_path, 'utf8')
+  return patiently(() => readFileSync(full_path, 'utf8'), ['EBUSY'])
 }
 
 /**

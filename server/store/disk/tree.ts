@@ -1,8 +1,8 @@
-import { constants } from 'node:fs'
-import { copyFile, mkdir, readdir, rename, rm } from 'node:fs/promises'
+import { mkdir, readdir } from 'node:fs/promises'
 import path from 'node:path'
 import { codeOf, unless } from '#common/errors.ts'
-import { asideIn, isAside } from './aside.ts'
+import { asideIn, copyFlushed, isAside } from './aside.ts'
+import { discard, rename, rm } from './patience.ts'
 import { sideBySide } from './slices.ts'
 
 /** Decides about an entry of a tree by its path in it, with slashes. */
@@ -24,7 +24,7 @@ export async function copyTree(
     const to = path.join(destination, entry.name)
     try {
       if (entry.isDirectory()) await copyTree(from, to, takes, `${relative_path}/`)
-      else await copyFile(from, to, constants.COPYFILE_FICLONE)
+      else await copyFlushed(from, to)
     } catch (error) {
       if (codeOf(error) !== 'ENOENT') throw error
     }
@@ -42,5 +42,5 @@ export async function moveTree(source: string, destination: string): Promise<voi
 export async function removeTree(full_path: string): Promise<void> {
   const aside = asideIn(path.dirname(full_path))
   await rename(full_path, aside)
-  await rm(aside, { recursive: true, force: true })
+  await discard(aside)
 }

@@ -1,6 +1,7 @@
-import { mkdir, rm } from 'node:fs/promises'
+import { mkdir } from 'node:fs/promises'
 import path from 'node:path'
 import { storeContent } from '../meta-file.ts'
+import { discard } from './patience.ts'
 
 /** Fails when the folder can't be made or written in. */
 export async function testWriteFileInFolder(folder_path: string) {
@@ -11,5 +12,5 @@ export async function testWriteFileInFolder(folder_path: string) {
     full_path,
     meta: `Test file created and immediately deleted by tresk while starting, on ${now}.`,
   })
-  await rm(full_path)
+  await discard(full_path)
 }

@@ -1,9 +1,11 @@
-import { constants, statSync } from 'node:fs'
-import { copyFile, mkdir, readdir, rm, rmdir } from 'node:fs/promises'
+import { statSync } from 'node:fs'
+import { mkdir, readdir, rmdir } from 'node:fs/promises'
 import path from 'node:path'
 import { codeOf } from '#common/errors.ts'
 import type { ContentPath, TextVersion } from '#common/records.ts'
 import { dev } from '../../log/dev-log.ts'
+import { copyFlushed } from '../disk/aside.ts'
+import { discard } from '../disk/patience.ts'
 import { moveTree } from '../disk/tree.ts'
 import { readSmallText } from '../disk/slices.ts'
 import { getPathToMedia, getPathToUserContent } from '../paths.ts'
@@ -26,7 +28,7 @@ export async function archiveVersion(media: TextMedia): Promise<void> {
   for (let time = Date.now(); ; time++) {
     const version = path.join(folder, time + path.extname(media.media_filename))
     try {
-      return await copyFile(source, version, constants.COPYFILE_EXCL)
+      return await copyFlushed(source, version)
     } catch (error) {
       if (codeOf(error) !== 'EEXIST') throw error
     }
@@ -63,7 +65,7 @@ export async function removeFileArchives(media: TextMedia): Promise<void> {
   const ext = path.extname(media.media_filename)
   const names = await readdir(folder).catch(() => [])
   const own = names.filter((name) => path.extname(name) === ext && /^\d+$/.test(path.parse(name).name))
-  await Promise.all(own.map((name) => rm(path.join(folder, name), { force: true })))
+  await Promise.all(own.map((name) => discard(path.join(folder, name))))
   await rmdir(folder).catch(() => {})
 }
 
@@ -87,7 +89,5 @@ export async function removeFolderArchives({
 }: {
   path_to_folder: ContentPath
 }): Promise<void> {
-  await rm(getPathToUserContent('archives', path_to_folder), { recursive: true, force: true }).catch(
-    (error) => dev.error('Old versions of texts were left behind:', error),
-  )
+  await discard(getPathToUserContent('archives', path_to_folder))
 }

@@ -1,9 +1,9 @@
-import { rm } from 'node:fs/promises'
 import path from 'node:path'
 import { joinPath, lastSegment, parentPath } from '#common/paths.ts'
 import type { ContentPath, Fields } from '#common/records.ts'
 import { dev } from '../../log/dev-log.ts'
 import { asideIn, copyFlushed } from '../disk/aside.ts'
+import { discard } from '../disk/patience.ts'
 import { followFolders } from '../folders/follow.ts'
 import { mediaMaker } from '../media-maker.ts'
 import { getPathToFolder, getPathToMedia } from '../paths.ts'
@@ -18,6 +18,8 @@ import { updateFile } from './write.ts'
 interface FileCopy {
   path_to_meta: ContentPath
   path_to_destination_folder: ContentPath
+  /** Fields that don't go along. */
+  left_out?: string[]
 }
 
 /** Copies a file with its media and answers with the copy's meta file name. Either folder may move meanwhile. */
@@ -25,11 +27,12 @@ export async function copyFile({
   path_to_meta,
   path_to_destination_folder,
   new_meta = {},
+  left_out,
 }: FileCopy & { new_meta?: Fields }): Promise<string> {
   const { retry, stay } = followFolders()
   return retry(path_to_meta, (path_to_meta) =>
     stay(path_to_destination_folder, (path_to_destination_folder) =>
-      copyWith(new_meta, { path_to_meta, path_to_destination_folder }),
+      copyWith(new_meta, { path_to_meta, path_to_destination_folder, left_out }),
     ),
   )
 }
@@ -48,7 +51,7 @@ async function copyWith(new_meta: Fields, copy: FileCopy): Promise<string> {
 
 /** Adds the same file to a folder, its media brought there as `bring` does. */
 export async function addCopy(
-  { path_to_meta, path_to_destination_folder }: FileCopy,
+  { path_to_meta, path_to_destination_folder, left_out = [] }: FileCopy,
   bring: typeof copyFlushed,
   { keep_names = false }: { keep_names?: boolean } = {},
 ): Promise<string> {
@@ -56,6 +59,7 @@ export async function addCopy(
   const meta_filename = lastSegment(path_to_meta)
   const now = new Date()
   const meta = { ...(await readFileMeta(path_to_meta)), $date_uploaded: now, $date_modified: now }
+  for (const name of left_out) delete (meta as Fields)[name]
   const { $media_filename: media_filename } = meta
   const destination = {
     path_to_folder: path_to_destination_folder,
@@ -122,6 +126,6 @@ async function addMedia(
     await bring(source, full_path)
     return await placeWithMedia({ full_path, ...destination }, metaFor)
   } finally {
-    await rm(full_path, { force: true })
+    await discard(full_path)
   }
 }

@@ -1,4 +1,3 @@
-import { rm } from 'node:fs/promises'
 import type { IncomingMessage } from 'node:http'
 import { CodedError, codeOf, full_disk } from '#common/errors.ts'
 import { folderLine, ROOT } from '#common/paths.ts'
@@ -6,6 +5,7 @@ import { positionOf } from '#common/places.ts'
 import type { ContentPath, Fields, FileRecord } from '#common/records.ts'
 import { dev } from '../../log/dev-log.ts'
 import { asideIn } from '../disk/aside.ts'
+import { discard } from '../disk/patience.ts'
 import { followFolders } from '../folders/follow.ts'
 import { readFolderMeta } from '../folders/read.ts'
 import { mediaMaker } from '../media-maker.ts'
@@ -16,6 +16,7 @@ import { typeByExtension } from '../records/media-types.ts'
 import { slug } from '../records/names.ts'
 import { schemaItemOf } from '../schema.ts'
 import { downloadFileFromUrl } from '../transfer/download.ts'
+import { admitLink, comesFromNetwork } from '../transfer/network.ts'
 import { handleForm } from '../transfer/upload-form.ts'
 import { mediaNameFor, placeMeta, placeWithMedia } from './place.ts'
 
@@ -47,6 +48,8 @@ export async function importFile({
   const { additional_meta: given, received } = await receive(path_to_folder, req)
   const additional_meta = { ...given, ...admin_meta }
   try {
+    if (received && additional_meta.$type === 'url' && comesFromNetwork(req))
+      await admitLink(received.full_path)
     const kept = await protectPassword(validateMeta({ fields, new_meta: additional_meta }))
     let meta: Fields = {}
     const meta_filename = await stay(path_to_folder, async (path_to_folder) => {
@@ -58,7 +61,7 @@ export async function importFile({
     })
     return { meta: maskPassword(meta) as FileRecord, meta_filename }
   } finally {
-    if (received) await rm(received.full_path, { force: true })
+    if (received) await discard(received.full_path)
   }
 }
 
@@ -77,6 +80,7 @@ async function receive(path_to_folder: ContentPath, req: ImportRequest): Promise
     const max_file_size_in_mo = upload_max_file_size_in_mo
     const { filename } = await downloadFileFromUrl({
       url: String(body.url),
+      for_network: comesFromNetwork(req),
       destination_path,
       max_file_size_in_mo,
     })

@@ -1,8 +1,11 @@
-import { link, open, readdir, rename, rm } from 'node:fs/promises'
+import { link, open, readdir } from 'node:fs/promises'
 import path from 'node:path'
 import { codeOf, unless } from '#common/errors.ts'
+import { inTurn } from '#common/in-turn.ts'
 import type { ContentPath, Fields } from '#common/records.ts'
 import { asideIn } from '../disk/aside.ts'
+import { standsFor } from '../disk/incomplete.ts'
+import { discard, rename } from '../disk/patience.ts'
 import { mediaMaker } from '../media-maker.ts'
 import { storeContent } from '../meta-file.ts'
 import {
@@ -14,24 +17,29 @@ import {
   isMetaFilename,
 } from '../paths.ts'
 import { forgetFile } from '../records/forget.ts'
-import { numberedFile, slug } from '../records/names.ts'
+import { caseless, numberedFile, slug } from '../records/names.ts'
 
 /**
- * Gives a finished file its name in the folder, or the first free one after it: `a.jpg`, `a-1.jpg`, `a-2.jpg`. Ten
+ * Gives a finished file, which its caller then discards, its name in the folder, or the first free one after it: `a.jpg`, `a-1.jpg`, `a-2.jpg`. Ten
  * tablets may send their `image.jpg` at once, so the name is taken and never found free. Names in the bin aren't free
- * either: a story that shows one pupil's `image.jpg` would show the next pupil's once the first is removed.
+ * either: a story that shows one pupil's `image.jpg` would show the next pupil's once the first is removed. Nor is
+ * `IMAGE.JPG` beside `image.jpg`: on many disks they are one file, and content may be copied there.
  */
-async function placeFile(
+const placeFile = (full_path: string, place: Place): Promise<string> =>
+  inTurn(`names in ${place.path_to_folder}`, () => takeFirstFree(full_path, place))
+
+async function takeFirstFree(
   full_path: string,
   { path_to_folder, wished, isAllowed, numbered = numberedFile, given_back = [] }: Place,
 ): Promise<string> {
   const folder = getPathToFolder(path_to_folder)
   const present = await readdir(folder)
   const binned = (await readdir(getPathToFolder(binOf(path_to_folder))).catch(unless('ENOENT'))) ?? []
-  const taken = new Set([...present, ...binned.filter((name) => !given_back.includes(name))])
+  const others = [...present, ...binned.filter((name) => !given_back.includes(name))]
+  const taken = new Set(others.map((name) => caseless(standsFor(name))))
   for (let n = 0; ; n++) {
     const name = n === 0 ? wished : numbered(wished, n)
-    if (isAllowed(name) && !taken.has(name) && (await takeName(full_path, path.join(folder, name))))
+    if (isAllowed(name) && !taken.has(caseless(name)) && (await takeName(full_path, path.join(folder, name))))
       return name
   }
 }
@@ -48,7 +56,6 @@ interface Place {
 async function takeName(full_path: string, destination: string): Promise<boolean> {
   try {
     await link(full_path, destination)
-    await rm(full_path)
     return true
   } catch (error) {
     if (codeOf(error) === 'EEXIST') return false
@@ -61,8 +68,13 @@ async function takeName(full_path: string, destination: string): Promise<boolean
     if (codeOf(error) === 'EEXIST') return false
     throw error
   }
-  await rename(full_path, destination)
-  return true
+  try {
+    await rename(full_path, destination)
+    return true
+  } catch (error) {
+    await discard(destination)
+    throw error
+  }
 }
 
 export interface MediaPlace extends Pick<Place, 'path_to_folder' | 'wished' | 'given_back'> {
@@ -95,7 +107,7 @@ export async function placeWithMedia(
       given_back,
     })
   } catch (error) {
-    await rm(getPathToMedia(path_to_folder, media_filename), { force: true })
+    await discard(getPathToMedia(path_to_folder, media_filename))
     throw error
   }
 }
@@ -109,7 +121,7 @@ export async function placeMeta(meta: Fields, place: Omit<Place, 'isAllowed'>): 
     forgetFile(fileOfFolder(place.path_to_folder, meta_filename))
     return meta_filename
   } finally {
-    await rm(aside, { force: true })
+    await discard(aside)
   }
 }
 

@@ -1,17 +1,18 @@
 import { existsSync } from 'node:fs'
-import { mkdir, rm, utimes } from 'node:fs/promises'
+import { mkdir, readdir, utimes } from 'node:fs/promises'
 import path from 'node:path'
 import { unless } from '#common/errors.ts'
 import { joinPath, lastSegment, parentPath, ROOT } from '#common/paths.ts'
 import type { ContentPath, FileRecord } from '#common/records.ts'
 import { dev } from '../../log/dev-log.ts'
 import { linkOrCopy } from '../disk/aside.ts'
+import { discard, rm } from '../disk/patience.ts'
 import { readFolderMeta } from '../folders/read.ts'
 import { mediaMaker } from '../media-maker.ts'
 import { parseMeta, readMetaText } from '../meta-file.ts'
 import { binOf, getPathToFolder, getPathToMedia, getPathToMeta, isMediaFilename } from '../paths.ts'
 import { forgetFile } from '../records/forget.ts'
-import { numberedFile } from '../records/names.ts'
+import { nameInBin, numberedFile } from '../records/names.ts'
 import { inTurnOfFile, inTurnOfFolder } from '../records/turns.ts'
 import { removeFileArchives } from './archives.ts'
 import { getMetasInFolder, readFileMeta } from './read.ts'
@@ -43,23 +44,25 @@ async function deleteFile(path_to_meta: ContentPath, meta: FileRecord) {
 async function copyToBin(path_to_meta: ContentPath, meta: FileRecord) {
   const path_to_folder = parentPath(path_to_meta)
   const path_to_bin = binOf(path_to_folder)
-  const path_to_binned = joinPath(path_to_bin, lastSegment(path_to_meta))
-  await mkdir(getPathToFolder(path_to_bin)).catch(unless('EEXIST'))
+  const full_path_to_bin = getPathToFolder(path_to_bin)
+  await mkdir(full_path_to_bin).catch(unless('EEXIST'))
+  const present = await readdir(full_path_to_bin)
+  const path_to_binned = joinPath(path_to_bin, nameInBin(lastSegment(path_to_meta), present, numberedFile))
   const binned = { ...meta }
   if (isMediaFilename(meta.$media_filename)) {
     const media = getPathToMedia(path_to_folder, meta.$media_filename)
-    binned.$media_filename = await putMediaInBin(media, path_to_binned)
+    binned.$media_filename = await putMediaInBin(media, path_to_binned, present)
   }
   await saveFileMeta(path_to_binned, binned)
 }
 
 /** A media takes the place of its namesake, unless that one belongs to another file of the bin. */
-async function putMediaInBin(media: string, path_to_binned: ContentPath): Promise<string> {
+async function putMediaInBin(media: string, path_to_binned: ContentPath, present: string[]): Promise<string> {
   const path_to_folder = parentPath(path_to_binned)
-  const wished = path.basename(media)
+  const wished = nameInBin(path.basename(media), present, numberedFile)
   let media_filename = wished
   for (let n = 1; await isShown({ path_to_folder, media_filename }, path_to_binned); n++)
-    media_filename = numberedFile(wished, n)
+    media_filename = nameInBin(numberedFile(wished, n), present, numberedFile)
 
   const binned = getPathToMedia(path_to_folder, media_filename)
   await rm(binned, { force: true })
@@ -79,7 +82,7 @@ async function removeMedia(path_to_meta: ContentPath, { $media_filename }: FileR
   await mediaMaker.removeFileThumbs(media)
   await removeFileArchives(media)
   // Last, since it keeps its name from a new media until then.
-  await rm(getPathToMedia(media.path_to_folder, media.media_filename), { force: true })
+  await discard(getPathToMedia(media.path_to_folder, media.media_filename))
 }
 
 /** Tells whether the media is there and shown by a file of its folder, other than the given one. */

@@ -1,9 +1,9 @@
-import { rename, rm } from 'node:fs/promises'
 import type { IncomingMessage } from 'node:http'
 import { parentPath } from '#common/paths.ts'
 import type { ContentPath } from '#common/records.ts'
 import { dev } from '../../log/dev-log.ts'
 import { asideIn } from '../disk/aside.ts'
+import { discard, rename, rm } from '../disk/patience.ts'
 import { readFileMeta } from '../files/read.ts'
 import { mediaMaker } from '../media-maker.ts'
 import { getPathToFolder, getPathToMedia, getPathToUserContent } from '../paths.ts'
@@ -40,7 +40,7 @@ export async function updateCover({
       forgetFolder(path_to_folder)
     })
   } finally {
-    await rm(made, { force: true })
+    await discard(made)
   }
 }
 
@@ -56,6 +56,6 @@ async function makeFromUpload(path_to_folder: ContentPath, req: IncomingMessage,
     const format = isExtensionLosslessImageFormat(originalFilename) ? 'png' : 'jpeg'
     await mediaMaker.makeImageFromPath({ full_path: path_to_temp_file, new_path, resolution: 2000, format })
   } finally {
-    await rm(path_to_temp_file, { force: true })
+    await discard(path_to_temp_file)
   }
 }

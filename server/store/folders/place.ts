@@ -1,7 +1,8 @@
-import { mkdir, rename, rm } from 'node:fs/promises'
+import { mkdir } from 'node:fs/promises'
 import { joinPath } from '#common/paths.ts'
 import type { ContentPath } from '#common/records.ts'
 import { asideIn } from '../disk/aside.ts'
+import { discard, rename } from '../disk/patience.ts'
 import { mediaMaker } from '../media-maker.ts'
 import { getPathToFolder, getPathToType } from '../paths.ts'
 import { forgetTree } from '../records/forget.ts'
@@ -22,7 +23,7 @@ export async function withFolderAside<T>(
     await mkdir(aside)
     return await work(aside)
   } finally {
-    await rm(aside, { recursive: true, force: true })
+    await discard(aside)
   }
 }
 

@@ -1,20 +1,21 @@
-import { mkdir, rename } from 'node:fs/promises'
-import path from 'node:path'
+import { mkdir, readdir } from 'node:fs/promises'
 import { CodedError, codeOf, unless, type ErrorCode } from '#common/errors.ts'
-import { lastSegment, parentPath, ROOT } from '#common/paths.ts'
+import { joinPath, lastSegment, parentPath, ROOT } from '#common/paths.ts'
 import type { ContentPath, FolderRecord } from '#common/records.ts'
 import { dev } from '../../log/dev-log.ts'
 import { getFolderSize } from '../disk/folder-size.ts'
+import { rename } from '../disk/patience.ts'
 import { removeTree } from '../disk/tree.ts'
 import { removeFolderArchives } from '../files/archives.ts'
 import { latestFirst } from '../files/bin.ts'
 import { mediaMaker } from '../media-maker.ts'
 import { saveMetaAtPath } from '../meta-file.ts'
-import { binOf, folderOfType, getBinFolder, getPathToFolder } from '../paths.ts'
+import { binOf, folderOfType, getPathToFolder, getPathToType } from '../paths.ts'
 import { forgetTree } from '../records/forget.ts'
+import { nameInBin } from '../records/names.ts'
 import { inTurnOfFolder, inTurnOfType } from '../records/turns.ts'
 import { binName } from '../schema.ts'
-import { departure } from './follow.ts'
+import { departure, noteDeparture } from './follow.ts'
 import { placeFolder } from './place.ts'
 import { getFolders, readFolderMeta } from './read.ts'
 import { retireSlug } from './slugs.ts'
@@ -29,22 +30,32 @@ export async function removeFolder({ path_to_folder }: { path_to_folder: Content
   const leave = async () => {
     const meta = await readFolderMeta(path_to_folder)
     await retireSlug(path_to_type, lastSegment(path_to_folder))
-    if (remove_permanently === true) return removeTree(full_path)
+    if (remove_permanently === true) {
+      await removeTree(full_path)
+      return
+    }
 
     await saveMetaAtPath({ relative_path: path_to_folder, meta: { ...meta, $date_modified: new Date() } })
-    const binned = getPathToFolder(getBinFolder(path_to_folder))
-    await mkdir(path.dirname(binned)).catch(unless('EEXIST'))
-    await removeTree(binned).catch(unless('ENOENT'))
-    await rename(full_path, binned)
+    const path_to_binned = await placeInBin(path_to_folder)
+    await removeTree(getPathToFolder(path_to_binned)).catch(unless('ENOENT'))
+    await rename(full_path, getPathToFolder(path_to_binned))
+    await forgetAll(path_to_binned)
+    return path_to_binned
   }
   // In the type's turn, so that no new folder takes the slug before everything about the old one is gone.
   const remove = async () => {
-    await inTurnOfFolder(path_to_folder, leave)
+    const path_to_binned = await inTurnOfFolder(path_to_folder, leave)
     await forgetAll(path_to_folder)
-    await forgetAll(getBinFolder(path_to_folder))
     await removeFolderArchives({ path_to_folder })
+    return path_to_binned
   }
   await departure(path_to_folder, () => inTurnOfType(path_to_type, remove))
+}
+
+async function placeInBin(path_to_folder: ContentPath): Promise<ContentPath> {
+  const bin = binOf(parentPath(path_to_folder))
+  await mkdir(getPathToType(bin)).catch(unless('EEXIST'))
+  return joinPath(bin, nameInBin(lastSegment(path_to_folder), await readdir(getPathToType(bin))))
 }
 
 export async function removeFolders({
@@ -95,6 +106,7 @@ export async function restoreFromBin({
     const wished = lastSegment(path_to_folder_in_bin)
     return placeFolder(getPathToFolder(path_to_folder_in_bin), { path_to_type, mode: 'restore', wished })
   })
+  noteDeparture(path_to_folder_in_bin, path_to_folder)
   await forgetAll(path_to_folder_in_bin)
   return path_to_folder
 }

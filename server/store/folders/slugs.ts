@@ -2,6 +2,7 @@ import { appendFile, mkdir, readFile } from 'node:fs/promises'
 import path from 'node:path'
 import { unless } from '#common/errors.ts'
 import type { ContentPath } from '#common/records.ts'
+import { patiently } from '../disk/patience.ts'
 import { storeContent } from '../meta-file.ts'
 import { binOf, getPathToType } from '../paths.ts'
 import { firstFree, slug } from '../records/names.ts'
@@ -37,7 +38,8 @@ export const requestedSlug = (requested_slug: unknown) => slug(requested_slug ||
 /** To be called before an account goes, to its bin or for good. */
 export async function retireSlug(path_to_type: ContentPath, folder_slug: string) {
   if (path_to_type !== ACCOUNTS) return
-  await appendFile(path.join(getPathToType(path_to_type), RETIRED_FILENAME), `${folder_slug}\n`)
+  const full_path = path.join(getPathToType(path_to_type), RETIRED_FILENAME)
+  await patiently(() => appendFile(full_path, `${folder_slug}\n`))
 }
 
 async function getRetiredSlugs(path_to_type: ContentPath): Promise<string[]> {

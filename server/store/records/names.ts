@@ -13,11 +13,23 @@ export function slug(term: unknown): string {
   return devices.test(name) ? `${name}-1` : name
 }
 
+/** The same for names that some disks take for one: those that differ in their letters' case, or in how accents are stored. */
+export const caseless = (name: string) => name.normalize().toUpperCase().toLowerCase()
+
 /** The first of the wished name, `name-1`, `name-2` and so on that nobody has. */
 export function firstFree(wished: string, isTaken: (name: string) => boolean, numbered = suffixed): string {
   let name = wished
   for (let n = 1; isTaken(name); n++) name = numbered(wished, n)
   return name
+}
+
+/**
+ * The name of what comes into a bin. It replaces its namesake there, but nothing that only some disks take for the
+ * same.
+ */
+export function nameInBin(wished: string, present: string[], numbered = suffixed): string {
+  const others = new Set(present.filter((name) => name !== wished).map(caseless))
+  return firstFree(wished, (name) => others.has(caseless(name)), numbered)
 }
 
 const suffixed = (name: string, n: number) => `${name}-${n}`

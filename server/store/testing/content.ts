@@ -1,9 +1,10 @@
-import { mkdir, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises'
+import { mkdir, mkdtemp, readFile, writeFile } from 'node:fs/promises'
 import type { IncomingMessage } from 'node:http'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { Readable } from 'node:stream'
 import { runtime } from '../../runtime.ts'
+import { discard } from '../disk/patience.ts'
 
 /** For tests: an empty content folder of the shipped settings, and its removal. */
 export async function makeTestContent(root_fields = ''): Promise<() => Promise<void>> {
@@ -15,7 +16,7 @@ export async function makeTestContent(root_fields = ''): Promise<() => Promise<v
   await mkdir(runtime.pathToUserContent)
   await mkdir(runtime.pathToCache)
   await writeFile(path.join(runtime.pathToUserContent, 'meta.txt'), `tresk_version = "10"\n${root_fields}`)
-  return () => rm(folder, { recursive: true, force: true })
+  return () => discard(folder)
 }
 
 /** For tests: a request that uploads a file, as a browser sends it. */

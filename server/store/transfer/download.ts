@@ -1,14 +1,14 @@
 import { createWriteStream } from 'node:fs'
-import { mkdir, rename, rm } from 'node:fs/promises'
+import { mkdir } from 'node:fs/promises'
 import { STATUS_CODES } from 'node:http'
 import path from 'node:path'
 import { pipeline } from 'node:stream/promises'
 import { CodedError } from '#common/errors.ts'
 import { asideIn } from '../disk/aside.ts'
+import { discard, rename } from '../disk/patience.ts'
+import { addhttp } from './network.ts'
 import { askOutside } from './outside.ts'
 import { MO } from './upload-form.ts'
-
-export const addhttp = (url: string) => (/^(https?|ftps?):\/\//i.test(url) ? url : `http://${url}`)
 
 export async function downloadFileFromUrl({
   url,
@@ -16,6 +16,7 @@ export async function downloadFileFromUrl({
   max_file_size_in_mo = 100,
   timeout_ms = 30_000,
   base_url,
+  for_network = false,
 }: {
   url: string
   destination_path: string
@@ -23,6 +24,8 @@ export async function downloadFileFromUrl({
   timeout_ms?: number
   /** The page that names the file: relative addresses are read from there. */
   base_url?: string
+  /** Whoever wants the file sits in the school's network. */
+  for_network?: boolean
 }): Promise<{ filename: string; size: number; path: string }> {
   const address = base_url ? new URL(url, base_url) : new URL(addhttp(url))
   const max_size = max_file_size_in_mo * MO
@@ -36,7 +39,7 @@ export async function downloadFileFromUrl({
   const aside = asideIn(path.dirname(destination_path))
   let size = 0
   try {
-    const { status, headers, body } = await askOutside(address, failed.signal)
+    const { status, headers, body } = await askOutside(address, { signal: failed.signal, for_network })
     if (status < 200 || status > 299) throw new Error(`HTTP ${status}: ${STATUS_CODES[status]}`)
     if (Number(headers['content-length']) > max_size) throw tooLarge()
     // Encyclopedias name the pages about their pictures like the pictures.
@@ -59,7 +62,7 @@ export async function downloadFileFromUrl({
   } catch (error) {
     const cause = failed.signal.reason ?? error
     failed.abort()
-    await rm(aside, { force: true })
+    await discard(aside)
     throw cause
   } finally {
     clearTimeout(timer)

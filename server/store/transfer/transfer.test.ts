@@ -9,7 +9,7 @@ import { codeOf } from '#common/errors.ts'
 import { runtime } from '../../runtime.ts'
 import { makeTestContent } from '../testing/content.ts'
 import { downloadFileFromUrl } from './download.ts'
-import { inner } from './outside.ts'
+import { inner } from './network.ts'
 import { handleForm } from './upload-form.ts'
 import { createZIPFromFolder, getZipFolderFilename, getZipFolderTypeFilename } from './zip.ts'
 

@@ -1,5 +1,5 @@
 import { createWriteStream } from 'node:fs'
-import { mkdir, rm } from 'node:fs/promises'
+import { mkdir } from 'node:fs/promises'
 import type { IncomingMessage } from 'node:http'
 import type { Readable } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
@@ -8,6 +8,7 @@ import { CodedError, codeOf } from '#common/errors.ts'
 import type { ContentPath, Fields } from '#common/records.ts'
 import { dev } from '../../log/dev-log.ts'
 import { asideIn } from '../disk/aside.ts'
+import { discard } from '../disk/patience.ts'
 import { LARGE_PIECE } from '../disk/pieces.ts'
 import { getPathToFolder } from '../paths.ts'
 import { readJSON } from './json.ts'
@@ -50,7 +51,7 @@ export async function handleForm({
   } catch (error) {
     stopped.abort()
     await saving?.catch(() => {})
-    await rm(path_to_temp_file, { force: true })
+    await discard(path_to_temp_file)
     if (codeOf(error) === 'file_size_limit_exceeded')
       dev.error(`File size limit exceeded. Maximum file size is ${upload_max_file_size_in_mo} Mo.`)
     throw error

@@ -1,11 +1,11 @@
 import { createWriteStream } from 'node:fs'
-import { rm } from 'node:fs/promises'
 import { pipeline } from 'node:stream/promises'
 import { ZipArchive } from 'archiver'
 import { lastSegment } from '#common/paths.ts'
 import type { ContentPath } from '#common/records.ts'
 import { dev } from '../../log/dev-log.ts'
 import { runtime } from '../../runtime.ts'
+import { discard } from '../disk/patience.ts'
 
 /** Packs what a folder holds into `<folder>.zip` beside it. */
 export async function createZIPFromFolder({ full_path_to_folder }: { full_path_to_folder: string }) {
@@ -19,7 +19,7 @@ export async function createZIPFromFolder({ full_path_to_folder }: { full_path_t
     await Promise.all([archive.finalize(), written])
     return full_path_to_zip
   } catch (error) {
-    await rm(full_path_to_zip, { force: true })
+    await discard(full_path_to_zip)
     dev.error('Failed to create ZIP from folder: ', error)
     throw error
   }

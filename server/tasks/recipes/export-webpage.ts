@@ -4,6 +4,7 @@ import { parentPath } from '#common/paths.ts'
 import type { ContentPath, FileRecord, SourceMedia } from '#common/records.ts'
 import { copyAllThumbsForFile, fullPathTo } from '../../media/thumbs/thumb-files.ts'
 import { renderPage } from '../../page.ts'
+import { visibleTo } from '../../rights/shown.ts'
 import { runtime } from '../../runtime.ts'
 import { getFiles } from '../../store/file.ts'
 import { getFolder } from '../../store/folder.ts'
@@ -35,7 +36,7 @@ export const loadPageAndExport = recipe(
     report(76)
     const html = await renderPage({
       page_is_standalone_html: true,
-      folder_data: { ...folder, $files },
+      folder_data: visibleTo({}, { ...folder, $files }),
       stadia_maps_api_key: runtime.settings.stadia_maps_api_key,
       public_address,
     })

@@ -1,3 +1,6 @@
+import { codeOf, type ErrorRecord } from '#common/errors.ts'
+import { known_folder_header, type KnownFolder, type Moved } from '#common/notices.ts'
+import { mark_header } from '#common/request-marks.ts'
 import type { Sender } from './browser-sender.ts'
 
 /** What a request may say. */
@@ -53,7 +56,15 @@ export interface RequestListener {
 
 /** Sends requests below one address, with the login of that moment unless a request brings its own. */
 export function createHttp({ base_url, send }: { base_url: string; send: Sender }) {
-  const settings = { base_url, authorization: () => '', listener: undefined as RequestListener | undefined }
+  const settings = {
+    base_url,
+    authorization: () => '',
+    listener: undefined as RequestListener | undefined,
+    /** The innermost folder around an address that this page has read. */
+    knownFolder: (_url: string): KnownFolder | undefined => undefined,
+    /** The folder that was meant has moved. */
+    onMoved: (_notice: Moved['moved']) => {},
+  }
 
   /** Paths may come from a link: none may carry the login to another site. */
   function addressOf({ url, base_url = settings.base_url, params = {} }: Omit<HttpRequest, 'method'>) {
@@ -63,15 +74,37 @@ export function createHttp({ base_url, send }: { base_url: string; send: Sender 
     return query ? `${address}${address.includes('?') ? '&' : '?'}${query}` : address
   }
 
+  /** Who asks, and for which folder. */
+  function headersFor(url: string): Record<string, string> {
+    const known = settings.knownFolder(url)
+    return {
+      Authorization: settings.authorization(),
+      ...(known && { [known_folder_header]: encodeURIComponent(JSON.stringify(known)) }),
+    }
+  }
+
   const isOutdated = ({ headers }: HttpRequest) => headers?.Authorization !== settings.authorization()
 
+  /** A change whose answer got lost may have been made. By its mark the server knows it when it comes again. */
+  async function sendSurely(request: HttpRequest) {
+    const address = addressOf(request)
+    if (request.method === 'GET') return send(address, request)
+    const marked = { ...request, headers: { ...request.headers, [mark_header]: newMark() } }
+    return send(address, marked).catch((error) => {
+      if (codeOf(error) !== 'ERR_NETWORK') throw error
+      return send(address, marked)
+    })
+  }
+
   async function ask<Data>(asked: HttpRequest): Promise<HttpAnswer<Data>> {
-    const request = { ...asked, headers: { Authorization: settings.authorization(), ...asked.headers } }
+    const request = { ...asked, headers: { ...headersFor(asked.url), ...asked.headers } }
     settings.listener?.sent(request)
     try {
-      const answer = await send(addressOf(request), request)
+      const answer = await sendSurely(request)
       // refused for a login or a password that has changed meanwhile
       if (answer.status === 401 && !asked.headers?.Authorization && isOutdated(request)) return ask(asked)
+      const { moved } = ((answer.data as ErrorRecord | undefined)?.err_infos ?? {}) as Partial<Moved>
+      if (answer.status === 404 && moved) settings.onMoved(moved)
       if (answer.status >= 400)
         throw new HttpError(answer.status < 500 ? 'ERR_BAD_REQUEST' : 'ERR_BAD_RESPONSE', answer)
       settings.listener?.answered(request, answer)
@@ -84,6 +117,7 @@ export function createHttp({ base_url, send }: { base_url: string; send: Sender 
 
   return Object.assign(settings, {
     addressOf,
+    headersFor,
     get: <Data>(url: string, options?: RequestOptions) => ask<Data>({ ...options, method: 'GET', url }),
     delete: <Data>(url: string, options?: RequestOptions) => ask<Data>({ ...options, method: 'DELETE', url }),
     post: <Data>(url: string, data?: unknown, options?: RequestOptions) =>
@@ -92,5 +126,9 @@ export function createHttp({ base_url, send }: { base_url: string; send: Sender 
       ask<Data>({ ...options, method: 'PATCH', url, data }),
   })
 }
+
+/** Pages that came without encryption know no `randomUUID`. */
+const newMark = () =>
+  [...crypto.getRandomValues(new Uint32Array(4))].map((part) => part.toString(36)).join('')
 
 export type Http = ReturnType<typeof createHttp>

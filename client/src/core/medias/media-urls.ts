@@ -8,6 +8,7 @@ import type {
   ThumbsBySize,
 } from '#common/records.ts'
 import { app_infos } from '../page/app-infos.ts'
+import { publicAddress } from '../page/public-address.ts'
 import { getParent } from '../paths.ts'
 
 /** Which of its pictures stands for a media that is no image; the first that was made counts. */
@@ -81,3 +82,6 @@ export function dataURLtoBlob(data_url?: string): Blob | null {
   const bytes = Uint8Array.from(atob(data), (letter) => letter.charCodeAt(0))
   return new Blob([bytes], { type: head.slice(head.indexOf(':') + 1, head.indexOf(';')) })
 }
+
+/** The page that shows one media to whoever scans the code on paper. */
+export const mediaPageAddress = (path: ContentPath) => `${publicAddress()}/_previewmedia?path_to_meta=${path}`

@@ -1,5 +1,7 @@
+import { codeOf } from '#common/errors.ts'
 import { api } from '../api.ts'
 import { hub } from '../hub.ts'
+import { holdPage } from './hold-page.ts'
 
 const FIRST_PAUSE = 2000
 
@@ -20,4 +22,22 @@ export function connectionBack({ tries, signal }: { tries: number; signal: Abort
       resolve()
     }
   })
+}
+
+/** Ends what was begun: where the connection breaks before a last step, that one is made as soon as it is back. */
+export async function untilDone<T>(step: () => Promise<T>): Promise<T> {
+  const { signal } = new AbortController()
+  const release = holdPage()
+  try {
+    for (let tries = 0; ; tries++) {
+      try {
+        return await step()
+      } catch (error) {
+        if (codeOf(error) !== 'ERR_NETWORK') throw error
+        await connectionBack({ tries, signal })
+      }
+    }
+  } finally {
+    release()
+  }
 }

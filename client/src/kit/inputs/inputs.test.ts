@@ -30,6 +30,38 @@ test('a number is saved by Enter, its button or the erase button, once each', as
   expect(onSave.mock.calls).toEqual([[7], [7], [10]])
 })
 
+test('where leaving counts, a number is saved when the box is left or goes away, and an emptied one comes back', async () => {
+  const onSave = vi.fn()
+  const input = await show(NumberInput, { value: 5, save_on_leave: true, onSave })
+  const box = input.get('input')
+  box.element.focus()
+  await box.setValue('7')
+  button('save')!.focus()
+  expect(onSave).not.toHaveBeenCalled()
+  box.element.focus()
+  box.element.blur()
+  expect(onSave.mock.calls).toEqual([[7]])
+  await input.setProps({ value: 7 })
+  box.element.focus()
+  await box.setValue('')
+  box.element.blur()
+  await settle()
+  expect(box.element.value).toBe('7')
+  await box.setValue('8')
+  input.unmount()
+  expect(onSave.mock.calls).toEqual([[7], [8]])
+})
+
+test('elsewhere, a number that is only left is not saved', async () => {
+  const onSave = vi.fn()
+  const input = await show(NumberInput, { value: 5, onSave })
+  input.get('input').element.focus()
+  await input.get('input').setValue('7')
+  input.get('input').element.blur()
+  input.unmount()
+  expect(onSave).not.toHaveBeenCalled()
+})
+
 test.each([
   ['1,5', 1.5],
   ['1.5', 1.5],
@@ -81,6 +113,14 @@ test('a range that is switched off and on again finds its value, and values that
   await range.setProps({ value: 0 })
   await toggle.setValue(true)
   expect(onSave.mock.calls).toEqual([[0], [5]])
+})
+
+test('a range whose default is no value of its own does something as soon as it is switched on', async () => {
+  const onSave = vi.fn()
+  const range = await show(RangeValueInput, { value: 0, first_value: 10, min: 3, max: 20, onSave })
+  await range.get('input[type=checkbox]').setValue(true)
+  expect(onSave.mock.calls).toEqual([[10]])
+  expect(range.get<HTMLInputElement>('input[type=range]').element.value).toBe('10')
 })
 
 test('a range without a toggle is open and saves nothing by itself', async () => {

@@ -86,12 +86,18 @@ test('a film is cut between the chosen moments, and never from a later one to an
   const start = () => button('preview_new')!
   await view.getComponent({ name: 'ToggledSection' }).find('input').setValue(true)
   const [from, to] = view.findAllComponents({ name: 'MomentField' })
-  from!.vm.$emit('set', 8.04)
-  to!.vm.$emit('set', 3)
-  await settle()
+  const type = async (field: typeof from, seconds: string) => {
+    const box = field!.get<HTMLInputElement>('input')
+    box.element.focus()
+    await box.setValue(seconds)
+    box.element.blur()
+    await settle()
+    return box.element.value
+  }
+  expect(await type(from, '8,04')).toBe('8')
+  await type(to, '3')
   expect(start().disabled).toBe(true)
-  to!.vm.$emit('set', 30)
-  await settle()
+  expect(await type(to, '30')).toBe('9.87')
   start().click()
   await settle()
   expect(optimizeFile.mock.calls[0]![0].instructions).toMatchObject({ trim_start: 8, trim_end: 9.87 })

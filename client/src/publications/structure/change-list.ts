@@ -1,5 +1,6 @@
 import { inTurn } from '#common/in-turn.ts'
 import type { ContentPath, Fields } from '#common/records.ts'
+import { untilDone } from '@/core/page/connection-back.ts'
 import { changeMeta } from '@/kit/saving/change-meta.ts'
 import { telling } from '@/kit/saving/tell-failure.ts'
 
@@ -11,10 +12,13 @@ export async function changeList<Entry>({
   record,
   field,
   step,
+  ends_change = false,
 }: {
   record: { $path: ContentPath }
   field: string
   step: (stored: readonly Entry[]) => readonly Entry[] | undefined
+  /** Half of the change is made already, so this half waits for a connection that breaks. */
+  ends_change?: boolean
 }): Promise<boolean> {
   let has_changed = false
   const save = () =>
@@ -27,7 +31,8 @@ export async function changeList<Entry>({
         return next && { [field]: next }
       },
     })
-  await telling(() => inTurn(record.$path, save))
+  const saveInTurn = () => inTurn(record.$path, save)
+  await telling(() => (ends_change ? untilDone(saveInTurn) : saveInTurn()))
   return has_changed
 }
 

@@ -1,10 +1,11 @@
 import { lastSegment } from '#common/paths.ts'
 import type { MetaFilename, ModuleRecord, PublicationRecord } from '#common/publications.ts'
-import type { ContentPath, Fields, SourceMedia } from '#common/records.ts'
+import type { ContentPath, Fields, FolderRecord, SourceMedia } from '#common/records.ts'
 import { api } from '@/core/api.ts'
 import { getSourceMedia } from '@/core/medias/source-medias.ts'
 import { getParent } from '@/core/paths.ts'
 import { getFromCache } from '@/core/rights.ts'
+import { insertBefore, without } from '@/kit/lists/order.ts'
 import { telling } from '@/kit/saving/tell-failure.ts'
 import { changeList, placeBefore } from './change-list.ts'
 import { getModulesForSection, type ModulesHolder } from './lookups.ts'
@@ -22,7 +23,8 @@ const shownNames = (place: Place) => getModulesForSection(place).map(({ meta_fil
 const changeModules = (
   section: ModulesHolder,
   step: (names: readonly MetaFilename[]) => readonly MetaFilename[] | undefined,
-) => changeList({ record: section, field: 'modules_list', step })
+  ends_change?: boolean,
+) => changeList({ record: section, field: 'modules_list', step, ends_change })
 
 /** Without an index, or past the last module, the names go last. */
 export function insertModuleMetaFilenamesToList2({
@@ -31,9 +33,10 @@ export function insertModuleMetaFilenamesToList2({
   ...place
 }: Place & { index?: number; meta_filenames: MetaFilename[] }) {
   const followers = shownNames(place).slice(index)
-  return changeModules(place.section, (names) =>
-    names.toSpliced(placeBefore(names, followers), 0, ...meta_filenames),
-  )
+  return changeModules(place.section, (names) => {
+    const missing = meta_filenames.filter((name) => !names.includes(name))
+    return missing.length ? names.toSpliced(placeBefore(names, followers), 0, ...missing) : undefined
+  })
 }
 
 /** The position is counted without the module itself. */
@@ -59,19 +62,18 @@ export function duplicatePublicationMedia2({
   copy_meta_filename,
 }: Place & { source_meta_filename: MetaFilename; copy_meta_filename: MetaFilename }) {
   return changeModules(section, (names) =>
-    names.toSpliced(names.indexOf(source_meta_filename) + 1, 0, copy_meta_filename),
+    insertBefore(copy_meta_filename, names[names.indexOf(source_meta_filename) + 1])(names),
   )
 }
 
-/** Takes a module off its list; its file stays. Answers whether it was there. */
-export function unlistModule({
+/**
+ * Takes a module off its list, after it went or was listed elsewhere; its file stays. Answers whether it was there.
+ */
+export const unlistModule = ({
   section,
   meta_filename,
-}: Pick<Place, 'section'> & { meta_filename: MetaFilename }) {
-  return changeModules(section, (names) =>
-    names.includes(meta_filename) ? names.filter((name) => name !== meta_filename) : undefined,
-  )
-}
+}: Pick<Place, 'section'> & { meta_filename: MetaFilename }) =>
+  changeModules(section, without(meta_filename), true)
 
 /**
  * Removes a module's file; with its content, also the medias that are its publication's own, unless something else
@@ -85,6 +87,11 @@ export async function deleteModule({
   with_content: boolean
 }) {
   const publication_path = getParent(module.$path)
+  // A move that broke off left it in two sections: it only leaves the one.
+  const name = lastSegment(module.$path)
+  const sections = (getFromCache(publication_path)?.$files ?? []) as ModulesHolder[]
+  if (sections.filter(({ modules_list }) => modules_list?.includes(name)).length > 1) return
+
   const medias = with_content ? (module.source_medias ?? []).map(withoutPath) : []
   const own = medias.flatMap(({ meta_filename }) => meta_filename ?? [])
   await telling(() => deleteOwnMedias({ publication_path, meta_filenames: own, except: [module] }))
@@ -116,18 +123,29 @@ export async function deleteOwnMedias({
   meta_filenames: MetaFilename[]
   except?: ModuleRecord[]
 }) {
-  const files = getFromCache(publication_path)?.$files ?? []
+  const unused = unnamedAmong(meta_filenames, getFromCache(publication_path), except)
+  if (unused.length) await api.deleteItems({ path: publication_path, meta_filenames: unused })
+}
+
+/** Those that are there and that nothing else in the publication names. */
+function unnamedAmong(
+  meta_filenames: MetaFilename[],
+  publication?: FolderRecord,
+  except: { $path: ContentPath }[] = [],
+) {
+  const { $files = [], ...fields } = publication ?? { $path: '' }
   const excepted = new Set(except.map(({ $path }) => $path))
   // Modules name medias in their list, grids and tables deep inside.
-  const others = files
+  const others = [fields, ...$files]
     .filter(({ $path }) => !excepted.has($path))
-    .map((file) => [file.$path, JSON.stringify(file)])
-  const unused = meta_filenames.filter(
-    (name) =>
-      files.some(({ $path }) => $path === `${publication_path}/${name}`) &&
-      !others.some(([path, text]) => path !== `${publication_path}/${name}` && text!.includes(name)),
-  )
-  if (unused.length) await api.deleteItems({ path: publication_path, meta_filenames: unused })
+    .map((record) => [record.$path, JSON.stringify(record)])
+  return meta_filenames.filter((name) => {
+    const path = `${fields.$path}/${name}`
+    return (
+      $files.some(({ $path }) => $path === path) &&
+      !others.some(([other, text]) => other !== path && text!.includes(name))
+    )
+  })
 }
 
 /** Copies a module with the medias that are its publication's own; resolves with the copy's name. */
@@ -173,7 +191,7 @@ function withoutPath({ path, _media, ...reference }: SourceMedia): SourceMedia {
     : { ...reference, meta_filename_in_project: name }
 }
 
-/** Takes away again what was made for a change that failed. */
+/** Takes away again what was made for a change that failed, unless the change was made and only its answer got lost. */
 export async function discard({
   publication_path,
   meta_filenames,
@@ -182,7 +200,11 @@ export async function discard({
   meta_filenames: MetaFilename[]
 }) {
   if (!meta_filenames.length) return
-  await api
-    .deleteItems({ path: publication_path, meta_filenames })
-    .catch((error) => console.warn('Left in the publication:', meta_filenames, error))
+  try {
+    const stored = await api.getFolder({ path: publication_path, detailed_infos: true })
+    const unused = unnamedAmong(meta_filenames, stored)
+    if (unused.length) await api.deleteItems({ path: publication_path, meta_filenames: unused })
+  } catch (error) {
+    console.warn('Left in the publication:', meta_filenames, error)
+  }
 }

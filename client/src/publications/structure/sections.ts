@@ -10,6 +10,7 @@ import type {
 import type { Fields } from '#common/records.ts'
 import { api } from '@/core/api.ts'
 import { t } from '@/core/i18n/index.ts'
+import { stepsBy } from '@/kit/lists/order.ts'
 import { telling } from '@/kit/saving/tell-failure.ts'
 import { changeList, placeBefore } from './change-list.ts'
 import { getSectionsList, getSectionsWithProps, type SectionsGroup } from './lookups.ts'
@@ -33,6 +34,7 @@ type Step = (entries: readonly SectionEntry[]) => readonly SectionEntry[] | unde
 const changeSections = (publication: PublicationRecord, group: SectionsGroup, step: Step) =>
   changeList({ record: publication, field: group, step })
 
+const { insertBefore } = stepsBy(({ meta_filename }: SectionEntry) => meta_filename)
 const namesOf = (entries: readonly SectionEntry[]) => entries.map(({ meta_filename }) => meta_filename)
 
 /** Makes a section and lists it at that place among the stored ones, else last; resolves with its name. */
@@ -50,7 +52,7 @@ export async function createSection2({
   const followers = namesOf(getSectionsList({ publication, group })).slice(index)
   const meta_filename = await uploadSection(publication, additional_meta)
   await listSection({ publication, group, meta_filename }, (entries) =>
-    entries.toSpliced(placeBefore(namesOf(entries), followers), 0, { meta_filename }),
+    insertBefore({ meta_filename }, namesOf(entries)[placeBefore(namesOf(entries), followers)])(entries),
   )
   return meta_filename
 }

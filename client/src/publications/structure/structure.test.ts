@@ -5,6 +5,7 @@ import { api } from '@/core/api.ts'
 import { toasts } from '@/core/toasts.ts'
 import {
   deleteModule,
+  discard,
   duplicateModuleWithSourceMedias,
   duplicatePublicationMedia2,
   insertModuleMetaFilenamesToList2,
@@ -57,7 +58,10 @@ beforeEach(() => {
     return { status: 'ok', changed_data: new_meta }
   })
   vi.spyOn(api, 'getFile').mockImplementation(async ({ path }) => server[path] as FileRecord)
-  vi.spyOn(api, 'getFolder').mockImplementation(async ({ path }) => server[path] as FolderRecord)
+  vi.spyOn(api, 'getFolder').mockImplementation(async ({ path }) => {
+    const $files = Object.entries(server).flatMap(([at, file]) => (at === path ? [] : { ...file, $path: at }))
+    return { ...server[path], $files } as FolderRecord
+  })
   vi.spyOn(api, 'uploadFile').mockImplementation(async ({ path, additional_meta }) => {
     const meta_filename = `new-${++uploads}`
     const uploaded_meta = { $path: `${path}/${meta_filename}`, ...additional_meta }
@@ -118,10 +122,24 @@ describe('a list of modules', () => {
     expect(list()).toBe(together)
   })
 
+  test('what seemed to fail and was made all the same stays once', async () => {
+    const save = vi.mocked(api.updateMeta).getMockImplementation()!
+    vi.mocked(api.updateMeta).mockImplementationOnce(async (change) => {
+      await save(change)
+      throw { code: 'ERR_NETWORK' }
+    })
+    await expect(change.insert()).rejects.toBeDefined()
+    server[`${$path}/x`] = {}
+    await discard({ publication_path: $path, meta_filenames: ['x'] })
+    expect(stored('x')).toBeDefined()
+    await change.insert()
+    expect(stored('one').modules_list).toEqual(['a', 'late', 'b', 'c', 'x', 'y'])
+  })
+
   test('a change that fails is told', async () => {
     vi.mocked(api.updateMeta).mockRejectedValue({ code: 'ERR_NETWORK' })
     await expect(change.insert()).rejects.toEqual({ code: 'ERR_NETWORK' })
-    expect(toasts.map(({ message }) => message)).toEqual(['couldntbesaved', 'connection_lost_in'])
+    expect(toasts.map(({ message }) => message)).toEqual(['couldntbesaved\nconnection_lost_in'])
   })
 })
 
@@ -135,10 +153,11 @@ test('a copied module has texts of its own and shares the project’s medias', a
 })
 
 test('a module that can’t be copied leaves no texts behind', async () => {
-  vi.mocked(api.copyFile).mockResolvedValueOnce('text-1').mockRejectedValueOnce({ code: 'ENOSPC' })
+  const copyFile = vi.mocked(api.copyFile).getMockImplementation()!
+  vi.mocked(api.copyFile).mockImplementationOnce(copyFile).mockRejectedValueOnce({ code: 'ENOSPC' })
   await expect(duplicateModuleWithSourceMedias({ og_module: publication.$files[2]! })).rejects.toBeDefined()
   expect(vi.mocked(api.deleteItems).mock.lastCall?.[0].meta_filenames).toEqual(['text-1'])
-  expect(toasts.at(-1)?.message).toBe('disk_is_full')
+  expect(toasts.at(-1)?.message).toBe('couldntbesaved\ndisk_is_full')
 })
 
 test('a removed module takes its own texts along, but none that another module shows', async () => {
@@ -154,6 +173,12 @@ test('a removed module takes its own texts along, but none that another module s
   await deleteModule({ module, with_content: true })
   expect(vi.mocked(api.deleteItems).mock.lastCall?.[0].meta_filenames).toEqual(['text'])
   expect(deleteItem).toHaveBeenCalledWith({ path: module.$path })
+})
+
+test('a module whose move broke off leaves one section, and lives on in the other', async () => {
+  const deleteItem = vi.spyOn(api, 'deleteItem').mockResolvedValue({ status: 'ok' })
+  await deleteModule({ module: { $path: `${$path}/c` }, with_content: true })
+  expect(deleteItem).not.toHaveBeenCalled()
 })
 
 describe('sections', () => {

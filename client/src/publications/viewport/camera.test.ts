@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { panBy, zoomAbout, zoomAfterWheel } from './camera.ts'
+import { keepInSight, panBy, zoomAbout, zoomAfterWheel } from './camera.ts'
 
 test('zooming leaves the point under the pointer where it is, within limits', () => {
   const camera = { x: 100, y: 50, zoom: 0.5 }
@@ -23,4 +23,15 @@ test.each([
   [3, 0.97],
 ])('a wheel that turns by %d zooms by %d', (distance, factor) => {
   expect(zoomAfterWheel(1, distance)).toBeCloseTo(factor)
+})
+
+test.each([
+  ['a swipe far away', { x: 900, y: -3000 }, { x: 340, y: -210 }],
+  ['a place in sight', { x: 120, y: 40 }, { x: 120, y: 40 }],
+])('after %s, some of the page is in the window', (_case, place, kept) => {
+  const [frame, page] = [
+    { width: 200, height: 300 },
+    { width: 400, height: 500 },
+  ]
+  expect(keepInSight({ ...place, zoom: 1 }, frame, page)).toEqual({ ...kept, zoom: 1 })
 })

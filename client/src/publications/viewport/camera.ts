@@ -20,6 +20,26 @@ export const panBy = ({ x, y, zoom }: Camera, by: Point): Camera => ({
   zoom,
 })
 
+/** How much of the content stays in sight, as a share of the frame: one swipe would lose it for good. */
+const KEPT_IN_SIGHT = 0.3
+
+/** The nearest place from which some of the content is seen. */
+export function keepInSight(
+  { x, y, zoom }: Camera,
+  frame: { width: number; height: number },
+  content: { width: number; height: number },
+): Camera {
+  const along = (start: number, seen: number, length: number) => {
+    const kept = Math.min(KEPT_IN_SIGHT * seen, length)
+    return within(kept - seen, start, length - kept)
+  }
+  return {
+    x: along(x, frame.width / zoom, content.width),
+    y: along(y, frame.height / zoom, content.height),
+    zoom,
+  }
+}
+
 /** Changes the scale and leaves the content at that pixel of the frame where it is. */
 export function zoomAbout(camera: Camera, { x, y }: Point, wanted: number): Camera {
   const zoom = within(LEAST_ZOOM, wanted, MOST_ZOOM)

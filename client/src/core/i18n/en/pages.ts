@@ -47,6 +47,7 @@ export const pages = {
   on_other_pages: 'On other pages',
   no_pages: 'This publication has no page yet.',
   real_size: 'Real size',
+  show_whole_text: 'Show the whole text',
   page_number: 'Page number',
   on_click: 'On click',
   do_nothing: 'Do nothing',

@@ -50,6 +50,7 @@ export const pages: Record<keyof typeof en, string> = {
   on_other_pages: 'Sur les autres pages',
   no_pages: 'Cette publication n’a pas encore de page.',
   real_size: 'Taille réelle',
+  show_whole_text: 'Afficher tout le texte',
   page_number: 'Numéro de page',
   on_click: 'Au clic',
   do_nothing: 'Ne rien faire',

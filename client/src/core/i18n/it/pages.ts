@@ -50,6 +50,7 @@ export const pages: Partial<Record<keyof typeof en, string>> = {
   on_other_pages: 'Nelle altre pagine',
   no_pages: 'Questa pubblicazione non ha ancora pagine.',
   real_size: 'Dimensione reale',
+  show_whole_text: 'Mostra tutto il testo',
   page_number: 'Numero di pagina',
   on_click: 'Al clic',
   do_nothing: 'Non fare nulla',

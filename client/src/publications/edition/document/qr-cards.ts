@@ -1,8 +1,7 @@
 import type { FileRecord } from '#common/records.ts'
 import { formatDurationToHoursMinutesSeconds } from '@/core/formats.ts'
 import { t, tValue } from '@/core/i18n/index.ts'
-import { getFirstThumbURLForMedia } from '@/core/medias/media-urls.ts'
-import { publicAddress } from '@/core/page/public-address.ts'
+import { getFirstThumbURLForMedia, mediaPageAddress } from '@/core/medias/media-urls.ts'
 import { attributes, escapeMarkup } from './markup.ts'
 import { drawQRCode } from './qr-code.ts'
 
@@ -16,7 +15,7 @@ function code(address: string, alt: string, rel?: string) {
 /** On paper: what leads a reader's phone to a film, a sound or a document. */
 export function makeQREmbedForQR({ media, alt }: { media: FileRecord; alt?: string }): string {
   const { $path, $type, $infos, $media_filename, $credits, title, caption } = media
-  const address = `${publicAddress()}/_previewmedia?path_to_meta=${$path}`
+  const address = mediaPageAddress($path)
   const duration = $infos?.duration
   const headline = duration
     ? `${tValue($type)} ${formatDurationToHoursMinutesSeconds(duration)}`

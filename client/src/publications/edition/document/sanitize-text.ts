@@ -12,6 +12,15 @@ purifier.addHook('uponSanitizeElement', (node, { tagName }) => {
     (node as Element).remove()
 })
 
+/** What a player needs; the camera and the microphone of its readers are no business of a text. */
+const GRANTED = /^(autoplay|fullscreen|encrypted-media|picture-in-picture)\b/
+
+purifier.addHook('uponSanitizeAttribute', (_node, attribute) => {
+  if (attribute.attrName !== 'allow') return
+  const wishes = attribute.attrValue.split(';').map((wish) => wish.trim())
+  attribute.attrValue = wishes.filter((wish) => GRANTED.test(wish)).join('; ')
+})
+
 /** Each paragraph, heading and list item is written in the direction of its own first word. */
 purifier.addHook('afterSanitizeAttributes', (node) => {
   if (/^(P|H\d|LI)$/.test(node.tagName) && !node.hasAttribute('dir')) node.setAttribute('dir', 'auto')

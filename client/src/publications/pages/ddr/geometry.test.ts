@@ -1,5 +1,14 @@
 import { describe, expect, test } from 'vitest'
-import { drag, getHandler, resize, rotate, type Geometry, type Handle, type Limits } from './geometry.ts'
+import {
+  backOntoPage,
+  drag,
+  getHandler,
+  resize,
+  rotate,
+  type Geometry,
+  type Handle,
+  type Limits,
+} from './geometry.ts'
 
 const box = { x: 0, y: 0, width: 100, height: 50, rotation: 0 }
 const free: Limits = { grid: [1, 1], least: [1, 1], most: [1e8, 1e8] }
@@ -71,4 +80,13 @@ test('cursors turn with the box', () => {
     ['n', 'n', 'ne', 'e'].map((direction) => `${direction}-resize`),
   )
   expect(getHandler('l', 359)).toBe('sw-resize')
+})
+
+test.each([
+  ['beyond the right edge', { x: 620, y: 50 }, { x: 400, y: 50 }],
+  ['beyond the upper left corner', { x: -300, y: -90 }, { x: 0, y: 0 }],
+  ['across an edge', { x: 450, y: -20 }, { x: 450, y: -20 }],
+])('a box that is let go %s can still be seen', (_case, dropped, place) => {
+  const box = { width: 100, height: 80, rotation: 0 }
+  expect(backOntoPage({ ...box, ...dropped }, { width: 500, height: 400 })).toEqual({ ...box, ...place })
 })

@@ -67,6 +67,22 @@ export function drag(
   }
 }
 
+/** Brings a box that lies wholly beyond its page back to the edge that it crossed. */
+export function backOntoPage(box: Geometry, page: { width: number; height: number }): Geometry {
+  const corners = Object.values(handles).map((at) => pointOf(box, at))
+  const back = (axis: 'x' | 'y', length: number) => {
+    const places = corners.map((corner) => corner[axis])
+    const [first, last] = [Math.min(...places), Math.max(...places)]
+    if (first < length && last > 0) return 0
+    return last <= 0 ? -first : Math.max(length - last, -first)
+  }
+  return {
+    ...box,
+    x: Math.round(box.x + back('x', page.width)),
+    y: Math.round(box.y + back('y', page.height)),
+  }
+}
+
 function snapSize(wanted: number, start: number, step: number) {
   if (!step) return wanted
   const steps = wanted / step

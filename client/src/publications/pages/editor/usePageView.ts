@@ -1,10 +1,10 @@
-import { nextTick, onMounted, useTemplateRef, type Ref } from 'vue'
+import { nextTick, useTemplateRef, watch, type Ref } from 'vue'
 import { hub } from '@/core/hub.ts'
 import type PanZoom3 from '../../viewport/PanZoom3.vue'
 import type { Geometry } from '../ddr/geometry.ts'
 
-/** What of the pages is in sight. Gives the function that shows something on one of them. */
-export function usePageView(scale: Ref<number>) {
+/** What is in sight of the `shown` pages. Gives the function that shows something on one of them. */
+export function usePageView(scale: Ref<number>, shown: () => unknown) {
   const viewport = useTemplateRef<InstanceType<typeof PanZoom3>>('viewport')
   const view = useTemplateRef<HTMLElement>('view')
   const row = useTemplateRef<HTMLElement>('row')
@@ -18,7 +18,13 @@ export function usePageView(scale: Ref<number>) {
     await nextTick()
     viewport.value?.scrollTo((row.value.offsetWidth - width / scale.value) / 2, 0)
   }
-  onMounted(fitToView)
+  // The row is made anew for other pages, after the last ones are gone.
+  let fitted: unknown
+  watch(row, (element) => {
+    if (!element || fitted === shown()) return
+    fitted = shown()
+    void fitToView()
+  })
 
   /** What is in sight already doesn't move. */
   function showModule({ x, y, width, height }: Geometry, side: number) {

@@ -1,0 +1,37 @@
+import { readFile } from 'node:fs/promises'
+import path from 'node:path'
+import { isWithin, parentPath } from '#common/paths.ts'
+import { hidden_fields, visibleTo, without, withoutPersonal, type Reader } from '../../rights/shown.ts'
+import { runtime } from '../../runtime.ts'
+import { getEntries, META_ARCHIVE_FILENAME } from '../../store/history.ts'
+import { parseMeta, toToml } from '../../store/meta-file.ts'
+
+/** Fields of a folder or a file. A text of somebody's own may be called `planmeta.txt`. */
+const holdsFields = (full_path: string) => /(^|[/\\.])meta\.txt$/.test(full_path)
+
+const secret = ['$password']
+/** Hundreds of files have nothing to hide, and aren't even parsed. */
+const hides = new RegExp([...secret, ...hidden_fields].join('|').replaceAll('$', '\\$'))
+
+/** Gives the text of a file of the content folder as somebody may read it, when that differs from any other file. */
+export const readableBy = (reader: Reader) => async (full_path: string) => {
+  const $path = path.relative(runtime.pathToUserContent, full_path).split(path.sep).join('/')
+  if (holdsFields(full_path)) {
+    const text = await readFile(full_path, 'utf8')
+    return hides.test(text) ? withoutHidden(text, $path, reader) : text
+  }
+  const reads_all = reader.is_instance_admin || (reader.person && isWithin($path, reader.person))
+  if (path.basename(full_path) !== META_ARCHIVE_FILENAME || !$path.startsWith('authors/') || reads_all) return
+  const entries = await getEntries({ path_to_folder: parentPath($path) })
+  return entries.map((entry) => `${JSON.stringify(withoutPersonal(entry))}\n`).join('')
+}
+
+function withoutHidden(text: string, $path: string, reader: Reader) {
+  try {
+    const { $path: _place, ...fields } = visibleTo(reader, { ...parseMeta(text), $path })
+    return toToml(without(fields, secret))
+  } catch {
+    // a damaged file is still worth having
+    return text.replace(/^.*\n?/gm, (line) => (hides.test(line) ? '' : line))
+  }
+}

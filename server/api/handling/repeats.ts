@@ -1,0 +1,47 @@
+import type { Request } from 'express'
+import { LRUCache } from 'lru-cache'
+import { mark_header } from '#common/request-marks.ts'
+import type { Call } from './router.ts'
+
+const MINUTE = 60_000
+const MOST_CHARACTERS = 20_000_000
+
+/** What was answered to requests that changed something, in case they come again. */
+const answers = new LRUCache<string, string>({
+  ttl: 5 * MINUTE,
+  maxSize: MOST_CHARACTERS,
+  sizeCalculation: (answer, key) => answer.length + key.length,
+})
+const under_way = new Map<string, Promise<unknown>>()
+
+/**
+ * Runs a request, unless it was sent before, by the same person to the same address: then it gets the answer of the
+ * first time. One that failed made nothing, so it is tried anew.
+ */
+export async function runOnce({ request, response, caller }: Call, run: () => Promise<unknown>) {
+  const mark = markOf(request)
+  if (!mark) return run()
+  const key = [mark, caller.person, request.method, request.originalUrl].join(' ')
+  while (under_way.has(key)) await under_way.get(key)
+  const answer = answers.get(key)
+  if (answer !== undefined) return response.type('json').send(answer)
+
+  const send = response.json.bind(response)
+  response.json = (body) => {
+    // what a login answers is kept nowhere
+    if (response.statusCode === 200 && response.get('Cache-Control') !== 'no-store')
+      answers.set(key, JSON.stringify(body))
+    return send(body)
+  }
+  const work = run()
+  under_way.set(
+    key,
+    work.catch(() => {}).finally(() => under_way.delete(key)),
+  )
+  return work
+}
+
+function markOf({ method, headers }: Request): string | undefined {
+  const mark = headers[mark_header]
+  return method !== 'GET' && typeof mark === 'string' && mark.length < 100 ? mark : undefined
+}

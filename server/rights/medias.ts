@@ -1,0 +1,31 @@
+import { isChat, parentPath, ROOT } from '#common/paths.ts'
+import type { ContentPath } from '#common/records.ts'
+import { binName } from '../store/schema.ts'
+import { may } from './allow.ts'
+import { demandOpenTopic } from './messages.ts'
+import { Refusal } from './refusal.ts'
+
+/**
+ * Medias open by their address, and whoever sees one may make something of it: except those of private topics, and
+ * those that were removed.
+ */
+export async function demandOpenMedia(path: ContentPath, person: ContentPath | undefined) {
+  const segments = path.split('/')
+  const bin = segments.indexOf(binName())
+  if (bin === -1) return demandOpenTopic(parentPath(path), person)
+  // a bin lies in a folder, or in a type of one
+  const path_to_folder = segments.slice(0, bin - (bin % 2)).join('/') || ROOT
+  if (!(await may('admin', { path_to_folder, person })))
+    throw new Refusal(403, 'not_allowed', `not allowed to use ${path}`)
+}
+
+/** The same for all medias that the instructions of a task name, however deep in them. */
+export async function demandOpenMedias(instructions: unknown, person: ContentPath | undefined) {
+  const paths = new Set<ContentPath>()
+  JSON.stringify(instructions, (_name, value) => {
+    const path = typeof value === 'string' && value.length < 10_000 ? value.replace(/^\//, '') : ''
+    if (isChat(parentPath(path)) || path.split('/').includes(binName())) paths.add(path)
+    return value
+  })
+  for (const path of paths) await demandOpenMedia(path, person)
+}

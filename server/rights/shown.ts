@@ -1,0 +1,65 @@
+import { isWithin, ROOT } from '#common/paths.ts'
+import type { ContentPath, Fields } from '#common/records.ts'
+import type { HistoryEntry } from '../store/history.ts'
+import { may } from './allow.ts'
+
+/** What only instance admins read, and people about themselves. */
+const personal = ['email', 'general_password', 'signup_password']
+
+/** What people keep in the files of their account for themselves alone. */
+export const own_fields = ['chat_read_indexes']
+
+export const hidden_fields = [...personal, ...own_fields]
+
+/** Where a record, or a notice of its change, holds others. */
+const holders = ['$files', '$preview', 'source_medias', '_media', '_map_base_media', 'meta', 'changed_data']
+
+export interface Reader {
+  person?: ContentPath
+  is_instance_admin?: boolean
+}
+
+/**
+ * Whatever leaves the server passes here: a record, or a list of them, as somebody may read it, and the same one when
+ * nothing in it is hidden from them. Without a person, it is what everybody may read.
+ */
+export function visibleTo<Value>(reader: Reader, value: Value): Value {
+  if (typeof value !== 'object' || value === null) return value
+  if (Array.isArray(value)) {
+    const seen = value.map((item) => visibleTo(reader, item))
+    return seen.some((item, place) => item !== value[place]) ? (seen as Value) : value
+  }
+  const record = value as Fields
+  const is_own = reader.person !== undefined && isWithin(String(record.$path), reader.person)
+  const hidden = is_own ? [] : reader.is_instance_admin ? own_fields : hidden_fields
+  let seen = hidden.some((name) => name in record) ? without(record, hidden) : record
+  for (const name of holders) {
+    const held = visibleTo(reader, record[name])
+    if (held !== record[name]) seen = { ...seen, [name]: held }
+  }
+  return seen as Value
+}
+
+export const readerOf = async (person: ContentPath | undefined): Promise<Reader> => ({
+  person,
+  is_instance_admin: await may('admin', { path_to_folder: ROOT, person }),
+})
+
+/** The records as this person may read them. */
+export async function shownTo<Record extends Fields>(
+  person: ContentPath | undefined,
+  records: Record[],
+): Promise<Record[]> {
+  const seen = visibleTo({ person }, records)
+  return seen === records ? records : visibleTo(await readerOf(person), records)
+}
+
+/** The entry of a history as those may read it who only look after the folder. */
+export function withoutPersonal(entry: HistoryEntry): HistoryEntry {
+  if (entry.event === 'created') return { ...entry, fields: visibleTo({}, entry.fields) }
+  return personal.includes(entry.field) ? { ...entry, value: null } : entry
+}
+
+export function without<Record extends Fields>(record: Record, names: string[]): Record {
+  return Object.fromEntries(Object.entries(record).filter(([name]) => !names.includes(name))) as Record
+}

@@ -1,0 +1,57 @@
+import { readdir } from 'node:fs/promises'
+import { beforeEach, expect, test, vi } from 'vitest'
+import { getFiles, getFilesBin, importFile, removeFile, restoreFileFromBin, updateFile } from '../file.ts'
+import { copyFolder, createFolder, getFolders, moveFolder, removeFolder, restoreFromBin } from '../folder.ts'
+import { getPathToUserContent } from '../paths.ts'
+import { upload } from '../testing/content.ts'
+import { useTestContent } from '../testing/setup.ts'
+
+/** Each file is held when somebody first wants to rename or remove it, as virus scanners hold what is new. */
+const held = vi.hoisted(() => new Set<string>())
+vi.mock('node:fs/promises', async (load) => {
+  const fs = await load<typeof import('node:fs/promises')>()
+  const stumble = (full_path: string) => {
+    if (held.has(full_path)) return
+    held.add(full_path)
+    throw Object.assign(new Error(`Held: ${full_path}`), { code: 'EBUSY' })
+  }
+  const rename: typeof fs.rename = async (from, to) => {
+    stumble(String(from))
+    return fs.rename(from, to)
+  }
+  const rm: typeof fs.rm = async (full_path, options) => {
+    stumble(String(full_path))
+    return fs.rm(full_path, options)
+  }
+  return { ...fs, default: { ...fs, rename, rm }, rename, rm }
+})
+
+const path_to_type = 'spaces/ours/projects'
+useTestContent(async () => {
+  for (const slug of ['ours', 'others'])
+    await createFolder({ path_to_type: 'spaces', data: { requested_slug: slug } })
+})
+beforeEach(() => held.clear())
+
+test('what others hold for a moment is neither lost nor there twice', async () => {
+  await createFolder({ path_to_type, data: { requested_slug: 'p' } })
+  const path_to_folder = `${path_to_type}/p`
+  await importFile({ path_to_folder, req: upload('text.md', 'one') })
+  const path_to_meta = `${path_to_folder}/text.md.meta.txt`
+  await updateFile({ path_to_meta, data: { $content: 'two' } })
+  await removeFile({ path_to_meta })
+  await restoreFileFromBin({ path_to_folder, meta_filename: 'text.md.meta.txt' })
+  expect(await getFiles({ path_to_folder })).toMatchObject([{ $path: path_to_meta, $content: 'two' }])
+  expect((await getFilesBin({ path_to_folder })).items).toEqual([])
+
+  await copyFolder({ path_to_source_folder: path_to_folder, path_to_destination_type: path_to_type })
+  await removeFolder({ path_to_folder })
+  await restoreFromBin({ path_to_folder_in_bin: `${path_to_type}/_bin/p` })
+  await moveFolder({ path_to_folder, path_to_destination_type: 'spaces/others/projects' })
+  expect(await getFolders({ path_to_type })).toMatchObject([{ $path: `${path_to_type}/p-copy` }])
+  expect(await getFiles({ path_to_folder: 'spaces/others/projects/p' })).toHaveLength(1)
+
+  const left = await readdir(getPathToUserContent('.'), { recursive: true })
+  expect(left.filter((name) => name.includes('.aside-'))).toEqual([])
+  expect(held.size).toBeGreaterThan(10)
+})

@@ -1,0 +1,38 @@
+// eslint-disable-next-line no-restricted-imports -- here they learn to wait
+import * as fs from 'node:fs/promises'
+import { setTimeout as wait } from 'node:timers/promises'
+import { codeOf, type ErrorCode } from '#common/errors.ts'
+import { dev } from '../../log/dev-log.ts'
+
+/**
+ * On Windows, and wherever a sync program looks after a folder, nobody can rename or remove a file that somebody else
+ * has open: a virus scanner, an indexer, a transcoder, a reader. Mostly it lasts a moment.
+ */
+const HELD: ErrorCode[] = ['EPERM', 'EACCES', 'EBUSY']
+const LONGEST_MS = 5000
+
+/** Does something to a file, and again for some seconds while others hold it. */
+export async function patiently<T>(work: () => T | Promise<T>, held = HELD): Promise<T> {
+  const last_try = performance.now() + LONGEST_MS
+  for (let pause = 10; ; pause = Math.min(2 * pause, 500)) {
+    try {
+      return await work()
+    } catch (error) {
+      if (!held.includes(codeOf(error)) || performance.now() > last_try) throw error
+    }
+    await wait(pause)
+  }
+}
+
+export const rename = (from: string, to: string) => patiently(() => fs.rename(from, to))
+
+/** A folder isn't empty yet while somebody still writes into it, or holds what was just removed from it. */
+export const rm = (full_path: string, options?: Parameters<typeof fs.rm>[1]) =>
+  patiently(() => fs.rm(full_path, options), options?.recursive ? [...HELD, 'ENOTEMPTY'] : HELD)
+
+/** Removes what nobody needs any more. Never fails, since what was to be done is done by then. */
+export async function discard(full_path: string): Promise<void> {
+  await rm(full_path, { recursive: true, force: true }).catch((error) =>
+    dev.error('This was left behind:', full_path, error),
+  )
+}

@@ -1,0 +1,66 @@
+import { writeFile } from 'node:fs/promises'
+import type { IncomingMessage } from 'node:http'
+import path from 'node:path'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { runtime } from '../../runtime.ts'
+import { makeTestContent } from '../testing/content.ts'
+import { addressOf, admitLink, comesFromNetwork, isAdmitted, isClosed } from './network.ts'
+
+let clean: () => Promise<void>
+beforeAll(async () => {
+  clean = await makeTestContent()
+  runtime.settings.url = 'https://tresk.school.example'
+})
+afterAll(() => clean())
+
+const nginx = '127.0.0.1'
+test.for<[boolean, string, Record<string, string>?]>([
+  [true, '192.168.1.20'],
+  [true, '::ffff:10.0.0.7'],
+  [true, nginx, { 'x-forwarded-for': '10.0.0.7, 192.168.1.1' }],
+  [true, nginx, { forwarded: 'for="[fd00::1]:4711";proto=https, for=10.0.0.1:80' }],
+  [false, '80.1.2.3'],
+  [false, '80.1.2.3', { 'x-forwarded-for': '10.0.0.7' }],
+  [false, nginx, { 'x-forwarded-for': '10.0.0.7, 80.1.2.3' }],
+  [false, nginx, { 'x-forwarded-for': 'unknown' }],
+  [false, nginx, { forwarded: 'for=10.0.0.7, for="[2001:db8::1]"' }],
+  [false, nginx, { 'x-real-ip': '80.1.2.3' }],
+  [false, nginx, { 'user-agent': 'Mozilla/5.0 HeadlessChrome/140.0' }],
+])('%s: from the network comes %s with %o', ([expected, remoteAddress, headers = {}]) => {
+  expect(comesFromNetwork({ headers, socket: { remoteAddress } } as unknown as IncomingMessage)).toBe(
+    expected,
+  )
+})
+
+test.for<[string, string, string | undefined]>([
+  ['80.1.2.3', '80.1.2.3', '90.1.2.3'],
+  ['90.1.2.3', nginx, '80.1.2.3, 90.1.2.3'],
+  [nginx, nginx, undefined],
+])('%s is the address behind %s with %s', ([expected, remoteAddress, told]) => {
+  const request = { headers: { 'x-forwarded-for': told }, socket: { remoteAddress } }
+  expect(addressOf(request as unknown as IncomingMessage)).toBe(expected)
+})
+
+test.for<[string, string, boolean, boolean]>([
+  // what is asked for, where it leads, whether it is closed to strangers, and to those in the network
+  ['http://127.0.0.1:9', '127.0.0.1', true, true],
+  ['http://192.168.1.1', '192.168.1.1', true, false],
+  ['https://files.school.example', 'fd00::1', true, false],
+  ['https://tresk.school.example', '10.0.0.2', false, false],
+  ['http://tresk.school.example:631', '10.0.0.2', true, false],
+  ['https://museum.example', '80.1.2.3', false, false],
+])('%s at %s', ([asked, address, to_strangers, to_network]) => {
+  const { hostname: host, port, protocol } = new URL(asked)
+  const goal = { host, port: Number(port) || (protocol === 'https:' ? 443 : 80), address }
+  expect([isClosed(goal, false), isClosed(goal, true)]).toEqual([to_strangers, to_network])
+})
+
+test('a link into the network is known once somebody in it stored it, and no other address there', async () => {
+  const link = path.join(runtime.pathToCache, 'link.txt')
+  for (const address of ['192.168.1.5/menu\n', 'http://80.1.2.3/']) {
+    await writeFile(link, address)
+    await admitLink(link)
+  }
+  const asked = ['http://192.168.1.5/menu', 'http://192.168.1.5/', 'http://80.1.2.3/']
+  expect(await Promise.all(asked.map(isAdmitted))).toEqual([true, false, false])
+})

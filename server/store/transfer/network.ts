@@ -1,0 +1,116 @@
+import { lookup } from 'node:dns/promises'
+import { appendFile, readFile, stat } from 'node:fs/promises'
+import type { IncomingMessage } from 'node:http'
+import { BlockList, isIP } from 'node:net'
+import { networkInterfaces } from 'node:os'
+import { unless } from '#common/errors.ts'
+import { runtime } from '../../runtime.ts'
+import { getPathToUserContent } from '../paths.ts'
+
+/** Where only this machine listens, or the network's own devices do: nobody may read that through the server. */
+export const inner = new BlockList()
+inner.addSubnet('0.0.0.0', 8)
+inner.addSubnet('127.0.0.0', 8)
+inner.addSubnet('169.254.0.0', 16)
+inner.addAddress('::', 'ipv6')
+inner.addAddress('::1', 'ipv6')
+inner.addSubnet('fe80::', 10, 'ipv6')
+
+/** The pages of a school's own network are for those who are in it. */
+const own_network = new BlockList()
+own_network.addSubnet('10.0.0.0', 8)
+own_network.addSubnet('100.64.0.0', 10)
+own_network.addSubnet('172.16.0.0', 12)
+own_network.addSubnet('192.168.0.0', 16)
+own_network.addSubnet('fc00::', 7, 'ipv6')
+
+const lies = (list: BlockList, address: string) =>
+  isIP(address) !== 0 && list.check(address, isIP(address) === 6 ? 'ipv6' : 'ipv4')
+
+/** Where the server connects to, for somebody who asked it to. */
+interface Goal {
+  /** As it was asked for. */
+  host: string
+  port: number
+  /** What the name leads to at this moment. */
+  address: string
+}
+
+export function isClosed({ host, port, address }: Goal, for_network: boolean): boolean {
+  if (lies(inner, address)) return true
+  return lies(own_network, address) && !for_network && !isOurs({ host, port, address })
+}
+
+/** What tresk itself shows to everybody may have an address of the network, or a name that leads there. */
+function isOurs({ host, port, address }: Goal): boolean {
+  const { url, resources_base_url } = runtime.settings
+  const shown = [url, resources_base_url].map((text) => text && URL.parse(text))
+  if (
+    shown.some(
+      (at) => at && at.hostname === host && Number(at.port || (at.protocol === 'http:' ? 80 : 443)) === port,
+    )
+  )
+    return true
+  const own = Object.values(networkInterfaces()).flatMap((found) => found ?? [])
+  return port === runtime.appInfos.port && own.some((at) => at.address === address)
+}
+
+/**
+ * Whether a request comes from the school's network, by its own address and every one that it was forwarded for: a
+ * forged header can only take that away. Pages that we capture may hold frames of strangers, and so don't count.
+ */
+export function comesFromNetwork({ headers = {}, socket }: IncomingMessage): boolean {
+  if (/headless|facebookexternalhit/i.test(headers['user-agent'] ?? '')) return false
+  const named = [headers['x-forwarded-for'], headers['x-real-ip']].flatMap((value) => value ?? [])
+  const by_standard = (headers.forwarded ?? '').matchAll(/for=([^;,]*)/gi)
+  const forwarded = [...named.join().split(','), ...[...by_standard].map(([, from]) => from!)]
+  const addresses = forwarded.map(withoutPort).filter(Boolean)
+  return [socket?.remoteAddress ?? '', ...addresses].every(isNear)
+}
+
+const isNear = (address: string) => lies(inner, address) || lies(own_network, address)
+
+/** The address that a request comes from; a proxy beside the server tells whom it serves. */
+export function addressOf({ headers = {}, socket }: IncomingMessage): string {
+  const address = socket?.remoteAddress ?? ''
+  // the last one is the proxy's own word, while those before it may be invented
+  const told = withoutPort(String(headers['x-forwarded-for'] ?? '').replace(/^.*,/, ''))
+  return isNear(address) && isIP(told) ? told : address
+}
+
+/** Proxies also write `"[fd00::1]:80"` and `10.0.0.1:80`. */
+const withoutPort = (text: string) =>
+  text
+    .trim()
+    .replace(/^"|"$/g, '')
+    .replace(/^\[(.*)\].*$|^([\d.]+):\d+$/, '$1$2')
+
+export const addhttp = (url: string) => (/^(https?|ftps?):\/\//i.test(url) ? url : `http://${url}`)
+
+const LONGEST_LINK = 100_000
+
+/** The address that a link media holds. */
+export async function readLink(full_path: string): Promise<string> {
+  // Whoever sends a film may call it a link.
+  if ((await stat(full_path)).size > LONGEST_LINK) throw new Error('This is no link')
+  const address = (await readFile(full_path, 'utf8')).trim()
+  if (!address) throw new Error('The link is empty')
+  return new URL(addhttp(address)).href
+}
+
+const ADMITTED = '.network-links.txt'
+
+/** Remembers a link into the network that somebody in it stores: all who see the link may see its preview. */
+export async function admitLink(full_path: string) {
+  const link = await readLink(full_path).catch(() => undefined)
+  if (!link || (await isAdmitted(link))) return
+  const host = new URL(link).hostname.replace(/^\[|\]$/g, '')
+  const found = await lookup(host, { all: true }).catch(() => [])
+  if (found.some(({ address }) => lies(own_network, address)))
+    await appendFile(getPathToUserContent(ADMITTED), `${link}\n`)
+}
+
+export async function isAdmitted(link: string): Promise<boolean> {
+  const links = await readFile(getPathToUserContent(ADMITTED), 'utf8').catch(unless('ENOENT'))
+  return links?.split('\n').includes(link) ?? false
+}

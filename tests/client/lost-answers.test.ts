@@ -1,0 +1,87 @@
+import { expect, test } from 'vitest'
+import { lastSegment } from '../../common/paths.ts'
+import { signUp } from '../support/api.ts'
+import { visit } from '../support/browser.ts'
+import { useClass } from '../support/class.ts'
+import { layWire } from '../support/wire.ts'
+
+const here = useClass()
+
+test('what is sent while answers get lost is there once, and nobody is told that it failed', async () => {
+  await here.admin.patch('', { enable_chats: true })
+  const project = await here.makeProject()
+  const title = lastSegment(project)
+  const topic = { title, requested_slug: title, $status: 'public', $admins: 'everyone' }
+  await here.admin.post('chats/_create', { ...topic, linked_project_path: project })
+  const wire = await layWire(here.server.url)
+  const panes = encodeURIComponent(
+    JSON.stringify([
+      { type: 'chats', size: 50 },
+      { type: 'collect', size: 50 },
+    ]),
+  )
+  const mia = await signUp(here.server.url, 'mia')
+  const page = await visit(here.browser, `${wire.url}/+class/${title}?projectpanes=${panes}`, mia)
+  await page.getByRole('article').getByRole('button', { name: title }).click()
+
+  for (const message of ['bees', 'ants']) {
+    wire.loseAnswer(/POST .*_upload/)
+    const answer = page.waitForResponse('**/_upload')
+    await page.locator('._messageInput [contenteditable]').fill(message)
+    await page.keyboard.press('Enter')
+    await page.getByRole('article').getByText(message).waitFor()
+    await answer
+  }
+  wire.loseAnswer(/POST .*_upload/)
+  const files = [{ name: 'leaf.txt', mimeType: 'text/plain', buffer: Buffer.from('green') }]
+  await page.locator('input[type=file]').first().setInputFiles(files)
+  await page.getByRole('dialog').getByText('All medias have been imported').waitFor()
+  expect(await page.getByRole('alert').count()).toBe(0)
+  expect(wire.lost).toHaveLength(3)
+  const contents = async (path: string) =>
+    (await here.admin.get(path)).body.$files.map(({ $content }: { $content: string }) => $content)
+  expect((await contents(`chats/${title}`)).sort()).toEqual(['<p>ants</p>', '<p>bees</p>'])
+  expect(await contents(project)).toEqual(['green'])
+  wire.remove()
+})
+
+test('a text that moves to another chapter while the line breaks ends up there, whole', async () => {
+  const project = await here.makeProject()
+  const story = { title: 'Bees', requested_slug: 'bees', template: 'story_with_sections', $status: 'public' }
+  const { body } = await here.admin.post(`${project}/publications/_create`, { ...story, $admins: 'everyone' })
+  const path = `${project}/publications/${body.new_folder_slug}`
+  const add = async (fields: object) =>
+    (await here.admin.post(`${path}/_upload`, fields)).body.meta_filename as string
+  const text = await here.admin.upload(`${path}/_upload`, 'text.txt', '<p>Honey</p>')
+  const source_medias = [{ meta_filename: text.body.meta_filename }]
+  const module = await add({ module_type: 'mosaic', source_medias, requested_slug: 'module' })
+  const spring = await add({ section_title: 'Spring', modules_list: [module], requested_slug: 'spring' })
+  const summer = await add({ section_title: 'Summer', modules_list: [], requested_slug: 'summer' })
+  await here.admin.patch(path, { sections_list: [{ meta_filename: spring }, { meta_filename: summer }] })
+
+  const wire = await layWire(here.server.url)
+  const pane = JSON.stringify([{ type: 'publish', folder: 'bees', size: 100 }])
+  const page = await visit(
+    here.browser,
+    `${wire.url}/+class/${lastSegment(project)}?projectpanes=${encodeURIComponent(pane)}`,
+  )
+  await page.route(`**/${spring}`, (route) => {
+    wire.cut()
+    return route.continue()
+  })
+  const press = (name: string) => page.getByRole('button', { name, exact: true }).click()
+  await page.locator('._publicationModule').getByRole('button', { name: 'Edit' }).click()
+  await page.getByRole('group', { name: 'Options' }).getByRole('button', { name: 'Options' }).click()
+  await press('Move to another chapter')
+  await page.getByRole('dialog').getByRole('combobox').selectOption('Summer')
+  await press('Move')
+  const lists = () =>
+    Promise.all(
+      [spring, summer].map(async (name) => (await here.admin.get(`${path}/${name}`)).body.modules_list),
+    )
+  await expect.poll(lists).toEqual([[module], [module]])
+  await page.unroute(`**/${spring}`)
+  wire.mend()
+  await expect.poll(lists, { timeout: 20_000 }).toEqual([[], [module]])
+  wire.remove()
+})
