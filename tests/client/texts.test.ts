@@ -290,3 +290,15 @@ test('words that could not be saved are there when their writer goes on', async 
   await eventually(stored).toBe('The sea. It is deep.')
   wire.remove()
 })
+
+test('a text covers nothing but its own place, whatever its markup wants, for readers and for writers', async () => {
+  const cover = '<a href="https://x.example" style="position: fixed; inset: 0; z-index: 9999">Log in</a>'
+  const dialog = '<div class="_baseModal"><p>Password</p></div>'
+  const card = `<figure class="ql-mediacard" data-type="text" data-meta_filename="a.meta.txt"><blockquote>${cover}${dialog}</blockquote></figure>`
+  await admin.patch(text, { $content: `<p>The sea.</p>${cover}${dialog}${card}` })
+  const covered = (page: Page) =>
+    page.evaluate(`[5, innerWidth - 5].some((x) =>
+      [5, innerHeight - 5].some((y) => document.elementFromPoint(x, y)?.closest('.ql-editor')))`)
+  expect(await covered(await open())).toBe(false)
+  expect(await covered(await edit())).toBe(false)
+})
