@@ -97,10 +97,11 @@ export function useEditing({ can_edit, path, content, host, ...options }: Option
     if (is_saved) toast.log(t('last_words_are_saved'), { delay: 8000 })
     if (code === closings.removed) removal.note()
     else explain(code)
-    refused.abandon()
+    if (is_saved || code !== closings.not_allowed) refused.abandon()
+    else refused.wait()
     if (session.value !== refused) return
     options.onEnd()
-    text.value = code === closings.removed ? content() : refused.write()
+    text.value = code === closings.removed ? content() : is_saved ? refused.stored() : refused.write()
     close()
   }
 

@@ -150,6 +150,16 @@ export function createSession(host: HTMLElement, options: SessionOptions) {
       quill.off('text-change', tell)
     },
 
+    /** The text as it was last known to be stored. */
+    stored: () => saver?.known ?? known,
+
+    /** Ends with words that only another login may save. */
+    wait() {
+      shared?.close()
+      saver?.wait()
+      quill.off('text-change', tell)
+    },
+
     /** Ends without a save, or gives up one that still waits for the server. */
     abandon() {
       editor.rest()

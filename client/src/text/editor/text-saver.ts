@@ -133,6 +133,12 @@ export class TextSaver {
     this.options.onClosed()
   }
 
+  /** Tries no more until the page is loaded again, perhaps after a login. */
+  wait() {
+    this.has_failed = true
+    this.close()
+  }
+
   /** Gives up what is not saved. */
   abandon() {
     this.has_failed = false
