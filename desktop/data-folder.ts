@@ -1,6 +1,7 @@
-import { mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { homedir } from 'node:os'
 import path from 'node:path'
+import { rename } from '../server/store/disk/patience.ts'
 
 /** Where programs of this person keep what is theirs. */
 function userData(): string {
@@ -22,6 +23,8 @@ export interface WindowPlace {
 interface Kept {
   /** The content folder that an administrator chose; it counts from the next start. */
   custom_content_path?: string
+  /** The one among the chosen folders that held projects when it was last open. */
+  known_content_path?: string
   window?: WindowPlace
 }
 
@@ -33,9 +36,25 @@ export function recall(): Kept {
   }
 }
 
-export function keep(changes: Kept) {
+/** Nothing is at the place, or an empty folder where there were projects: a disk's own name stays on some systems. */
+export function isGone(content_path: string): boolean {
+  if (!existsSync(content_path)) return true
+  const is_known = recall().known_content_path === content_path
+  return is_known && !readdirSync(content_path).some((name) => !name.startsWith('.'))
+}
+
+let last: Promise<void> = Promise.resolve()
+
+/** Notes changes one after the other, or a moved window could take back the folder that was just chosen. */
+export function keep(changes: Kept): Promise<void> {
+  const next = last.catch(() => {}).then(() => store({ ...recall(), ...changes }))
+  last = next
+  return next
+}
+
+async function store(kept: Kept) {
   mkdirSync(data_folder, { recursive: true })
   // whole or not at all: without it, the next start would find none of the projects
-  writeFileSync(`${file}.new`, JSON.stringify({ ...recall(), ...changes }, null, 2), { flush: true })
-  renameSync(`${file}.new`, file)
+  writeFileSync(`${file}.new`, JSON.stringify(kept, null, 2), { flush: true })
+  await rename(`${file}.new`, file)
 }

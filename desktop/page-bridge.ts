@@ -18,7 +18,7 @@ export async function buildBridge(context: BrowserContext, home: string, quit: (
     if (frame !== page.mainFrame() || !isAt(frame, origin)) return
     if (message?.type === 'open_path') openFolder(message)
     if (message?.type === 'open_external') openExternal(message.url)
-    if (message?.type === 'get_path') return answerWithFolder(page)
+    if (message?.type === 'get_path') return answerWithFolder(page, message.question)
     if (message?.type === 'quit') quit()
   })
   await context.addInitScript(addToPage, { origin, binding })
@@ -26,11 +26,15 @@ export async function buildBridge(context: BrowserContext, home: string, quit: (
 
 const isAt = (frame: Frame, origin: string) => URL.parse(frame.url())?.origin === origin
 
-async function answerWithFolder(page: Page) {
+/** Where the system shows no dialog for folders, the page itself asks for the path. */
+async function answerWithFolder(page: Page, question: unknown) {
   const picked = await pickFolder()
   const path_to_content =
     picked === 'no_picker'
-      ? await page.evaluate(() => (globalThis as unknown as { prompt(): string | null }).prompt())
+      ? await page.evaluate(
+          (text) => (globalThis as unknown as { prompt(text: string): string | null }).prompt(text),
+          String(question ?? ''),
+        )
       : picked
   if (!path_to_content) return
   await page.evaluate(

@@ -6,9 +6,9 @@ import { journal } from '../server/log/journal.ts'
 import { notices } from '../server/notices.ts'
 import { runtime, type DesktopShell } from '../server/runtime.ts'
 import { showBox } from './box.ts'
-import { keep, recall } from './data-folder.ts'
+import { data_folder, isGone, keep, recall } from './data-folder.ts'
 import { buildBridge } from './page-bridge.ts'
-import { AlreadyOpen, openWindow } from './window.ts'
+import { isOpenAlready, openWindow } from './window.ts'
 
 /** What the server finds in place of a console when it runs inside the desktop program. */
 export function createShell({ headless }: { headless: boolean }): DesktopShell {
@@ -16,26 +16,47 @@ export function createShell({ headless }: { headless: boolean }): DesktopShell {
   let main: Page
 
   async function init() {
-    const chosen = recall().custom_content_path
-    if (chosen) {
-      runtime.settings.contentPath = chosen
-      tell(`custom storage path is detected and will be used ${chosen}`)
-    }
     try {
       ;({ context, main } = await openWindow({ headless }))
     } catch (error) {
-      if (error instanceof AlreadyOpen) process.exit(0)
+      if (await isOpenAlready()) process.exit(0)
       throw error
     }
     context.on('page', (page) => page.once('close', quitAfterTheLast))
     main.once('close', quitAfterTheLast)
     onExit('closing the window', () => context.close())
+    const chosen = recall().custom_content_path
+    if (chosen && (await isThere(chosen))) {
+      runtime.settings.contentPath = chosen
+      tell(`custom storage path is detected and will be used ${chosen}`)
+    }
     notices.on('restartApp', () => stopProcess({ again: true }))
     tell('init : ready')
     return { loadURL }
   }
 
+  /** A chosen folder may lie on a disk that isn't plugged in: a new place there would look as if all work were gone. */
+  async function isThere(chosen: string) {
+    const again = 'Look again'
+    while (isGone(chosen)) {
+      const answer = await showBox(main, {
+        title: 'Your projects are not there',
+        text: `They are kept in this folder, which is missing or empty:\n\n${chosen}\n\nIs it on a disk or a stick? Plug it in, then look again.`,
+        buttons: [again, 'Use another place this time'],
+      })
+      if (!answer) {
+        stopProcess()
+        throw new Error('The window was closed')
+      }
+      if (answer !== again) return false
+    }
+    return true
+  }
+
   async function loadURL(home: string) {
+    const { custom_content_path } = recall()
+    if (custom_content_path === runtime.pathToUserContent)
+      await keep({ known_content_path: custom_content_path })
     await context.grantPermissions(
       ['camera', 'microphone', 'clipboard-read', 'clipboard-write', 'geolocation'],
       {
@@ -43,8 +64,10 @@ export function createShell({ headless }: { headless: boolean }): DesktopShell {
       },
     )
     await buildBridge(context, home, stopProcess)
-    // Whoever starts the program a second time gets an empty window of this one.
-    context.on('page', (page) => inBackground('showing a second window', openHome(page, home)))
+    // Whoever starts the program a second time gets an empty window of this one, and may have been quick.
+    const fill = (page: Page) => inBackground('showing a second window', openHome(page, home))
+    for (const page of context.pages()) if (page !== main) fill(page)
+    context.on('page', fill)
     await show(main, home)
   }
 
@@ -73,7 +96,9 @@ export function createShell({ headless }: { headless: boolean }): DesktopShell {
 
   return {
     init,
-    showBox: (message) => showBox(main, message),
+    folder: data_folder,
+    showBox: async ({ button, ...message }) =>
+      (await showBox(main, { ...message, buttons: [button] })) !== undefined,
     saveNewPathToUserContent: ({ path }) => keep({ custom_content_path: path }),
   }
 }

@@ -45,8 +45,7 @@ export function serve(half, args) {
 }
 
 export function onStop(stop) {
-  process.on('SIGINT', stop)
-  process.on('SIGTERM', stop)
+  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, stop)
   // the shell between npm and us dies of a signal without passing it on
   const shell = process.ppid
   setInterval(() => process.ppid !== shell && stop(), 300).unref()

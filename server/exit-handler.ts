@@ -51,6 +51,8 @@ export function init() {
   }
   process.on('SIGINT', onSignal)
   process.on('SIGTERM', onSignal)
+  // the console was closed
+  process.on('SIGHUP', onSignal)
   // the start script asks for a stop, or is gone itself
   const onRequest = () => stopProcess()
   process.on('message', onRequest)

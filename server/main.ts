@@ -1,4 +1,5 @@
 import path from 'node:path'
+import { codeOf, type CodedError } from '#common/errors.ts'
 import { canSendMail } from './api/accounts/mail.ts'
 import { init as initExitHandler, isEnding, onExit, stopProcess } from './exit-handler.ts'
 import { getDependenciesWithVersions } from './log/dependencies.ts'
@@ -11,6 +12,7 @@ import { mediaMaker } from './media/media-maker.ts'
 import * as tokens from './rights/tokens.ts'
 import { findNeighbour, noteAddress, removeNote } from './neighbour.ts'
 import { runtime } from './runtime.ts'
+import { demandUsable, refuse } from './settings-file.ts'
 import { binCleanup } from './store/disk/bin-cleanup.ts'
 import { cache } from './store/records/cache.ts'
 import { cacheManager } from './store/disk/cache-manager.ts'
@@ -28,9 +30,16 @@ export async function main2() {
     await start()
   } catch (error) {
     // whoever closes the window during the start wants no other one
-    if (!isEnding()) journal.crash(error, 'unhandledRejection')
+    if (isEnding()) return
+    if (isForPeople(error)) console.error(`\n${error.message}\n`)
+    else journal.crash(error, 'unhandledRejection')
+    process.exit(1)
   }
 }
+
+/** They say themselves what to do. */
+const isForPeople = (error: unknown): error is CodedError =>
+  ['content_incomplete', 'settings_unusable'].includes(codeOf(error))
 
 async function start() {
   const { settings, shell, appInfos } = runtime
@@ -53,20 +62,25 @@ async function start() {
 
   await prepareCertificate()
   const window = await shell?.init()
+  await demandDomain()
   try {
+    demandUsable(settings)
     await findContent()
     const neighbour = await findNeighbour(runtime.pathToUserContent)
     if (neighbour) return await join(neighbour, window)
     await setupApp()
     await startServer({ slow_down_after: settings.slow_down_after ?? 60 })
   } catch (error) {
-    await shell?.showBox({ title: 'Failed to start the application', text: `Error: ${error}`, button: 'OK' })
+    const text = isForPeople(error) ? error.message : `Error: ${error}`
+    await shell?.showBox({ title: 'Failed to start the application', text, button: 'OK' })
     throw error
   }
   // from now on the start script starts it again after a crash
   process.send?.({ listens: true })
-  onExit('note of our address', removeNote)
-  await noteAddress()
+  for (const folder of [runtime.pathToUserContent, ...(shell ? [shell.folder] : [])]) {
+    onExit('note of our address', () => removeNote(folder))
+    await noteAddress(folder)
+  }
   await announceServer()
   await welcome()
   if (window) {
@@ -125,18 +139,18 @@ async function setupApp() {
   appInfos.homeURL = `${settings.protocol}://${settings.host}:${port}`
 }
 
+/** Tried before the server listens, or the start script would start it again and again. */
+async function demandDomain() {
+  const { bonjour_domain } = runtime.settings
+  if (bonjour_domain === false || typeof bonjour_domain === 'string') return
+  const text = 'Le domaine Bonjour doit être une chaîne de caractères.'
+  await runtime.shell?.showBox({ title: "Impossible de démarrer l'application", text, button: 'OK' })
+  refuse('bonjour_domain', 'a name such as "our-school.local", or false', `${text}\n`)
+}
+
 async function announceServer() {
   const { bonjour_domain, protocol } = runtime.settings
-  if (bonjour_domain === false) return
-  if (typeof bonjour_domain !== 'string') {
-    const message = 'Le domaine Bonjour doit être une chaîne de caractères.'
-    await runtime.shell?.showBox({
-      title: "Impossible de démarrer l'application",
-      text: message,
-      button: 'OK',
-    })
-    throw new Error(message)
-  }
+  if (typeof bonjour_domain !== 'string') return
   const { init } = await import('./web/bonjour.ts')
   await init({ name: 'tresk', protocol, port: runtime.appInfos.port, host: bonjour_domain })
 }

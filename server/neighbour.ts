@@ -34,13 +34,12 @@ export async function findNeighbour(folder: string): Promise<string | undefined>
   }
 }
 
-export async function noteAddress() {
-  const folder = runtime.pathToUserContent
+export async function noteAddress(folder: string) {
   const note: Note = { address: runtime.appInfos.homeURL, mark: own_mark, folder: await realpath(folder) }
   await writeFile(noteIn(folder), JSON.stringify(note))
 }
 
-export const removeNote = () => discard(noteIn(runtime.pathToUserContent))
+export const removeNote = (folder: string) => discard(noteIn(folder))
 
 /** A server on this machine shows a certificate that it made itself. */
 function ask(address: string): Promise<string> {

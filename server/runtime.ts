@@ -1,3 +1,4 @@
+import type { Sites } from '#common/app_infos.ts'
 import type { SchemaItem } from '#common/schema.ts'
 
 export interface Settings {
@@ -19,6 +20,7 @@ export interface Settings {
   ffmpeg_options: { priority?: number; timeout?: number }
   mediaThumbQuality: number
   stadia_maps_api_key: string
+  sites: Partial<Sites>
   /** Another instance, whose free medias people may take. */
   resources_base_url: string
   mailer: {
@@ -46,11 +48,13 @@ export interface AppInfosOfProcess {
 
 /** What the desktop program, when the server runs inside it, does for the server. */
 export interface DesktopShell {
+  /** Where it keeps what is its own. */
+  folder: string
   /** Shows the main window and applies the content folder that the user chose to the settings. */
   init(): Promise<{ loadURL(address: string): Promise<unknown> }>
   /** Shows a message in the window and answers whether somebody confirmed it, rather than close the window. */
   showBox(message: { title: string; text: string; button: string }): Promise<boolean>
-  saveNewPathToUserContent(choice: { path: string }): void
+  saveNewPathToUserContent(choice: { path: string }): Promise<void>
 }
 
 export interface PageCapture {

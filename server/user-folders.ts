@@ -1,6 +1,7 @@
 import { readFileSync } from 'node:fs'
 import { homedir } from 'node:os'
 import path from 'node:path'
+import { codeOf } from '#common/errors.ts'
 
 export function getCacheFolder(): string {
   if (process.platform === 'darwin') return path.join(homedir(), 'Library', 'Caches')
@@ -12,6 +13,12 @@ export function getCacheFolder(): string {
 
 export function getDocumentsFolder(): string {
   return namedByDesktop() ?? path.join(homedir(), 'Documents')
+}
+
+/** macOS asks once whether a program may use the documents, and remembers a "no". */
+export function adviceOnRefusal(error: unknown): string {
+  if (process.platform !== 'darwin' || codeOf(error) !== 'EPERM') return ''
+  return `\nmacOS keeps your documents from this program. Under System Settings > Privacy & Security > Files and Folders, allow the "Documents Folder" to the program in which you typed the command (mostly "Terminal"), then start again.`
 }
 
 /** Linux desktops translate the folder's name and note it down. */

@@ -7,7 +7,8 @@ import { getLocalIPs } from './local-ips.ts'
 
 /** Tells whoever started the server where everything is, and at the first start how to log in. */
 export async function welcome() {
-  const { appInfos, settings, pathToUserContent, settings_file } = runtime
+  const { appInfos, settings, pathToUserContent, settings_file, content_is_new } = runtime
+  if (content_is_new) console.log(`\n  ${newPlace()}`)
   const password = await giveAdminPassword()
   const others = getLocalIPs().map((ip) => `${settings.protocol}://${ip}:${appInfos.port}`)
   const lines = [
@@ -30,7 +31,20 @@ export async function welcome() {
   if (settings.protocol === 'https' && !settings.certificatePath) {
     console.log('\n  Browsers warn once about the certificate, which this installation made itself: go on.')
   }
+  const firewall = firewalls[process.platform]
+  if (firewall)
+    console.log(
+      `\n  Asked whether Node.js may use the network? Allow it, or tablets won't find tresk. To undo a "no": ${firewall}`,
+    )
   console.log()
+}
+
+/** Whoever expected last year's projects there learns at once that they lie elsewhere. */
+const newPlace = () => `There was nothing at ${runtime.pathToUserContent}, so a new place was made.`
+
+const firewalls: Partial<Record<NodeJS.Platform, string>> = {
+  win32: 'Windows Security > Firewall & network protection > Allow an app through firewall',
+  darwin: 'System Settings > Network > Firewall > Options',
 }
 
 /** An administrator's account without a password gets one, or nobody could log in. Answers with a drawn one. */
@@ -48,7 +62,7 @@ async function giveAdminPassword(): Promise<string | undefined> {
 
 const firstLogin = ($password: string) => ({
   title: 'Welcome to tresk!',
-  text: `Log in as "admin" with the password\n\n${$password}\n\nWrite it down: it is shown only now. You can change it on the page of the account.`,
+  text: `${runtime.content_is_new ? `${newPlace()} ` : ''}Log in as "admin" with the password\n\n${$password}\n\nWrite it down: it is shown only now. You can change it on the page of the account.`,
   button: 'I wrote it down',
 })
 

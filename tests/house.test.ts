@@ -277,6 +277,12 @@ test('settings that cannot be read stop the start, before it touches the everyda
     await writeFile(path.join(folder, 'comma.json'), '{ "desired_port": 0, }')
     expect(start('comma.json')).toEqual({ status: 1, stderr: expect.stringContaining('invalid JSON syntax') })
     expect(start('missing.json')).toEqual({ status: 1, stderr: expect.stringContaining('does not exist') })
+    await writeFile(path.join(folder, 'domain.json'), '{ "bonjour_domain": true }')
+    expect(start('domain.json')).toEqual({
+      status: 1,
+      stderr: expect.stringContaining('domain.json, "bonjour_domain" must be'),
+    })
+    expect(readdirSync(folder)).toEqual(['comma.json', 'domain.json'])
   } finally {
     await rm(folder, { recursive: true })
   }

@@ -54,7 +54,7 @@ export const setStoragePath = action({
   failure: () => 'Failed to set storage path',
   async run({ body: { new_path } }) {
     if (!runtime.shell) throw new Error('The storage path can be changed in the desktop program only')
-    runtime.shell.saveNewPathToUserContent({ path: await demandContentFolder(new_path) })
+    await runtime.shell.saveNewPathToUserContent({ path: await demandContentFolder(new_path) })
     return { answer: { status: 'ok' }, details: { new_path } }
   },
 })

@@ -24,22 +24,25 @@ const patience_with_unready = { screenshot: 60_000, print: 600_000 }
 
 /** Each capture is a browser of its own. */
 const capture = limited(3)
+
+/** Hundreds of links may want their picture, and each takes as long as its page: somebody's book must not wait. */
+const screenshots = limited(2)
 const browsers = new Set<Browser>()
 
-export async function captureScreenshot({
-  url,
-  full_path_to_thumb,
-  for_network,
-}: PageCapture): Promise<void> {
+export const captureScreenshot = (wish: PageCapture): Promise<void> => screenshots(() => screenshotOf(wish))
+
+async function screenshotOf({ url, full_path_to_thumb, for_network }: PageCapture) {
   const late = new CodedError('timeout', 'Failed to capture screenshot')
   await inBrowser(
     { url, for_network, limit_ms: patience.screenshot, late },
     async (browser, allowMoreTime) => {
       // Many sites show themselves at once to those who make previews of links.
-      const { page, untilReady } = await openPage(browser, {
-        userAgent: 'facebookexternalhit/1.1',
-        viewport: { width: 824, height: 808 },
-      })
+      const { page, untilReady } = await openPage(
+        browser,
+        { userAgent: 'facebookexternalhit/1.1', viewport: { width: 824, height: 808 } },
+        // Our own always says when it is ready, however long a busy server takes to bring it.
+        isOwn(url) ? { ready: false } : undefined,
+      )
       await page.goto(url, { timeout: 60_000 })
       await untilReady(() => allowMoreTime(patience_with_unready.screenshot))
       const type = full_path_to_thumb.endsWith('.png') ? 'png' : 'jpeg'
@@ -141,14 +144,15 @@ async function inBrowser<Result>(
   })
 }
 
+const isOwn = (url: string) => url.startsWith(`${runtime.appInfos.homeURL}/`)
+
 async function launch(url: string, for_network = false): Promise<Browser> {
   // 50 MB that a server without captures never needs
   const { chromium } = await import('playwright-core')
   const is_root = process.getuid?.() === 0
-  const { homeURL } = runtime.appInfos
-  const is_own = url.startsWith(`${homeURL}/`)
+  const is_own = isOwn(url)
   // a book may show other pages in frames: of this machine, it reaches us alone
-  const bypass = is_own ? homeURL.replace(/^.*\/\//, '<-loopback>,') : undefined
+  const bypass = is_own ? runtime.appInfos.homeURL.replace(/^.*\/\//, '<-loopback>,') : undefined
   return chromium.launch({
     executablePath: findBrowser(),
     chromiumSandbox: !is_root,
@@ -166,9 +170,8 @@ interface Word {
   error?: string
 }
 
-async function openPage(browser: Browser, options: BrowserContextOptions) {
+async function openPage(browser: Browser, options: BrowserContextOptions, last_word?: Word) {
   const context = await browser.newContext({ deviceScaleFactor: 2, ...options })
-  let last_word: Word | undefined
   let onWord = () => {}
   function hear(word: Word) {
     last_word = word

@@ -64,6 +64,9 @@ export async function startServer({ slow_down_after }: { slow_down_after: number
   dev.logverbose('API ready')
   app.use(answerFailure)
 
+  // the smaller one first: whatever it lacks must show before the start counts as a success
+  if (settings.protocol === 'https' && settings.redirect_port !== '')
+    await once(http.createServer(redirect).listen(settings.redirect_port), 'listening')
   await once(server.listen(appInfos.port), 'listening')
   const running = `Server up and running. Go to ${settings.protocol}://${settings.host}:${appInfos.port}`
   dev.log(running)
@@ -74,9 +77,6 @@ function createServer(app: express.Express): http.Server {
   const { settings, appRoot } = runtime
   if (settings.protocol !== 'https') return http.createServer(timeouts, app)
   const options = loadHttpsOptions(settings, path.join(appRoot, 'server'))
-  if (settings.redirect_port !== '') {
-    http.createServer(redirect).listen(settings.redirect_port)
-  }
   return https.createServer({ ...options, ...timeouts }, app)
 }
 

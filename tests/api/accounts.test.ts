@@ -12,7 +12,7 @@ beforeAll(async () => {
   mailbox = await startMailbox()
   const { host, port } = mailbox
   server = await startTestServer({
-    settings: { url: 'https://tresk.example', mailer: { host, port, from: 'tresk@tresk.example' } },
+    settings: { url: 'https://tresk.example/', mailer: { host, port, from: 'tresk@tresk.example' } },
   })
   admin = await login(server.url)
   stranger = visitor(server.url)

@@ -3,7 +3,9 @@ import type { Page } from 'playwright-core'
 import sharp from 'sharp'
 import { expect, test } from 'vitest'
 import type { ContentPath, Fields, FileRecord } from '../../common/records.ts'
+import { createEffects } from '../../client/src/capture/effects/effects.ts'
 import { useClass } from '../support/class.ts'
+import { addModule } from '../support/in-browser.ts'
 
 const here = useClass()
 
@@ -137,4 +139,29 @@ test('Back leads out of the camera', async () => {
   await page.getByRole('button', { name: 'Take a photo' }).waitFor()
   await page.goBack()
   await page.getByText('Choose').waitFor()
+})
+
+test('effects on colours leave white and black what they are', async () => {
+  const page = await here.visit('/robots.txt')
+  await addModule(page, 'client/src/capture/effects/surface.ts')
+  const effects = createEffects()
+  effects.filters.hue = 0.2
+  const shown = await page.evaluate(`(async () => {
+    const source = Object.assign(document.createElement('canvas'), { width: 90, height: 30 })
+    const context = source.getContext('2d')
+    const paint = () =>
+      ['white', 'black', 'red'].forEach((colour, place) => {
+        context.fillStyle = colour
+        context.fillRect(30 * place, 0, 30, 30)
+      })
+    const painting = setInterval(paint, 30)
+    const video = Object.assign(document.createElement('video'), { srcObject: source.captureStream(10) })
+    await video.play()
+    const surface = tested.createSurface()
+    surface.draw(video, ${JSON.stringify(effects)})
+    clearInterval(painting)
+    context.drawImage(surface.canvas, 0, 0)
+    return [15, 45, 75].map((x) => context.getImageData(x, 15, 1, 1).data.slice(0, 3).join())
+  })()`)
+  expect(shown).toEqual(['255,255,255', '0,0,0', '204,255,0'])
 })

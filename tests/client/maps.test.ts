@@ -246,8 +246,10 @@ test('on a phone, a tap opens the pin below it while the page scrolls to the map
   await map.locator('canvas').first().waitFor()
   await map.evaluate((element) => element.scrollIntoView({ block: 'center', behavior: 'instant' }))
   const { width, height, y } = (await map.boundingBox())!
-  // The pin stands with its tip in the middle.
-  await page.touchscreen.tap(width / 2, y + height / 2 - 16)
+  // The pin stands with its tip in the middle of what the buttons leave free.
+  const buttons = (await page.locator('._mapButtons').boundingBox())!
+  const left = buttons.x + buttons.width
+  await page.touchscreen.tap((left + width) / 2, y + (height / 3 + height * (5 / 6)) / 2 - 16)
   await page.locator('._mapPopup img').waitFor()
   expect((await map.boundingBox())!.y).toBeLessThan(y - 50)
 

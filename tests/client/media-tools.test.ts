@@ -1,4 +1,5 @@
 import { readFile } from 'node:fs/promises'
+import { setTimeout as wait } from 'node:timers/promises'
 import type { Page } from 'playwright-core'
 import sharp from 'sharp'
 import { expect, test } from 'vitest'
@@ -70,6 +71,46 @@ test('what a finger painted over can’t be read in the large picture either, an
   }
   expect(await contrast(1340)).toBeLessThan(8)
   expect(await contrast(400)).toBeGreaterThan(100)
+})
+
+test('a photo that is turned keeps all of itself, also after a look through the proportions', async () => {
+  const project = await here.makeProject()
+  const create = { width: 400, height: 300, channels: 3, background: 'red' } as const
+  await here.admin.upload(`${project}/_upload`, 'red.png', await sharp({ create }).png().toBuffer())
+  const page = await here.openPanes(project, [{ type: 'collect', focus: 'red.png.meta.txt' }])
+  await press(page, 'Toolbox 4')
+  await press(page, 'Crop/adjust')
+  await page.locator('button:enabled', { hasText: 'Next' }).waitFor()
+  await page.getByRole('button', { name: 'Rotate 90°' }).first().click()
+  const kinds = page.getByRole('dialog', { name: 'Crop/adjust' })
+  await kinds.getByText('Aspect ratio', { exact: true }).click()
+  for (const ratio of ['16 / 9', 'A_portrait', '3 / 2']) await kinds.locator('select').selectOption(ratio)
+  await kinds.getByText('None', { exact: true }).click()
+  await press(page, 'Next')
+  await expect.poll(() => kinds.textContent()).toContain('300×400')
+})
+
+test('the picture of a 3D model is taken when the model is there, however long it takes', async () => {
+  const page = await here.browser.newPage()
+  let has_come = false
+  const answers: [ready: boolean, has_come: boolean][] = []
+  await page.exposeFunction('tell', (ready: boolean) => answers.push([ready, has_come]))
+  await page.addInitScript(`addEventListener('READY_FOR_EXPORT', ({ detail }) => tell(detail.ready))`)
+  const triangle =
+    'facet normal 0 0 1\nouter loop\nvertex 0 0 0\nvertex 1 0 0\nvertex 0 1 0\nendloop\nendfacet'
+  await page.route('**/bee.stl*', async (route) => {
+    await wait(2000)
+    has_come = true
+    await route.fulfill({ body: `solid bee\n${triangle}\nendsolid bee` })
+  })
+  await page.goto(`${here.server.url}/_previewmedia?path_to_media=%2Fbee.stl&previewing_for=node`)
+  await expect
+    .poll(() => answers)
+    .toEqual([
+      [false, false],
+      [true, true],
+    ])
+  await page.close()
 })
 
 test('a photo that is dragged from the library makes a module of a story', async () => {

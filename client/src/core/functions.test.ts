@@ -110,16 +110,25 @@ describe('embeds', () => {
     ['youtu.be/dQw4w9WgXcQ?t=42', ['youtube', youtube('dQw4w9WgXcQ', '&start=42')]],
     ['https://youtu.be/dQw4w9WgXcQ?t=0', ['youtube', youtube('dQw4w9WgXcQ')]],
     ['https://www.youtube.com/watch?v=dQw4w9WgXcQ&T=1m30s', ['youtube', youtube('dQw4w9WgXcQ', '&start=90')]],
+    ['https://www.youtube.com/shorts/dQw4w9WgXcQ?feature=share', ['youtube', youtube('dQw4w9WgXcQ')]],
+    ['https://www.youtube.com/live/dQw4w9WgXcQ', ['youtube', youtube('dQw4w9WgXcQ')]],
     ['https://www.youtube.com/@channel', ['youtube', 'https://www.youtube.com/@channel']],
     ['https://scratch.mit.edu/projects/12/', ['scratch', 'https://scratch.mit.edu/projects/12/embed']],
+    ['https://scratch.mit.edu/projects/12/editor/', ['scratch', 'https://scratch.mit.edu/projects/12/embed']],
     [
       'https://www.tinkercad.com/things/abc12-my-thing',
       ['tinkercad', 'https://www.tinkercad.com/embed/abc12'],
     ],
     ['example.org/vimeo', ['any', 'http://example.org/vimeo']],
   ])
-  it('finds the number of a film on Vimeo', () => {
-    const { src } = transformURL({ url: 'https://vimeo.com/channels/staff/76979871', autoplay: true })
-    expect(src).toMatch('https://player.vimeo.com/video/76979871?autoplay=true&')
-  })
+  table(
+    'Vimeo film',
+    (url: string) => transformURL({ url }).src.replace(/^.*\/|\?autoplay.*playsinline=true/g, ''),
+    [
+      ['https://vimeo.com/channels/staff/76979871', '76979871'],
+      ['https://vimeo.com/showcase/12/video/76979871#t=5', '76979871'],
+      ['https://vimeo.com/76979871/8272103f6e', '76979871&h=8272103f6e'],
+      ['https://player.vimeo.com/video/76979871?h=8272103f6e&dnt=1', '76979871&h=8272103f6e'],
+    ],
+  )
 })

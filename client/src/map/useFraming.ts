@@ -15,24 +15,34 @@ export function useFraming({
   whole,
   contents,
   start_zoom,
+  covered,
 }: {
   map: OlMap
   /** The whole picture; nothing on the earth. */
   whole: () => Extent | undefined
   contents: () => (Extent | undefined)[]
   start_zoom: () => number | undefined
+  /** Pixels at the upper and the left edge that lie under buttons and panels. */
+  covered: () => { top: number; left: number }
 }) {
   const zoom = ref(0)
   let is_moved = false
+
+  /** Around what is shown: top, right, bottom and left. */
+  function padding() {
+    const [width = 0, height = 0] = map.getSize() ?? []
+    const least = Math.min(PADDING, width / 6, height / 6)
+    const { top, left } = covered()
+    const room = (covered: number, most: number) => Math.max(least, Math.min(covered, most))
+    return [room(top, height / 3), least, least, room(left, width / 2)]
+  }
 
   function frame() {
     const size = map.getSize()
     if (!size?.[0] || !size[1]) return
     const view = map.getView()
     const extent = whole() ?? union(contents())
-    const padding = whole() ? 0 : Math.min(PADDING, size[0] / 6, size[1] / 6)
-    if (extent)
-      view.fit(extent, { padding: Array(4).fill(padding), maxZoom: whole() ? undefined : nearest_zoom })
+    if (extent) view.fit(extent, whole() ? {} : { padding: padding(), maxZoom: nearest_zoom })
     if (extent && start_zoom()) view.setZoom(start_zoom()!)
     noteZoom()
   }
@@ -72,7 +82,7 @@ export function useFraming({
 
   function showExtent(extent: Extent) {
     noteMove()
-    map.getView().fit(extent, { padding: Array(4).fill(PADDING) })
+    map.getView().fit(extent, { padding: padding() })
     noteZoom()
   }
 

@@ -5,7 +5,7 @@ import { CodedError, codeOf } from '#common/errors.ts'
 import { dev } from '../../log/dev-log.ts'
 import { stamp } from '../../log/journal.ts'
 import { runtime } from '../../runtime.ts'
-import { getDocumentsFolder } from '../../user-folders.ts'
+import { adviceOnRefusal, getDocumentsFolder } from '../../user-folders.ts'
 import { FOLDER_META, parseMeta, storeContent } from '../meta-file.ts'
 import { findWork } from './incomplete.ts'
 import { patiently, rename } from './patience.ts'
@@ -66,7 +66,8 @@ async function writableFolder(contentPath: string): Promise<string> {
     return fallback
   } catch (cause) {
     dev.error('-> failed to write to fallback path', cause)
-    throw new Error(`Cannot write to any content directory: ${(cause as Error).message}`, { cause })
+    const reason = (cause as Error).message + adviceOnRefusal(cause)
+    throw new Error(`Cannot write to any content directory: ${reason}`, { cause })
   }
 }
 

@@ -23,7 +23,7 @@ import {
   isFolderSlug,
 } from '../paths.ts'
 import { cache } from '../records/cache.ts'
-import { maskPassword } from '../records/fields.ts'
+import { maskPassword, withNames } from '../records/fields.ts'
 import { folderKey, forgetFolder } from '../records/forget.ts'
 import { parseAndCheckSchema, schemaItemOf } from '../schema.ts'
 
@@ -126,7 +126,7 @@ export async function readFolderMeta(path_to_folder: ContentPath): Promise<Folde
 
 async function readFolderRecord(path_to_folder: ContentPath): Promise<FolderRecord> {
   const item = schemaItemOf(path_to_folder)
-  const folder = maskPassword(await readFolderMeta(path_to_folder))
+  const folder = withNames(maskPassword(await readFolderMeta(path_to_folder)))
   const { $preview } = folder
   const [cover, preview] = await Promise.all([
     picturesNow(path_to_folder, getFolderCover({ path_to_folder, item }), ($cover) => {

@@ -4,16 +4,26 @@ export interface Colour {
   b: number
 }
 
-/** What can be done with the colours of the picture, in the order in which it is done; `normal` leaves them alone. */
-export const filters = {
+export type Filter = 'brightness' | 'contrast' | 'hue' | 'saturation' | 'lightness' | 'dotscreen'
+
+interface FilterScale {
+  /** Leaves the picture alone. */
+  normal: number
+  min: number
+  max: number
+  /** With which the filter begins, where `normal` lies outside its scale. */
+  first?: number
+}
+
+/** What can be done with the colours of the picture, in the order in which it is done. */
+export const filters: Record<Filter, FilterScale> = {
   brightness: { normal: 1, min: 0, max: 2 },
   contrast: { normal: 1, min: 0, max: 3 },
   hue: { normal: 0, min: -0.5, max: 0.5 },
   saturation: { normal: 0, min: -1, max: 1 },
   lightness: { normal: 0, min: -1, max: 1 },
-  dotscreen: { normal: 10, min: 3, max: 20 },
+  dotscreen: { normal: 0, min: 3, max: 20, first: 10 },
 }
-export type Filter = keyof typeof filters
 export const filter_names = Object.keys(filters) as Filter[]
 
 /** Everything that changes the live picture. */

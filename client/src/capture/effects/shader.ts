@@ -61,7 +61,8 @@ vec4 withoutKeyColor(vec3 c, vec2 place) {
 vec3 toHSL(vec3 c) {
   float most = max(c.r, max(c.g, c.b));
   float range = most - min(c.r, min(c.g, c.b));
-  float turn = 6.0 * range + EPSILON;
+  // Never a sum: some devices take the 1 first, and white divides by zero.
+  float turn = max(6.0 * range, EPSILON);
   float h;
   if (most == c.r) {
     h = (c.g - c.b) / turn;
@@ -69,7 +70,7 @@ vec3 toHSL(vec3 c) {
   } else if (most == c.g) h = 1.0 / 3.0 + (c.b - c.r) / turn;
   else h = 2.0 / 3.0 + (c.r - c.g) / turn;
   float l = most - range * 0.5;
-  return vec3(h, range / (1.0 - abs(2.0 * l - 1.0) + EPSILON), l);
+  return vec3(h, range / max(1.0 - abs(2.0 * l - 1.0), EPSILON), l);
 }
 
 vec3 toRGB(vec3 hsl) {

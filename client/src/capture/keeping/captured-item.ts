@@ -22,7 +22,8 @@ const extensions: Record<string, string> = {
 const extensionOf = ({ rawData }: CapturedItem) => extensions[rawData.type] ?? 'webm'
 
 /** The name under which somebody keeps it on their own device. */
-export const downloadName = (item: CapturedItem) => `${item.type}.${extensionOf(item)}`
+export const downloadName = (item: CapturedItem) =>
+  `${item.type === 'svg' ? item.mode : item.type}.${extensionOf(item)}`
 
 /** A name that no other capture has, also of another device. */
 export function uniqueName(item: CapturedItem) {

@@ -1,5 +1,6 @@
 import { onBeforeUnmount, onMounted, type Ref } from 'vue'
 import { root } from '@/core/root.ts'
+import { isKeyFor } from '@/kit/panes/whose-key.ts'
 
 export type CaptureKey = 'previous' | 'next' | 'press' | 'remove'
 
@@ -16,13 +17,7 @@ const keys: Record<string, CaptureKey> = {
   Delete: 'remove',
 }
 
-const FIELDS = 'input, select, textarea, [contenteditable], .ql-editor, .plyr'
-const BUTTONS = 'button, a, summary'
-
-/**
- * Hears the keys of a capture screen wherever the focus is, unless something else wants them: a field or a focused
- * button, a dialog, or another work area that was used last.
- */
+/** Hears the keys of a capture screen wherever the focus is, unless something else wants them. */
 export function useCaptureKeys(
   view: Ref<HTMLElement | null>,
   act: (key: CaptureKey) => void,
@@ -35,26 +30,12 @@ export function useCaptureKeys(
     in_dialogs?: boolean
   } = {},
 ) {
-  /** Where the last press or focus was. */
-  let last_used: Node | undefined
   /** Somebody else has answered it already. */
   let taken_key: string | undefined
 
-  const noteUse = ({ target }: Event) => (last_used = target as Node)
-
-  const closest = (selector: string) => view.value?.closest(selector)
-  const isBehind = () => (in_dialogs ? closest('[inert]') : root.modal_is_opened)
-  const isElsewhere = () =>
-    last_used &&
-    closest('.splitpanes')?.contains(last_used) &&
-    !closest('.splitpanes__pane')?.contains(last_used)
-
-  function find({ key, target, ctrlKey, altKey, metaKey }: KeyboardEvent): CaptureKey | undefined {
-    if (!is_active() || ctrlKey || altKey || metaKey || isBehind() || isElsewhere()) return
-    const focused = target instanceof Element ? target : undefined
-    if (focused?.closest(FIELDS)) return
-    if (key === ' ' && focused?.closest(BUTTONS)) return
-    return keys[key]
+  function find(event: KeyboardEvent): CaptureKey | undefined {
+    if (!is_active() || (!in_dialogs && root.modal_is_opened)) return
+    return isKeyFor(view.value, event) ? keys[event.key] : undefined
   }
 
   /** The page would scroll by the space bar. */
@@ -73,11 +54,9 @@ export function useCaptureKeys(
 
   // All listen on the document: a key that brings other buttons to the screen doesn't press them as well.
   const listeners = [
-    ['pointerdown', noteUse, true],
-    ['focusin', noteUse, true],
-    ['keydown', keepPageStill, false],
-    ['keyup', release, false],
-  ] as [string, EventListener, boolean][]
+    ['keydown', keepPageStill],
+    ['keyup', release],
+  ] as [string, EventListener][]
   onMounted(() => {
     // The space bar would press again the button that somebody opened the camera with, and close it.
     const opener = document.activeElement

@@ -58,12 +58,16 @@ async function listDesktopSources(): Promise<Device[]> {
 }
 
 /**
- * What to record from: the devices that were chosen on an earlier visit, else those that the browser gave, else the
- * camera on the back.
+ * What to record from: the devices that were chosen before, else those that the browser gave, else the camera on the
+ * back.
  */
-export function chooseDevices(devices: Device[], stored: Selection, stream?: MediaStream): Selection {
+export function chooseDevices(
+  devices: Device[],
+  stored: Selection,
+  { stream, can_be_screen }: { stream?: MediaStream; can_be_screen?: boolean } = {},
+): Selection {
   const choose = (member: keyof Selection, kind: MediaDeviceKind, track?: MediaStreamTrack) => {
-    const offered = devices.filter((device) => device.kind === kind && !isScreen(device))
+    const offered = devices.filter((device) => device.kind === kind && (can_be_screen || !isScreen(device)))
     const named = (deviceId?: string) => offered.find((device) => deviceId && device.deviceId === deviceId)
     return (
       named(stored[member]?.deviceId) ??

@@ -131,6 +131,9 @@ test('a screen is offered where it can be had, and asked for only by a click', a
   await settings.view.find('select').setValue('1')
   await settle()
   expect([getDisplayMedia.mock.calls.length, settings.has()]).toEqual([1, ['audio']])
+  await settings.view.get('button').trigger('click')
+  await settle()
+  expect([getDisplayMedia.mock.calls.length, settings.view.find('select').element.value]).toEqual([2, '1'])
 })
 
 test('another camera takes the place of one that was unplugged', async () => {

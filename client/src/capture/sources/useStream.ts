@@ -114,13 +114,9 @@ export function useStream({
     if (isStale()) return stopTracks(stream)
     holdStream(stream)
 
-    try {
-      connected_devices.value = await listDevices()
-    } catch (error) {
-      toast.error(`${t('failed_listing_devices')}\n${reasonOf(error)}`)
-    }
+    await refreshDevices()
     if (isStale()) return
-    selected_devices.value = chooseDevices(connected_devices.value, stored, stream)
+    selected_devices.value = chooseDevices(connected_devices.value, stored, { stream })
     takeNoteOfSize(stream)
     settle(camera_failure)
     // Whoever has no camera at all may still want to record sounds.
@@ -128,6 +124,23 @@ export function useStream({
       toast.error(`${t('couldnt_load_getusermedia')}\n${failure.value}`)
       show()
     } else if (stream && !fitsSelection(stream)) await setCameraStreamFromDefaults()
+  }
+
+  async function refreshDevices() {
+    try {
+      connected_devices.value = await listDevices()
+    } catch (error) {
+      toast.error(`${t('failed_listing_devices')}\n${reasonOf(error)}`)
+    }
+  }
+
+  /** Begins anew at somebody's press, after which browsers may be asked for the chosen screen again, too. */
+  async function reload() {
+    const before = selected_devices.value
+    if (!isScreen(before.video_input_device)) return initializeCaptureSettings()
+    await refreshDevices()
+    selected_devices.value = chooseDevices(connected_devices.value, before, { can_be_screen: true })
+    await setCameraStreamFromDefaults()
   }
 
   /** One request for what is chosen now. A size that the camera refuses gives way to the last one that worked. */
@@ -239,7 +252,7 @@ export function useStream({
     options,
     is_loading,
     failure,
-    initializeCaptureSettings,
+    reload,
     chooseDevice,
     chooseResolution,
     changeCustomSize,

@@ -175,7 +175,7 @@ export function folderRequests({ http, hub, login, store, ask, answered }: Conte
     updateMetaOnLeave({ path, new_meta, known }: { path: ContentPath; new_meta: Fields; known: Fields }) {
       const body = new Blob([JSON.stringify(new_meta)], { type: 'application/json' })
       const keepalive = body.size < longest_last_words
-      const headers = { Authorization: login.authorization(), 'If-Match': markFields(known) }
+      const headers = { ...http.headersFor(address(path)), 'If-Match': markFields(known) }
       fetch(`${http.base_url}/${address(path)}`, { method: 'PATCH', keepalive, headers, body }).catch(
         () => {},
       )

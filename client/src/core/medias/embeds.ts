@@ -37,7 +37,8 @@ export function getPeertubeEmbedFromUrl(url: string, autoplay: boolean) {
 }
 
 export function getYoutubeEmbedURLFromURL(url: string, autoplay: boolean) {
-  const [, id] = url.match(/.*(?:youtu\.be\/|v\/|u\/\w\/|embed\/|watch\?v=|&v=)([^#&?]*)/) ?? []
+  const [, id] =
+    url.match(/.*(?:youtu\.be\/|v\/|u\/\w\/|embed\/|shorts\/|live\/|watch\?v=|&v=)([^#&?/]*)/) ?? []
   if (id?.length !== 11) return url
   const options =
     'iv_load_policy=3&modestbranding=1&playsinline=1&showinfo=0&rel=0&enablejsapi=1' + startOf(url)
@@ -52,17 +53,25 @@ function startOf(url: string) {
 }
 
 export function getVimeoEmbedURLFromURL(url: string, autoplay: boolean) {
-  const [, id] = url.match(/vimeo\.com.*\/(\d+)/i) ?? []
+  const [page = '', rest] = url.split(/[?#](.*)/)
+  // A film that isn't listed is shown only to those who know its second part.
+  const unlisted = /vimeo\.com.*?\/(\d+)\/([\da-f]{8,})\/?$/i.exec(page)
+  const [, id, secret = new URLSearchParams(rest).get('h')] =
+    unlisted ?? /vimeo\.com.*\/(\d+)/i.exec(page) ?? []
   if (!id) return url
   const options = 'loop=false&byline=false&portrait=false&title=false&transparent=0&dnt=true&playsinline=true'
-  return `https://${VIMEO.player}/video/${id}?autoplay=${autoplay}&${options}`
+  return `https://${VIMEO.player}/video/${id}?autoplay=${autoplay}&${options}${secret ? `&h=${secret}` : ''}`
 }
 
 export function getSoundcloudEmbedURLFromURL(url: string, autoplay: boolean) {
   return `https://${SOUNDCLOUD.player}/player/?url=${url}&color=0066cc&auto_play=${autoplay}&show_artwork=true`
 }
 
-export const getScratchEmbedURLFromURL = (url: string) => `${url.replace(/\/$/, '')}/embed`
+/** Also of the page on which one writes the program, and of one that fills the window. */
+export function getScratchEmbedURLFromURL(url: string) {
+  const [project] = /^.*\/projects\/\d+/.exec(url) ?? []
+  return project ? `${project}/embed` : url
+}
 
 export function getTinkercadEmbedURLFromURL(url: string) {
   const [, id] = url.match(/tinkercad\.com\/things\/(\w+)/) ?? []

@@ -4,7 +4,8 @@ type ToShell =
   | { type: 'open_external'; url: string }
   | { type: 'open_path'; absolute_path: string }
   | { type: 'open_path'; path: ContentPath }
-  | { type: 'get_path' }
+  /** The question stands where the system has no dialog for folders. */
+  | { type: 'get_path'; question: string }
 
 /** The folder that somebody picked in the system's dialog. */
 interface FromShell {

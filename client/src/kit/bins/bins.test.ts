@@ -41,7 +41,10 @@ test('a bin shows what was removed last first, and again after each act', async 
   deleteItem.mockRejectedValueOnce({ code: 'not_allowed' })
   await click('remove_for_good')
   expect(deleteItem.mock.calls).toEqual([[{ path: 'spaces/_bin/new' }]])
-  expect(toasts.map(({ message }) => message)).toEqual(['restored_success', 'couldnt_remove'])
+  expect(toasts.map(({ message }) => message)).toEqual([
+    'restored_success',
+    'couldnt_remove\naction_not_allowed',
+  ])
 
   getBin.mockResolvedValueOnce({ size: 0, items: [] })
   await click('remove_for_good')

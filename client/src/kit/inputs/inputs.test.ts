@@ -115,6 +115,14 @@ test('a range that is switched off and on again finds its value, and values that
   expect(onSave.mock.calls).toEqual([[0], [5]])
 })
 
+test('a range whose default is no value of its own does something as soon as it is switched on', async () => {
+  const onSave = vi.fn()
+  const range = await show(RangeValueInput, { value: 0, first_value: 10, min: 3, max: 20, onSave })
+  await range.get('input[type=checkbox]').setValue(true)
+  expect(onSave.mock.calls).toEqual([[10]])
+  expect(range.get<HTMLInputElement>('input[type=range]').element.value).toBe('10')
+})
+
 test('a range without a toggle is open and saves nothing by itself', async () => {
   const onSave = vi.fn()
   const range = await show(RangeValueInput, { can_toggle: false, default_value: 100, onSave })

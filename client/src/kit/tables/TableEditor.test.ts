@@ -47,8 +47,14 @@ test('readers without the project see the medias that come with the table', asyn
   api.store = {}
   const source_media = { meta_filename_in_project: 'photo.jpg.meta.txt' }
   const cell = { content_type: 'image', source_medias: [source_media] }
-  const table_file = { source_medias: [{ ...source_media, _media: photo }] }
-  const editor = await table([[cell, { ...cell, source_medias: [{ meta_filename: 'gone' }] }]], {
+  const gone = { meta_filename: 'gone' }
+  const table_file = {
+    source_medias: [
+      { ...source_media, _media: photo },
+      { ...gone, _media: { $path: 'gone', $status: 'missing' } },
+    ],
+  }
+  const editor = await table([[cell, { ...cell, source_medias: [gone] }]], {
     table_file,
     can_edit: false,
   })

@@ -9,9 +9,12 @@ import { loadPicture } from './picture.ts'
 export function useGround({
   map_baselayer,
   map_base_media,
+  can_edit,
 }: {
   map_baselayer: () => string | undefined
   map_base_media: () => FileRecord | undefined
+  /** Whoever only reads isn't told what to do about it. */
+  can_edit: () => boolean | undefined
 }) {
   const ground = shallowRef<Ground>()
   const notice = ref<string>()
@@ -64,7 +67,8 @@ export function useGround({
       },
       failed() {
         if (ground.value !== made) return
-        if (!has_some) notice.value = t('basemap_needs_internet')
+        if (!has_some)
+          notice.value = t(can_edit() ? 'basemap_needs_internet' : 'basemap_needs_internet_readers')
         else if (!was_told) {
           was_told = true
           toast.error(t('failed_loading_tiles'))

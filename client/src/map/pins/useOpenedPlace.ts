@@ -59,7 +59,8 @@ export function useOpenedPlace(options: Options) {
   }
 
   watch(opened_pin_path, (path) => {
-    if (!path) return opened.value && close()
+    // A place that was chosen meanwhile stays.
+    if (!path) return opened.value?.path && close()
     const pin = pins().find((pin) => pin.path === path)
     if (pin) open({ position: pin, path }, pin.module?.zoom_level || undefined)
   })

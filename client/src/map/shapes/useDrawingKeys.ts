@@ -1,4 +1,5 @@
 import { onBeforeUnmount, onMounted, type Ref } from 'vue'
+import { isKeyFor } from '@/kit/panes/whose-key.ts'
 import { tools } from './tools.ts'
 import type { DrawingTools } from './useDrawing.ts'
 
@@ -9,13 +10,7 @@ const directions: Partial<Record<string, [number, number]>> = {
   ArrowUp: [0, 1],
   ArrowDown: [0, -1],
 }
-const fields = 'input, select, textarea, [contenteditable], .ql-editor'
-/** Those opened on the whole screen lie in the map. */
-const dialogs = '[role=dialog]'
-/** Players and handles have keys of their own. */
-const others = 'button, a, summary, video, audio, [role=slider], [role=separator]'
-
-/** The keys of the drawing tools. They work while no button, field or dialog wants them. */
+/** The keys of the drawing tools. */
 export function useDrawingKeys(
   widget: Ref<HTMLElement | null>,
   drawing: DrawingTools,
@@ -30,17 +25,18 @@ export function useDrawingKeys(
   }
 
   function listen(event: KeyboardEvent) {
-    if (!can_edit() || event.ctrlKey || event.metaKey || event.altKey) return
-    const target = event.target as Element
-    if (target.closest(`${fields}, ${dialogs}`) || widget.value?.closest('[inert]')) return
+    if (!can_edit() || !isKeyFor(widget.value, event)) return
+    // Those opened on the whole screen lie in the map.
+    if ((event.target as Element).closest('[role=dialog]')) return
     const [right, up] = directions[event.key] ?? []
     if (right !== undefined) {
       const by = event.shiftKey ? 1 : 10
-      if (widget.value?.contains(target) && drawing.moveBy(right * by, up! * by)) event.preventDefault()
+      if (widget.value?.contains(event.target as Element) && drawing.moveBy(right * by, up! * by))
+        event.preventDefault()
       return
     }
     const act = acts[event.key]
-    if (!act || event.repeat || target.closest(others)) return
+    if (!act || event.repeat) return
     act()
     // Otherwise the space bar would scroll the page as well.
     event.preventDefault()

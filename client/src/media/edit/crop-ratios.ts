@@ -22,3 +22,22 @@ export function ratioOf(text: string): number | undefined {
   const ratio = width! / height!
   return more.length === 0 && Number.isFinite(ratio) ? ratio : undefined
 }
+
+interface Size {
+  width: number
+  height: number
+}
+
+/**
+ * The largest frame of these proportions that holds nothing but picture, also when that was turned; without any, it
+ * keeps those of what one sees.
+ */
+export function largestFrame({ width, height }: Size, degrees = 0, ratio?: number): Size {
+  const angle = (degrees * Math.PI) / 180
+  const cos = Math.abs(Math.cos(angle))
+  const sin = Math.abs(Math.sin(angle))
+  ratio ??= (width * cos + height * sin) / (width * sin + height * cos)
+  const high = Math.min(width / (ratio * cos + sin), height / (ratio * sin + cos))
+  // Whole pixels: a frame that is short of one by a hair loses it.
+  return { width: Math.round(high * ratio), height: Math.round(high) }
+}

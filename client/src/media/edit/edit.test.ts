@@ -1,6 +1,6 @@
 import { beforeEach, expect, it, test, vi } from 'vitest'
 import { api } from '@/core/api.ts'
-import { ratioOf } from './crop-ratios.ts'
+import { largestFrame, ratioOf } from './crop-ratios.ts'
 import { editedName } from './final-image.ts'
 import { getCopyableMediaMeta } from './media-meta.ts'
 import { replaceOriginalWithNewFile } from './replace-original.ts'
@@ -14,6 +14,17 @@ test.each([
   ['1 / 2 / 3', undefined],
   ['wide', undefined],
 ])('a frame of %s has the ratio %s', (text, ratio) => expect(ratioOf(text)).toBe(ratio))
+
+test.each([
+  ['keeps all of a picture', 0, undefined, [1600, 1200]],
+  ['keeps all of one that was set upright', -90, undefined, [1200, 1600]],
+  ['is as wide as the picture', 0, 2, [1600, 800]],
+  ['is as wide as a turned one', 90, 2, [1200, 600]],
+  ['leaves out the empty corners of a tilted one', 45, 1, [849, 849]],
+])('the largest frame %s', (_what, degrees, ratio, sides) => {
+  const { width, height } = largestFrame({ width: 1600, height: 1200 }, degrees, ratio)
+  expect([width, height]).toEqual(sides)
+})
 
 test.each([
   ['plan.png', 'plan_edit.png'],

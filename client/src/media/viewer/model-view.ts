@@ -38,14 +38,12 @@ export function showModel({ frame, src, is_obj }: { frame: HTMLElement; src: str
   const size_watch = new ResizeObserver(fitFrame)
   size_watch.observe(frame)
 
-  load()
-    .then((model) => {
-      if (is_gone) return
-      model.rotation.set(...turned)
-      scene.add(model)
-      placeInView(model)
-    })
-    .catch((error) => console.error('The model could not be shown', error))
+  const drawn = load().then((model) => {
+    if (is_gone) return
+    model.rotation.set(...turned)
+    scene.add(model)
+    placeInView(model)
+  })
 
   async function load(): Promise<Object3D> {
     const material = new MeshStandardMaterial()
@@ -92,6 +90,8 @@ export function showModel({ frame, src, is_obj }: { frame: HTMLElement; src: str
   }
 
   return {
+    /** Fails when the model can't be read. */
+    drawn,
     dispose() {
       is_gone = true
       size_watch.disconnect()

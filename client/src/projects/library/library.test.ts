@@ -72,15 +72,16 @@ test.each([
   const change = vi.fn()
   let focus: ReturnType<typeof useFocus>
   const library = defineComponent(() => {
+    const element = ref<HTMLElement | null>(null)
     focus = useFocus({
       medias: ref(medias),
       shown: ref(medias),
       focused_name: () => open,
       change,
-      library: ref(null),
+      library: element,
       rows: ref(null),
     })
-    return () => h('div', [h('input')])
+    return () => h('div', { ref: element }, [h('input')])
   })
   wrapper = mount(library, { attachTo: document.body })
   expect(focus!.position_in_list.value).toBe(position)

@@ -1,6 +1,7 @@
 import { computed, nextTick, onBeforeUnmount, onMounted, ref, watch, type Ref } from 'vue'
 import type { FileRecord } from '#common/records.ts'
 import { getFilename } from '@/core/paths.ts'
+import { isKeyFor } from '@/kit/panes/whose-key.ts'
 
 export const nameOf = ({ $path }: FileRecord) => getFilename($path)
 
@@ -66,10 +67,8 @@ export function useFocus({
   const endsFullscreen = () => document.fullscreenElement || performance.now() - left_fullscreen_at < 500
 
   function listen(event: KeyboardEvent) {
-    const { key, target } = event
-    // Behind a dialog nothing listens; within fields and players, keys have a meaning of their own.
-    if (!focused.value || library.value?.closest('[inert]')) return
-    if ((target as Element).closest?.('input, textarea, select, [contenteditable], .ql-editor, .plyr')) return
+    const { key } = event
+    if (!focused.value || !isKeyFor(library.value, event)) return
     if (key === 'Escape') {
       event.stopPropagation()
       if (!endsFullscreen()) close()

@@ -81,6 +81,7 @@ export function useMapPin({
     has_place,
     is_open,
     picture,
+    open: openPin,
     is_picking,
     pick,
     stopPicking: () => (is_picking.value = false),

@@ -1,14 +1,13 @@
-import { onBeforeUnmount, onMounted } from 'vue'
+import { getCurrentInstance, onBeforeUnmount, onMounted } from 'vue'
 import { root } from '@/core/root.ts'
+import { isKeyFor } from '@/kit/panes/whose-key.ts'
 
-const WRITTEN_IN = 'input, select, textarea, .ql-editor, [contenteditable]'
-
-/** The keys of a screen as a whole: they act only while no dialog is open and nobody writes. */
+/** The keys of a screen as a whole: they act while nothing else wants them. */
 export function useKeys(actions: Record<string, () => void>) {
+  const screen = getCurrentInstance()!
   function press(event: KeyboardEvent) {
     const act = Object.hasOwn(actions, event.key) && actions[event.key]
-    if (!act || event.ctrlKey || event.metaKey || event.altKey) return
-    if (root.modal_is_opened || (event.target as Element).closest?.(WRITTEN_IN)) return
+    if (!act || root.modal_is_opened || !isKeyFor(screen.vnode.el as Element, event)) return
     event.preventDefault()
     act()
   }

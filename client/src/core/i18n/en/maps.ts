@@ -59,6 +59,7 @@ export const maps = {
   zoom_in: 'Zoom in',
   basemap_needs_internet:
     'This basemap needs the internet. You can go on working, or take a picture as the basemap.',
+  basemap_needs_internet_readers: 'This basemap needs the internet.',
   search_needs_internet: 'Places can only be searched for with the internet.',
   location_failed: 'Your device could not be located.',
   tiles_are_missing: 'Parts of the basemap did not come in time; there the page is coarse or empty.',

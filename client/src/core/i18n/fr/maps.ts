@@ -60,6 +60,7 @@ export const maps: Record<keyof typeof en, string> = {
   zoom_in: 'Zoomer',
   basemap_needs_internet:
     'Ce fond de carte a besoin d’internet. Vous pouvez continuer à travailler, ou choisir une image comme fond de carte.',
+  basemap_needs_internet_readers: 'Ce fond de carte a besoin d’internet.',
   search_needs_internet: 'La recherche de lieux a besoin d’internet.',
   location_failed: 'Échec de la localisation de votre appareil.',
   tiles_are_missing:

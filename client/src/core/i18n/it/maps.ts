@@ -55,6 +55,7 @@ export const maps: Partial<Record<keyof typeof en, string>> = {
   zoom_in: 'Ingrandisci',
   basemap_needs_internet:
     'Questo sfondo ha bisogno di internet. Puoi continuare a lavorare, o scegliere un’immagine come sfondo.',
+  basemap_needs_internet_readers: 'Questo sfondo ha bisogno di internet.',
   search_needs_internet: 'La ricerca dei luoghi ha bisogno di internet.',
   location_failed: 'Impossibile localizzare il dispositivo.',
   tiles_are_missing: 'Alcune parti dello sfondo non sono arrivate in tempo; lì la pagina è sgranata o vuota.',
