@@ -13,7 +13,7 @@ import { latePictures, picturesNow } from '../files/late-pictures.ts'
 import { getRecord, getRecords } from '../files/read.ts'
 import { addTexts } from '../files/texts.ts'
 import { mediaMaker } from '../media-maker.ts'
-import { FOLDER_META, parseMeta, readMetaText } from '../meta-file.ts'
+import { FOLDER_META, readMetaAt } from '../meta-file.ts'
 import {
   fileOfFolder,
   folderOfType,
@@ -121,7 +121,7 @@ export async function getFolderSlugs(path_to_type: ContentPath): Promise<string[
 
 /** The stored fields alone, as they lie on the disk at this moment, with the password's stored form. */
 export async function readFolderMeta(path_to_folder: ContentPath): Promise<FolderRecord> {
-  return parseMeta(await readMetaText(`${getPathToFolder(path_to_folder)}/${FOLDER_META}`)) as FolderRecord
+  return (await readMetaAt(`${getPathToFolder(path_to_folder)}/${FOLDER_META}`)) as FolderRecord
 }
 
 async function readFolderRecord(path_to_folder: ContentPath): Promise<FolderRecord> {
