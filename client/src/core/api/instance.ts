@@ -12,8 +12,8 @@ export interface JournalFile {
   download_url: string
 }
 
-/** The server itself. What only administrators may ask fails as the HTTP client does. */
-export function instanceRequests({ http, answered }: Context) {
+/** The server itself. */
+export function instanceRequests({ http, ask, answered }: Context) {
   return {
     /** Whether the server can be reached, whatever it answers. */
     isReachable: () =>
@@ -27,9 +27,9 @@ export function instanceRequests({ http, answered }: Context) {
       ),
 
     getStoragePath: async () =>
-      (await http.get<{ pathToUserContent: string }>('_storagePath')).data.pathToUserContent,
+      (await ask(http.get<{ pathToUserContent: string }>('_storagePath'))).pathToUserContent,
 
-    getLogs: async () => (await http.get<{ logs: JournalFile[] }>('_logs')).data.logs,
+    getLogs: async () => (await ask(http.get<{ logs: JournalFile[] }>('_logs'))).logs,
 
     async downloadLog({ filename }: { filename: string }) {
       const { data } = await answered(
@@ -39,7 +39,7 @@ export function instanceRequests({ http, answered }: Context) {
     },
 
     async restartApp() {
-      await http.post('_restartApp')
+      await ask(http.post('_restartApp'))
     },
 
     /** Asked of the product's own site, which learns nothing but the language. */
@@ -49,7 +49,7 @@ export function instanceRequests({ http, answered }: Context) {
       return (await answer.json()).latest_stable_version
     },
 
-    getLocalNetworkInfos: async () =>
-      (await http.get<{ local_ips: string[]; protocol: string; port: number }>('_networkInfos')).data,
+    getLocalNetworkInfos: () =>
+      ask(http.get<{ local_ips: string[]; protocol: string; port: number }>('_networkInfos')),
   }
 }
