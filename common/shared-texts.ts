@@ -41,6 +41,15 @@ export interface Change {
   ops: { insert?: unknown }[]
   /** The editor that it comes from. */
   by?: string
+  /** Of a whole text: how it came to be shared, each time anew. */
+  beginnings?: Beginning[]
+}
+/** Somebody who came back found no shared text, and began one with theirs. */
+export interface Beginning {
+  /** Its first version; versions never come twice. */
+  version: number
+  /** The last one that its beginner had in common with others; none who had just opened the stored text. */
+  after?: number
 }
 interface Delta<Self> extends Change {
   compose(next: Self): Self
@@ -50,6 +59,8 @@ interface Delta<Self> extends Change {
 /** The type of the documents, for either half's own copy of the delta library. */
 export function richText<Text extends Delta<Text>>(Delta: new (ops: Text['ops']) => Text) {
   const read = (value: Change | Text['ops']) => new Delta(Array.isArray(value) ? value : value.ops)
+  const keepBeginnings = (text: Text, { beginnings }: Change) =>
+    beginnings ? Object.assign(text, { beginnings }) : text
 
   function asText(delta: Text): Text {
     if (delta.ops.every(({ insert }) => insert !== undefined)) return delta
@@ -65,8 +76,8 @@ export function richText<Text extends Delta<Text>>(Delta: new (ops: Text['ops'])
   return {
     name: 'rich-text',
     uri: 'http://sharejs.org/types/rich-text/v1',
-    create: (text: Change) => asText(read(text)),
-    apply: (text: Change, change: Change) => asText(read(text).compose(read(change))),
+    create: (text: Change) => keepBeginnings(asText(read(text)), text),
+    apply: (text: Change, change: Change) => keepBeginnings(asText(read(text).compose(read(change))), text),
     compose: (first: Change, next: Change): Change => ({
       ops: read(first).compose(read(next)).ops,
       by: first.by,
@@ -76,6 +87,6 @@ export function richText<Text extends Delta<Text>>(Delta: new (ops: Text['ops'])
       by: change.by,
     }),
     serialize: (text: Text) => text.ops,
-    deserialize: read,
+    deserialize: (text: Change) => keepBeginnings(read(text), text),
   }
 }

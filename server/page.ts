@@ -3,6 +3,7 @@ import path from 'node:path'
 import {
   desktop_mark,
   empty_instance,
+  no_sites,
   type CustomFont,
   type InstanceMeta,
   type PageGlobals,
@@ -50,6 +51,7 @@ export async function renderPage(values: PageValues): Promise<string> {
     public_address: values.public_address,
     instance_meta,
     custom_fonts: values.custom_fonts ?? [],
+    sites: { ...no_sites, ...runtime.settings.sites },
   }
   const head = [
     `<base href="${standalone ? '.' : '/'}" />`,

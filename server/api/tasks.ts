@@ -4,15 +4,16 @@ import type { ContentPath, Fields } from '#common/records.ts'
 import { inBackground } from '../log/background.ts'
 import { dev } from '../log/dev-log.ts'
 import { journal } from '../log/journal.ts'
+import { publicAddress } from '../public-address.ts'
 import { may } from '../rights/allow.ts'
 import { demandOpenMedias } from '../rights/medias.ts'
 import { Refusal } from '../rights/refusal.ts'
-import { runtime } from '../runtime.ts'
 import { getFile } from '../store/file.ts'
 import { updateFolder } from '../store/folder.ts'
 import { Exporter } from '../tasks/exporter.ts'
 import { signed, unsigned } from './files/messages.ts'
 import { asRecord, type Call, type Handler } from './handling/router.ts'
+import { senderOf } from './handling/sender.ts'
 import { tellFileCreated, tellFolderUpdated } from './handling/tell.ts'
 
 /** Time for the client to join the room of its task, which may fail at once. */
@@ -27,17 +28,18 @@ interface Start {
 }
 
 /** Answers with the task's id at once; the task itself tells those who follow it how it goes. */
-async function startTask({ place, caller, request, response }: Call, { event, finish, ...wish }: Start) {
-  const { path_to_folder } = place
+async function startTask(call: Call, { event, finish, ...wish }: Start) {
+  const { caller, request, response } = call
+  const { path_to_folder } = call.place
   await demandOpenMedias(wish.instructions, caller.person)
   const additional_meta = {
     ...unsigned(wish.folder_to_export_to, asRecord(wish.instructions.additional_meta)),
     ...signed(wish.folder_to_export_to, caller.person),
   }
   // What is printed leads readers to where people are, and not to where the server finds itself.
-  const public_address = runtime.settings.url || request.get('origin')
+  const public_address = publicAddress(request.get('origin'))
   const instructions = { ...wish.instructions, additional_meta, public_address }
-  const task = new Exporter({ ...wish, path_to_folder, instructions })
+  const task = new Exporter({ ...wish, path_to_folder, instructions, sender: senderOf(call) })
   const about = event === 'export' ? { folder_to_export_to: wish.folder_to_export_to } : {}
   const tell = (outcome: string, details: Fields) =>
     journal.log({

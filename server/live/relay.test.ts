@@ -30,11 +30,9 @@ let by_ana: object
 beforeEach(async () => {
   cleanUp = await makeTestContent()
   await tokens.init()
-  server = createServer()
   // sweeps come when a test asks for them: a busy machine would answer too late for any that come by themselves
   vi.useFakeTimers({ toFake: ['setInterval'] })
-  serverRTC(server)
-  await once(server.listen(0), 'listening')
+  await startRelay()
   sockets = []
   await store('spaces/s/meta.txt', '')
   await store(`${project}/meta.txt`, `"$contributors" = ["${ana}"]`)
@@ -50,11 +48,20 @@ afterEach(async () => {
   await cleanUp()
 })
 
+async function startRelay() {
+  server = createServer()
+  serverRTC(server)
+  await once(server.listen(0), 'listening')
+}
+
 const sweep = () => vi.advanceTimersByTime(5000)
 
-/** Waits until the server knows that everybody has left. */
-const allGone = () =>
-  expect.poll(() => new Promise((resolve) => server.getConnections((_, count) => resolve(count)))).toBe(0)
+/** Ends all connections and waits until the server knows it. */
+async function leaveAll() {
+  for (const socket of sockets) socket.close()
+  const count = () => new Promise((resolve) => server.getConnections((_, count) => resolve(count)))
+  await expect.poll(count).toBe(0)
+}
 
 async function store(file: ContentPath, fields: string) {
   const full_path = path.join(runtime.pathToUserContent, file)
@@ -113,15 +120,53 @@ describe('a shared text', () => {
     await expect.poll(() => writers.map(({ doc }) => textOf(doc))).toEqual(all)
   })
 
-  it('is forgotten once nobody edits it, and an editor of before starts again', async () => {
+  it('waits for those whose line is away, and for a server that was killed', async () => {
+    const [{ doc, socket }, other] = [await edit(), await edit()]
+    await create(doc, 'The sea\n')
+    await expect.poll(() => other.doc.type).toBeTruthy()
+    socket.close()
+    await once(socket, 'close')
+    expect(await type(other.doc, 7, ' is deep')).toBeUndefined()
+    const arrived = type(doc, 0, 'Look! ')
+    await leaveAll()
+    sweep()
+
+    const former = server
+    await startRelay()
+    former.close()
+    for (const { connection } of [doc, other.doc])
+      (connection as Connection & { bindToSocket(socket: unknown): void }).bindToSocket(
+        connect(by_ana).socket,
+      )
+    expect(await arrived).toBeUndefined()
+    for (const text of [doc, other.doc, (await edit()).doc])
+      await expect.poll(() => textOf(text)).toBe('Look! The sea is deep\n')
+  })
+
+  it('is forgotten once somebody saved another one, or after ten minutes', async () => {
+    const isKept = async () => Boolean((await edit()).doc.type)
+    await create((await edit()).doc, 'Once\n')
+    const saved = { path_to_folder: project, path_to_meta: poem, changed_data: { $content: '<p>Twice</p>' } }
+    notices.emit('fileUpdated', project, saved)
+    expect(await isKept()).toBe(true)
+    await leaveAll()
+    notices.emit('fileUpdated', project, saved)
+    expect(await isKept()).toBe(false)
+
+    await create((await edit()).doc, 'Twice\n')
+    await leaveAll()
+    vi.advanceTimersByTime(590_000)
+    expect(await isKept()).toBe(true)
+    await leaveAll()
+    vi.advanceTimersByTime(610_000)
+    expect(await isKept()).toBe(false)
+  })
+
+  it('that was forgotten begins anew for an editor of before', async () => {
     const { doc } = await edit()
     await create(doc, 'Once\n')
-    sweep()
-    expect(textOf((await edit()).doc)).toBe('Once\n')
-
-    for (const socket of sockets) socket.close()
-    await allGone()
-    sweep()
+    notices.emit('fileRemoved', project, { path_to_folder: project, path_to_meta: poem })
+    await leaveAll()
     const next = (await edit()).doc
     expect(next.type).toBeNull()
     await create(next, 'Twice\n')
@@ -253,6 +298,22 @@ it('changes are kept up to a limit, and whoever is further behind reads the text
   late.version = behind
   expect(await outcome((answer) => late.subscribe(answer))).toBe('not_found')
   expect(textOf((await edit()).doc)).toBe('Once\n')
+})
+
+it('a change of many pieces is refused when many others came before it, for it would hold everybody', async () => {
+  const { doc } = await edit()
+  await create(doc, `${'x'.repeat(3000)}\n`)
+  const late = (await edit()).doc
+  const patches = new Delta()
+  for (let n = 0; n < 1500; n++) patches.retain(1, { bold: true }).retain(1)
+  const behind = late.version!
+  doc.preventCompose = true
+  await Promise.all(Array.from({ length: 300 }, () => type(doc, 0, 'y')))
+  late.connection.send({ a: 'op', c: shared_texts, d: doc.id, v: behind, seq: 1, x: {}, op: patches.ops })
+  const refused = new Promise((resolve) =>
+    late.connection.on('receive', ({ data }) => 'error' in data && resolve(data.error)),
+  )
+  expect(await refused).toMatchObject({ code: 'changed_meanwhile' })
 })
 
 describe('writers', () => {

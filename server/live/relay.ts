@@ -2,19 +2,17 @@ import { randomUUID } from 'node:crypto'
 import type { Server } from 'node:http'
 import type { Socket } from 'node:net'
 import { Duplex } from 'node:stream'
-import quillDelta from 'quill-delta'
 import ShareDB from 'sharedb'
 import { WebSocketServer, type WebSocket } from 'ws'
 import { CodedError } from '#common/errors.ts'
-import { ROOT } from '#common/paths.ts'
-import type { ContentPath } from '#common/records.ts'
+import { isWithin, ROOT } from '#common/paths.ts'
+import type { ContentPath, Fields } from '#common/records.ts'
 import {
   closings,
   longest_body,
   placeOfSharedText,
   relay_path,
   relay_query,
-  richText,
   shared_texts,
   sharedTextId,
 } from '#common/shared-texts.ts'
@@ -25,7 +23,8 @@ import { credentialsOf, type Credentials } from '../rights/credentials.ts'
 import { readJSON } from '../store/transfer/json.ts'
 import { rights_fields } from './hub.ts'
 import { refusalFor } from './text-admission.ts'
-import { isLonger, TextStore } from './text-store.ts'
+import { longest_absence, placeOfLog, TextLog } from './text-log.ts'
+import { isLonger, piecesOf, TextStore, type } from './text-store.ts'
 
 interface Writer {
   /** For the log. */
@@ -40,8 +39,6 @@ interface Writer {
   credentials: Credentials
 }
 
-const type = richText(quillDelta.default)
-ShareDB.types.register(type)
 ShareDB.logger.setMethods({ info: dev.logverbose, warn: dev.logverbose, error: dev.error })
 
 const longest_message = 2 * longest_body
@@ -49,18 +46,28 @@ const longest_message = 2 * longest_body
 /** What a connection may have to read yet; whoever is slower reads the text anew. */
 const longest_backlog = 16_000_000
 
+/** What a processor does in about half a second. */
+const longest_way = 200_000
+
 /** Until then, writers in a folder that was moved save their last words at its new place. */
 const time_to_follow = 3000
 
+const sweeping = 5000
+
 /**
- * Passes what somebody types on to everybody who edits the same text. It keeps no text: each editor saves its own
+ * Passes what somebody types on to everybody who edits the same text. It stores no text: each editor saves its own
  * through the API.
  */
 export function serverRTC(server: Server) {
   dev.log('init')
-  const texts = new TextStore()
+  const texts = new TextStore(new TextLog(placeOfLog()))
   const relay = new ShareDB({ db: texts })
   relay.use('receive', admitOwnDocument)
+  relay.use('submit', ({ id, op }, next) => {
+    const pieces = 'op' in op ? piecesOf(op.op).length : 0
+    if (texts.wayOf(id, op.v, pieces) <= longest_way) return next()
+    next(new CodedError('changed_meanwhile', 'The text has changed too much since'))
+  })
   relay.use('commit', ({ agent, snapshot, op }, next) => {
     // a change that fits each of many pieces is repeated for each
     const [text, change] = [snapshot?.data, 'op' in op && op.op]
@@ -133,14 +140,19 @@ export function serverRTC(server: Server) {
       writer.received = bytesRead
       writer.socket.ping()
     }
-    const edited = new Set([...writers].map((writer) => writer._path_to_edited_doc))
-    for (const id of texts.ids()) {
-      if (edited.has(id)) continue
-      dev.logverbose(`doc not edited by anyone, destroying : ${id}`)
-      texts.forget(id)
+    texts.tidy(isEdited, longest_absence / sweeping)
+  }
+  setInterval(sweep, sweeping).unref()
+
+  const isEdited = (id: string) => [...writers].some((writer) => writer._path_to_edited_doc === id)
+
+  /** Whoever saved a text that nobody is in did not see the one that is kept here. */
+  function forgetResting(path: ContentPath, fields: Fields) {
+    for (const field of Object.keys(fields)) {
+      const id = sharedTextId({ path, field })
+      if (!isEdited(id)) texts.forget(id)
     }
   }
-  setInterval(sweep, 5000).unref()
 
   /** Everybody who writes in a file or folder, or in what it holds. */
   const writersAt = (path: ContentPath) =>
@@ -149,7 +161,11 @@ export function serverRTC(server: Server) {
       return path === ROOT || edited === path || edited?.startsWith(`${path}/`)
     })
 
-  const endAt = (path: ContentPath) => writersAt(path).forEach((writer) => end(writer, closings.removed))
+  function endAt(path: ContentPath) {
+    for (const writer of writersAt(path)) end(writer, closings.removed)
+    // a new text may get the same name
+    for (const id of texts.ids()) if (isWithin(placeOfSharedText(id)?.path ?? '', path)) texts.forget(id)
+  }
   notices.on('fileRemoved', (_room, { path_to_meta }) => endAt(path_to_meta))
   notices.on('filesRemoved', (_room, { paths_to_meta }) => paths_to_meta.forEach(endAt))
   notices.on('folderRemoved', (_room, { path_to_folder, moved_to }) => {
@@ -157,7 +173,11 @@ export function serverRTC(server: Server) {
     if (moved_to) setTimeout(endAt, time_to_follow, path_to_folder).unref()
     else endAt(path_to_folder)
   })
+  notices.on('fileUpdated', (_room, { path_to_meta, changed_data }) =>
+    forgetResting(path_to_meta, changed_data),
+  )
   notices.on('folderUpdated', (room, { path_to_folder, changed_data }) => {
+    forgetResting(path_to_folder, changed_data)
     const rights_changed = path_to_folder === ROOT || rights_fields.some((field) => field in changed_data)
     if (room === path_to_folder && rights_changed)
       inBackground('checking writers', Promise.all(writersAt(path_to_folder).map(refuse)))

@@ -24,13 +24,14 @@ const patience_with_unready = { screenshot: 60_000, print: 600_000 }
 
 /** Each capture is a browser of its own. */
 const capture = limited(3)
+
+/** Hundreds of links may want their picture, and each takes as long as its page: somebody's book must not wait. */
+const screenshots = limited(2)
 const browsers = new Set<Browser>()
 
-export async function captureScreenshot({
-  url,
-  full_path_to_thumb,
-  for_network,
-}: PageCapture): Promise<void> {
+export const captureScreenshot = (wish: PageCapture): Promise<void> => screenshots(() => screenshotOf(wish))
+
+async function screenshotOf({ url, full_path_to_thumb, for_network }: PageCapture) {
   const late = new CodedError('timeout', 'Failed to capture screenshot')
   await inBrowser(
     { url, for_network, limit_ms: patience.screenshot, late },

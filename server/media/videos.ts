@@ -1,9 +1,10 @@
 import { availableParallelism } from 'node:os'
+import { CodedError } from '#common/errors.ts'
 import type { FileInfos } from '#common/records.ts'
 import { dev } from '../log/dev-log.ts'
 import { limited } from '../store/disk/limited.ts'
 import { writeAside } from './aside.ts'
-import { ffmpegTracker, mediaInput, type Probe, type ProbedStream } from './ffmpeg-tracker.ts'
+import { ffmpegTracker, mediaInput, MOST_PIXELS, type Probe, type ProbedStream } from './ffmpeg-tracker.ts'
 
 const DAY = 86_400
 
@@ -25,12 +26,19 @@ export async function getVideoMetaData({ path }: { path: string }): Promise<File
   return infos
 }
 
+export interface Size {
+  width: number
+  height: number
+}
+
 export interface Film {
   /** Seconds, unrounded; 0 when the file doesn't tell. */
   length: number
   /** Frames a second. */
   frame_rate: number
-  /** Filters that leave it its own size; a film that was turned while it ran keeps that of its beginning. */
+  /** As it is shown; a film that was turned while it ran keeps the size of its beginning. */
+  size: Size
+  /** Filters that leave it its own size. */
   own_size: string[]
   /** Filters that give it the colours of other films. */
   colours: string[]
@@ -43,8 +51,9 @@ export async function examineFilm(path: string): Promise<Film> {
   const { format, streams } = await ffmpegTracker.ffprobe(path)
   const picture = pictureOf(streams)
   const rate = quotient(picture?.avg_frame_rate, '/')
-  const { width, height } = displayedSize(streams)
+  const { width = 0, height = 0 } = displayedSize(streams)
   return {
+    size: { width, height },
     own_size: width && height ? fitInto(width, height) : [],
     length: await lengthOf(path, format),
     // Recorders of browsers name no rate, and phones may name a thousand.
@@ -121,11 +130,35 @@ export function fitInto(width: number, height: number): string[] {
   ]
 }
 
-/** H.264 of even quality (less is better) that never passes the given number of kilobits a second. */
-export function h264(video_bitrate: number, quality = 23): string[] {
-  const ceiling = ['-maxrate', `${video_bitrate}k`, '-bufsize', `${2 * video_bitrate}k`]
-  return ['-c:v', 'libx264', '-crf', `${quality}`, ...ceiling]
+/** Films are made as large as they may be to be opened, and no larger. */
+export function demandFilmSize({ width, height }: Size) {
+  if (width * height <= MOST_PIXELS) return
+  throw new CodedError('film_too_large', `A film can't be as large as ${width} × ${height}`)
 }
+
+/** Three hours in full HD. */
+const LONGEST = 3 * 3600 * 1920 * 1080
+
+/** Each run of the transcoder has its time; this is for films of many pieces, which would keep others waiting for days. */
+export function demandFilmLength(seconds: number, { width, height }: Size) {
+  if (seconds * width * height <= LONGEST) return
+  throw new CodedError('film_too_long', `A film of ${width} × ${height} can't last ${Math.round(seconds)} s`)
+}
+
+/** What cameras call 4K. */
+const LARGE = 4096 * 2304
+
+/** H.264 for films of that size. The encoder holds dozens of pictures at once: of larger ones they would take 10 GB. */
+export function h264(size: Size): string[] {
+  demandFilmSize(size)
+  const few = ['-threads', '2', '-rc-lookahead', '10', '-refs', '2', '-bf', '2']
+  return ['-c:v', 'libx264', ...(size.width * size.height > LARGE ? few : [])]
+}
+
+/** Even quality (less is better) that never passes the given number of kilobits a second. */
+export const evenQuality = (video_bitrate: number, quality = 23) => [
+  ...['-crf', `${quality}`, '-maxrate', `${video_bitrate}k`, '-bufsize', `${2 * video_bitrate}k`],
+]
 
 /**
  * Opens the picture and the first sound of a film: phones add surround tracks that nobody else reads, and the
@@ -168,7 +201,8 @@ export async function convertVideoToStandardFormat({
   trim_end,
   reportProgress,
 }: Conversion) {
-  const { length, own_size, colours } = await examineFilm(source)
+  const film = await examineFilm(source)
+  const { length, colours } = film
   const is_cut = trim_start !== undefined && trim_end !== undefined
   const part = is_cut ? { start: trim_start, end: trim_end } : undefined
   const sound =
@@ -180,9 +214,11 @@ export async function convertVideoToStandardFormat({
   if (video_bitrate === 'no_video') {
     picture.push('-vn', '-avoid_negative_ts', 'make_zero')
   } else {
-    const size = image_width && image_height ? fitInto(image_width, image_height) : own_size
+    const wished = image_width && image_height ? { width: image_width, height: image_height } : undefined
+    const size = wished ? fitInto(wished.width, wished.height) : film.own_size
     const filters = [...size, ...colours, 'fps=30:start_time=0', 'format=yuv420p']
-    picture.push('-vf', filters.join(','), ...h264(video_bitrate), '-preset', 'fast')
+    picture.push('-vf', filters.join(','), ...h264(wished ?? film.size), ...evenQuality(video_bitrate))
+    picture.push('-preset', 'fast')
   }
   await ffmpegTracker.createTrackedFfmpeg({
     args: [...filmInput(source, part), ...picture, ...sound, ...MP4, destination],

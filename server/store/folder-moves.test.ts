@@ -35,6 +35,7 @@ import {
 import { appendCreated, appendUpdated, getEntries } from './history.ts'
 import { mediaMaker } from './media-maker.ts'
 import { readMetaFile } from './meta-file.ts'
+import { demandRoom } from './disk/room.ts'
 import { getPathToUserContent } from './paths.ts'
 import { upload } from './testing/content.ts'
 import { useTestContent } from './testing/setup.ts'
@@ -73,6 +74,7 @@ test('a copy holds everything and changes nothing of its source', async () => {
     'thumbs',
     'spaces/s',
     `${projects}/_bin`,
+    `${projects}/trip/publications`,
     'spaces/gone/projects',
   ])
     await expect(copy({ path_to_destination_type }), path_to_destination_type).rejects.toThrow()
@@ -308,6 +310,7 @@ test('an archive becomes a folder, whole and inside its place', async () => {
   const space = { 's/meta.txt': meta, 's/projects/p/meta.txt': meta }
   await expect(bring(space)).rejects.toMatchObject({ code: 'imported_folder_is_a_space' })
   await expect(importFolder({ path_to_type: projects, req: upload('a.zip', 'no archive') })).rejects.toThrow()
+  await expect(demandRoom(runtime.pathToCache, 1e15)).rejects.toMatchObject({ code: 'ENOSPC' })
   expect(await namesIn(projects)).toEqual(['my-trip', 'trip', 'trip-1'])
   expect(await readdir(runtime.pathToCache)).toEqual([])
 })

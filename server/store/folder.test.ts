@@ -179,17 +179,24 @@ test('numbered types never give a number twice', async () => {
   )
 })
 
-test('the record of an account stays short, since every look at the login page carries it', async () => {
-  const data = { name: 'Ana', $location: { latitude: 1, longitude: 2 } }
-  const ana = await createFolder({ path_to_type: 'authors', data })
-  const change = ($location: object) =>
-    updateFolder({ path_to_folder: `authors/${ana}`, data: { $location } })
-  await expect(change({ places: 'x'.repeat(200_000) })).rejects.toMatchObject({ code: 'record_too_long' })
-  expect(await change({ places: 'x'.repeat(100_000) })).toHaveProperty('$location')
-  const copy = copyFolder({
-    path_to_source_folder: `authors/${ana}`,
-    path_to_destination_type: 'authors',
-    new_meta: { name: 'Bea', $location: { places: 'x'.repeat(200_000) } },
-  })
-  await expect(copy).rejects.toMatchObject({ code: 'record_too_long' })
+test('records stay short, since every look at a list carries them all', async () => {
+  const space = `spaces/${await makeSpace()}`
+  for (const path_to_type of ['authors', `${space}/projects`]) {
+    const data = { name: 'Ana', title: 'Ana', $location: { latitude: 1, longitude: 2 } }
+    const path_to_folder = `${path_to_type}/${await createFolder({ path_to_type, data })}`
+    const long = (length: number) => ({ $location: { places: 'x'.repeat(length) } })
+    const change = (data: Fields) => updateFolder({ path_to_folder, data })
+    await expect(change(long(200_000))).rejects.toMatchObject({ code: 'record_too_long' })
+    expect(await change(long(100_000))).toHaveProperty('$location')
+
+    const copy = (new_meta: Fields) =>
+      copyFolder({ path_to_source_folder: path_to_folder, path_to_destination_type: path_to_type, new_meta })
+    const other = { name: 'Bea', title: 'Bea' }
+    await expect(copy({ ...other, ...long(200_000) })).rejects.toMatchObject({ code: 'record_too_long' })
+    // as it was written when nobody counted
+    await updateFolder({ path_to_folder, admin_meta: long(300_000) })
+    expect(await copy(other)).toBeTruthy()
+    await expect(change({ name: 'A longer name', title: 'A longer title' })).rejects.toThrow()
+    expect(await change(long(250_000))).toHaveProperty('$location')
+  }
 })

@@ -43,6 +43,7 @@ test('a result is stored under the wished name, and its record told once', async
 
 const trim = { recipe: 'trim_video', selection: { start: 0, end: 1 } }
 const effect = { recipe: 'video_effects' }
+const an_hour = { path: `/${project}/mask.png`, type: 'image', image_duration: 3600 }
 
 test.each([
   [{}, 'recipe_handling_missing'],
@@ -65,6 +66,8 @@ test.each([
   ],
   [{ recipe: 'optimize_media', base_media_path: `/${project}/a.gif` }, 'no_handler'],
   [{ recipe: 'video_assemblage' }, 'no-montage-in-instructions'],
+  [{ recipe: 'stopmotion_animation', output_width: 8192, output_height: 8192 }, "can't be as large"],
+  [{ recipe: 'video_assemblage', montage: Array(7).fill(an_hour) }, "can't last"],
 ])('%j fails with "%s" and leaves nothing behind', async (instructions, reason) => {
   const before = await getFilesCount({ path_to_folder: project })
   const given = 'base_media_path' in instructions && instructions.base_media_path === 'CLIP'

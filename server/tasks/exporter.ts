@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto'
+import { codeOf, type ErrorCode } from '#common/errors.ts'
 import type { TaskEnd } from '#common/notices.ts'
 import { joinPath } from '#common/paths.ts'
 import type { ContentPath, Fields } from '#common/records.ts'
@@ -23,19 +24,30 @@ export function onExit() {
   ending = true
 }
 
+/** The code of a failure that is foreseen. A file that went away may be told of by the system itself. */
+function reasonOf(error: unknown): ErrorCode | undefined {
+  const code = codeOf(error)
+  return code === 'unknown_error' ? undefined : code === 'ENOENT' ? 'media_is_missing' : code
+}
+
 /** One long job: it follows a recipe, tells its progress in a room of its own and stores what it made. */
 export class Exporter {
   readonly id = randomUUID()
   readonly path_to_folder: ContentPath
   readonly folder_to_export_to: ContentPath
   readonly instructions: Fields
+  /** Whose wish it is: tasks of several people take turns. */
+  readonly sender: string
   last_progress = 0
   readonly #folders = followFolders()
 
-  constructor(task: Pick<Exporter, 'path_to_folder' | 'folder_to_export_to' | 'instructions'>) {
+  constructor(
+    task: Pick<Exporter, 'path_to_folder' | 'folder_to_export_to' | 'instructions'> & { sender?: string },
+  ) {
     this.path_to_folder = task.path_to_folder
     this.folder_to_export_to = task.folder_to_export_to
     this.instructions = task.instructions
+    this.sender = task.sender ?? ''
     open.add(this.id)
   }
 
@@ -62,6 +74,7 @@ export class Exporter {
       const makeWhereItIs = () =>
         this.#folders.retry(this.folder_to_export_to, make, { even_if_done: isPage(name) })
       const produced = await placesFor(this.instructions)(makeWhereItIs, {
+        line: this.sender,
         onWait: () => this.#tellStatus({ is_waiting: true }),
       })
       if (ending) throw new Error('The server is stopping')
@@ -69,7 +82,8 @@ export class Exporter {
     } catch (error) {
       const info = error instanceof Error ? error.message : String(error)
       dev.error(`An error happened: ${info}`)
-      if (!ending) this.#tellEnd({ task_id: this.id, event: 'failed', message: { info } })
+      if (!ending)
+        this.#tellEnd({ task_id: this.id, event: 'failed', message: { info, code: reasonOf(error) } })
       throw error
     } finally {
       open.delete(this.id)

@@ -110,6 +110,40 @@ test('a restart in the middle of a word loses and doubles nothing', async () => 
   await eventually(stored).toBe('Look! The sea. It is deep and wide.')
 })
 
+test('everybody types on while the Wi-Fi is away, and while the server starts again', async () => {
+  const wire = await layWire(server.url)
+  const [one, other] = [await edit(ana, wire.url), await edit(admin, wire.url)]
+  await other.keyboard.press('Control+Home')
+  const count = { one: 0, other: 0 }
+  const typed = { one: '', other: '' }
+  let is_over = false
+  const write = async (page: Page, name: 'one' | 'other') => {
+    while (!is_over) {
+      const word = `${name}${count[name]++} `
+      typed[name] += word
+      await page.keyboard.type(word, { delay: 15 })
+    }
+  }
+  const writing = [write(one, 'one'), write(other, 'other')]
+  const whole = () => `${typed.other}The sea.${typed.one}`
+  await wait(3000)
+  wire.cut()
+  await wait(12_000)
+  wire.mend()
+  await wait(4000)
+  const { port } = new URL(server.url)
+  await server.stop({ keep: true, signal: 'SIGKILL' })
+  await wait(1000)
+  server = await startTestServer({ folder: server.folder, settings: { desired_port: Number(port) } })
+  await wait(6000)
+  is_over = true
+  await Promise.all(writing)
+  for (const page of [one, other])
+    await eventually(async () => (await textOn(page)).trim()).toBe(whole().trim())
+  await eventually(async () => (await stored()).trim()).toBe(whole().trim())
+  wire.remove()
+})
+
 test('a tab that closes right after a word saves it', async () => {
   const page = await edit()
   await page.keyboard.type(' The end.')
@@ -255,4 +289,16 @@ test('words that could not be saved are there when their writer goes on', async 
   expect(await textOn(away)).toBe('The sea. It is deep.')
   await eventually(stored).toBe('The sea. It is deep.')
   wire.remove()
+})
+
+test('a text covers nothing but its own place, whatever its markup wants, for readers and for writers', async () => {
+  const cover = '<a href="https://x.example" style="position: fixed; inset: 0; z-index: 9999">Log in</a>'
+  const dialog = '<div class="_baseModal"><p>Password</p></div>'
+  const card = `<figure class="ql-mediacard" data-type="text" data-meta_filename="a.meta.txt"><blockquote>${cover}${dialog}</blockquote></figure>`
+  await admin.patch(text, { $content: `<p>The sea.</p>${cover}${dialog}${card}` })
+  const covered = (page: Page) =>
+    page.evaluate(`[5, innerWidth - 5].some((x) =>
+      [5, innerHeight - 5].some((y) => document.elementFromPoint(x, y)?.closest('.ql-editor')))`)
+  expect(await covered(await open())).toBe(false)
+  expect(await covered(await edit())).toBe(false)
 })

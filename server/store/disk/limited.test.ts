@@ -2,22 +2,42 @@ import { setImmediate as nextRound } from 'node:timers/promises'
 import { expect, test } from 'vitest'
 import { limited } from './limited.ts'
 
+/** Runs jobs, each named by its line and a number, and gives them in the order in which they began. */
+async function order(run: ReturnType<typeof limited>, jobs: string[]) {
+  const begun: string[] = []
+  const running: string[] = []
+  let most = 0
+  await Promise.all(
+    jobs.map((name) =>
+      run(
+        async () => {
+          begun.push(name)
+          running.push(name)
+          most = Math.max(most, running.length)
+          await nextRound()
+          running.splice(running.indexOf(name), 1)
+        },
+        { line: name.slice(0, -1).split('/') },
+      ),
+    ),
+  )
+  return { begun: begun.join(' '), most }
+}
+
 test('a long line holds up no other, and every job gets its place', async () => {
   const run = limited(2)
-  const begun: string[] = []
-  let running = 0
-  const job = (name: string) =>
-    run(
-      async () => {
-        begun.push(name)
-        expect(++running).toBeLessThanOrEqual(2)
-        await nextRound()
-        running--
-      },
-      { line: name[0] },
-    )
-  await Promise.all(['a1', 'a2', 'a3', 'a4', 'a5', 'b1', 'b2'].map(job))
-  expect(begun).toEqual(['a1', 'a2', 'a3', 'b1', 'a4', 'b2', 'a5'])
-  await Promise.all(['c1', 'c2', 'c3'].map(job))
-  expect(begun.slice(7)).toEqual(['c1', 'c2', 'c3'])
+  const first = await order(run, ['a1', 'a2', 'a3', 'a4', 'a5', 'b1', 'b2'])
+  expect(first).toEqual({ begun: 'a1 a2 a3 b1 a4 b2 a5', most: 2 })
+  expect(await order(run, ['c1', 'c2', 'c3'])).toEqual({ begun: 'c1 c2 c3', most: 2 })
+})
+
+test('many lines at one door hold up no other door', async () => {
+  const { begun } = await order(limited(1), ['x/a1', 'x/a2', 'x/b1', 'x/c1', 'x/d1', 'y/a1'])
+  expect(begun).toBe('x/a1 x/a2 y/a1 x/b1 x/c1 x/d1')
+})
+
+test('a line that may not take all places leaves one for the next', async () => {
+  const run = limited(2, 1)
+  expect(await order(run, ['a1', 'a2', 'a3', 'b1'])).toEqual({ begun: 'a1 b1 a2 a3', most: 2 })
+  expect(await order(run, ['a1', 'b1', 'b2', 'c1'])).toEqual({ begun: 'a1 b1 c1 b2', most: 2 })
 })

@@ -10,7 +10,7 @@ import { parseMeta, readMetaText } from '../meta-file.ts'
 import { getPathToFolder, getPathToMeta, isMetaFilename } from '../paths.ts'
 import { cache } from '../records/cache.ts'
 import { copy } from '../records/copy.ts'
-import { maskPassword } from '../records/fields.ts'
+import { maskPassword, withNames } from '../records/fields.ts'
 import { forgetFile } from '../records/forget.ts'
 import { hasReadableContent } from '../records/media-types.ts'
 import { embedder } from './embed.ts'
@@ -118,7 +118,7 @@ export async function readFileMeta(path_to_meta: ContentPath): Promise<FileRecor
 }
 
 async function readFileRecord(path_to_meta: ContentPath): Promise<FileRecord> {
-  const file = maskPassword(await readFileMeta(path_to_meta))
+  const file = withNames(maskPassword(await readFileMeta(path_to_meta)))
   file.$path = path_to_meta
   const { $media_filename: media_filename, $type: media_type } = file
   if (!media_filename) return file

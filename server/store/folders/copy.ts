@@ -1,6 +1,5 @@
 import path from 'node:path'
-import { CodedError } from '#common/errors.ts'
-import { joinPath, lastSegment } from '#common/paths.ts'
+import { joinPath, lastSegment, parentPath } from '#common/paths.ts'
 import type { ContentPath, Fields } from '#common/records.ts'
 import { dev } from '../../log/dev-log.ts'
 import { rm } from '../disk/patience.ts'
@@ -13,7 +12,7 @@ import { protectPassword } from '../records/fields.ts'
 import { forgetTree } from '../records/forget.ts'
 import { inTurnOfType } from '../records/turns.ts'
 import { binName } from '../schema.ts'
-import { cleanFields, demandShortAccount } from './fields.ts'
+import { added_by_copies, cleanFields, demandSameKind, demandShortRecord } from './fields.ts'
 import { followFolders } from './follow.ts'
 import { placeFolder, withFolderAside } from './place.ts'
 import { readFolderMeta } from './read.ts'
@@ -40,8 +39,7 @@ export async function copyFolder({
   opens?: (path_to_folder: ContentPath) => Promise<boolean>
 }): Promise<ContentPath> {
   dev.logfunction({ path_to_source_folder, path_to_destination_type, is_copy_or_move })
-  if (path_to_destination_type.split('/').includes(binName()))
-    throw new CodedError('invalid_path', 'Nothing is copied into a bin')
+  demandSameKind(parentPath(path_to_source_folder), path_to_destination_type)
   const clean = (path_to_type: ContentPath) =>
     cleanFields({ meta: new_meta, path_to_type, context: 'update' })
 
@@ -72,7 +70,7 @@ export async function copyFolder({
       const fields = await protectPassword(await clean(path_to_type))
       const { $list_of_remixes: _of_the_source, ...inherited } = stored
       const meta = { ...inherited, ...fields, $date_created: now, $date_modified: now }
-      demandShortAccount(path_to_type, meta)
+      demandShortRecord(path_to_type, meta, { stored, added: added_by_copies })
       await storeContent({ full_path: path.join(aside, FOLDER_META), meta })
       return placeFolder(aside, {
         path_to_type,

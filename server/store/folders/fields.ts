@@ -1,12 +1,11 @@
 import { CodedError } from '#common/errors.ts'
-import { joinPath, ROOT } from '#common/paths.ts'
+import { joinPath, lastSegment, ROOT } from '#common/paths.ts'
 import type { ContentPath, Fields } from '#common/records.ts'
 import { sideBySide } from '../disk/slices.ts'
 import { cache } from '../records/cache.ts'
 import { checkFieldUniqueness, uniqueFieldsIn, validateMeta } from '../records/fields.ts'
-import { schemaItemOf } from '../schema.ts'
+import { binName, schemaItemOf } from '../schema.ts'
 import { getFolderSlugs, readFolderMeta } from './read.ts'
-import { ACCOUNTS } from './slugs.ts'
 
 /** Tells whether a write has to wait for its type's turn. */
 export const setsUniqueField = (path_to_type: ContentPath, meta: Fields) =>
@@ -36,15 +35,32 @@ export async function cleanFields({
   return validateMeta({ fields, new_meta, context })
 }
 
-/** Every look at the login page carries the records of all accounts. */
-const longest_account = 200_000
+/** Every look at a list carries the records of all that is in it: accounts, spaces, the projects of a space. */
+const longest_record = 200_000
 
-/** Refuses a change that makes the record of an account longer than that. */
-export function demandShortAccount(path_to_type: ContentPath, meta: Fields, stored: Fields = {}) {
-  if (path_to_type !== ACCOUNTS) return
+/**
+ * Refuses a change that makes a record longer than that. Longer ones of earlier times stay; a copy or a move may add
+ * something of its own to them. What lies in a project is made of lists that grow while people work, so it is free.
+ */
+export function demandShortRecord(
+  path_to_type: ContentPath,
+  meta: Fields,
+  { stored = {}, added = 0 }: { stored?: Fields; added?: number } = {},
+) {
+  if (path_to_type === ROOT || path_to_type.split('/').length > 3) return
   const { length } = JSON.stringify(meta)
-  if (length > longest_account && length > JSON.stringify(stored).length)
-    throw new CodedError('record_too_long', 'The record of an account may hold 200 kB')
+  if (length > longest_record && length > JSON.stringify(stored).length + added)
+    throw new CodedError('record_too_long', `The record of a folder in ${path_to_type} may hold 200 kB`)
+}
+
+/** A title of its own, dates, and where it comes from. */
+export const added_by_copies = 1000
+
+/** Folders go to folders of their own kind: a project in its own publications would hold itself. */
+export function demandSameKind(path_to_type: ContentPath, path_to_destination_type: ContentPath) {
+  const is_in_bin = path_to_destination_type.split('/').includes(binName())
+  if (is_in_bin || lastSegment(path_to_destination_type) !== lastSegment(path_to_type))
+    throw new CodedError('invalid_path', 'Folders are copied and moved between folders of one kind')
 }
 
 /** Reads stored fields only: a change of a title must not make the covers of a whole space. */

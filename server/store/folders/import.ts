@@ -5,6 +5,7 @@ import type { ContentPath, Fields } from '#common/records.ts'
 import { longest_body } from '#common/shared-texts.ts'
 import { dev } from '../../log/dev-log.ts'
 import { discard } from '../disk/patience.ts'
+import { demandRoom } from '../disk/room.ts'
 import { createUniqueFolderInCache } from '../disk/work-folder.ts'
 import { FOLDER_META, parseMeta, storeContent } from '../meta-file.ts'
 import { protectPassword } from '../records/fields.ts'
@@ -12,13 +13,16 @@ import { inTurnOfType } from '../records/turns.ts'
 import { schemaItemOf, systemFields } from '../schema.ts'
 import { readEntryText, unpackEntry, withArchive, type ArchiveEntry } from '../transfer/unzip.ts'
 import { handleForm, MO } from '../transfer/upload-form.ts'
-import { cleanFields, demandShortAccount } from './fields.ts'
+import { cleanFields, demandShortRecord } from './fields.ts'
 import { placeFolder, withFolderAside } from './place.ts'
 import { requestedSlug } from './slugs.ts'
 import { newFolderMeta } from './write.ts'
 
 /** As much as an upload may have: a few kilobytes can unfold into more than any disk holds. */
 const largest_folder = 10_000 * MO
+
+/** Each is flushed to the disk by itself, while others wait to save something. */
+const most_entries = 100_000
 
 const isMeta = ({ segments }: ArchiveEntry) => /(^|\.)meta\.txt$/i.test(segments?.at(-1) ?? '')
 
@@ -46,6 +50,7 @@ export async function importFolder({
       const name = top ?? path.parse(form.originalFilename).name
       const fields = { ...(await readMeta(meta)), ...form.user_additional_meta }
       return withFolderAside(path_to_type, async (aside) => {
+        await demandRoom(aside, sizeOf(entries))
         await unpack(entries, aside, top)
         return inTurnOfType(path_to_type, async () => {
           await storeContent({
@@ -61,6 +66,9 @@ export async function importFolder({
   }
 }
 
+/** In bytes, once unpacked: an archive can't hold more than it says. */
+const sizeOf = (entries: ArchiveEntry[]) => entries.reduce((sum, { size }) => sum + size, 0)
+
 /** The folder lies at the root of its archive, or in one top folder as downloads have it. */
 function findFolder(entries: ArchiveEntry[]): { meta: ArchiveEntry; top?: string } {
   const at = (depth: number) =>
@@ -69,7 +77,9 @@ function findFolder(entries: ArchiveEntry[]): { meta: ArchiveEntry; top?: string
   if (!meta) throw new CodedError('imported_folder_not_valid', 'Imported folder is missing meta.txt')
   if (entries.some((entry) => isMeta(entry) && entry.size > longest_body))
     throw new CodedError('imported_folder_not_valid', 'Imported folder holds a meta file that is too large')
-  if (entries.reduce((sum, { size }) => sum + size, 0) > largest_folder)
+  if (entries.length > most_entries)
+    throw new CodedError('imported_folder_not_valid', `Imported folder holds more than ${most_entries} files`)
+  if (sizeOf(entries) > largest_folder)
     throw new CodedError('imported_folder_not_valid', 'Imported folder would take more than 10 GB')
 
   const top = meta.segments!.length === 2 ? meta.segments![0] : undefined
@@ -110,6 +120,6 @@ async function cleaned(fields: Fields, path_to_type: ContentPath, name: string):
   const has_title = 'title' in (schemaItemOf(path_to_type).fields ?? {})
   const meta = has_title ? { ...fields, title: `Import – ${fields.title || name}` } : fields
   const kept = await cleanFields({ meta, path_to_type, handle_duplicates: 'correct' })
-  demandShortAccount(path_to_type, kept)
+  demandShortRecord(path_to_type, kept)
   return newFolderMeta(await protectPassword(kept))
 }

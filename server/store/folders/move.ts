@@ -1,4 +1,3 @@
-import { CodedError } from '#common/errors.ts'
 import { lastSegment, parentPath } from '#common/paths.ts'
 import type { ContentPath, Fields } from '#common/records.ts'
 import { dev } from '../../log/dev-log.ts'
@@ -9,8 +8,7 @@ import { getPathToFolder } from '../paths.ts'
 import { protectPassword } from '../records/fields.ts'
 import { forgetTree } from '../records/forget.ts'
 import { inTurnOfFolder, inTurnOfType } from '../records/turns.ts'
-import { binName } from '../schema.ts'
-import { cleanFields } from './fields.ts'
+import { added_by_copies, cleanFields, demandSameKind, demandShortRecord } from './fields.ts'
 import { departure } from './follow.ts'
 import { placeFolder } from './place.ts'
 import { readFolderMeta } from './read.ts'
@@ -31,9 +29,7 @@ export async function moveFolder({
 }): Promise<ContentPath> {
   dev.logfunction({ path_to_folder, path_to_destination_type })
   const path_to_type = parentPath(path_to_folder)
-  const is_in_bin = path_to_destination_type.split('/').includes(binName())
-  if (is_in_bin || lastSegment(path_to_destination_type) !== lastSegment(path_to_type))
-    throw new CodedError('invalid_path', 'Folders move between folders of one kind')
+  demandSameKind(path_to_type, path_to_destination_type)
 
   await mkdirOfType(path_to_destination_type)
   const leave = () =>
@@ -44,19 +40,16 @@ export async function moveFolder({
         path_to_type: path_to_destination_type,
         context: 'update',
       })
-      await saveMetaAtPath({
-        relative_path: path_to_folder,
-        meta: { ...stored, ...(await protectPassword(fields)), $date_modified: new Date() },
-      })
+      const meta = { ...stored, ...(await protectPassword(fields)), $date_modified: new Date() }
+      demandShortRecord(path_to_destination_type, meta, { stored, added: added_by_copies })
+      await saveMetaAtPath({ relative_path: path_to_folder, meta })
       const moved = await placeFolder(getPathToFolder(path_to_folder), {
         path_to_type: path_to_destination_type,
         mode: 'move',
         wished: lastSegment(path_to_folder),
       })
       await moveFolderArchives({ path_to_folder, path_to_destination_folder: moved })
-      await moveThumbs({ path_to_source_folder: path_to_folder, path_to_destination_folder: moved })
-      forgetTree(path_to_folder)
-      forgetTree(moved)
+      await moveThumbs(path_to_folder, moved)
       return moved
     })
   return departure(path_to_folder, () => inTurnOfBoth(path_to_type, path_to_destination_type, leave))
@@ -68,8 +61,14 @@ function inTurnOfBoth<T>(one: ContentPath, other: ContentPath, job: () => Promis
   return inTurnOfType(first, () => inTurnOfType(second, job))
 }
 
-async function moveThumbs(folders: Parameters<typeof mediaMaker.moveThumbFolder>[0]) {
+/** Takes along what was made from a folder that has moved, and forgets what is known of both places. */
+export async function moveThumbs(
+  path_to_source_folder: ContentPath,
+  path_to_destination_folder: ContentPath,
+) {
   await mediaMaker
-    .moveThumbFolder(folders)
+    .moveThumbFolder({ path_to_source_folder, path_to_destination_folder })
     .catch((error) => dev.error('The thumbnails will be made again, since they could not be moved', error))
+  forgetTree(path_to_source_folder)
+  forgetTree(path_to_destination_folder)
 }

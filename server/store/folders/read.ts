@@ -13,7 +13,7 @@ import { latePictures, picturesNow } from '../files/late-pictures.ts'
 import { getRecord, getRecords } from '../files/read.ts'
 import { addTexts } from '../files/texts.ts'
 import { mediaMaker } from '../media-maker.ts'
-import { FOLDER_META, parseMeta, readMetaText } from '../meta-file.ts'
+import { FOLDER_META, readMetaAt } from '../meta-file.ts'
 import {
   fileOfFolder,
   folderOfType,
@@ -23,7 +23,7 @@ import {
   isFolderSlug,
 } from '../paths.ts'
 import { cache } from '../records/cache.ts'
-import { maskPassword } from '../records/fields.ts'
+import { maskPassword, withNames } from '../records/fields.ts'
 import { folderKey, forgetFolder } from '../records/forget.ts'
 import { parseAndCheckSchema, schemaItemOf } from '../schema.ts'
 
@@ -46,15 +46,9 @@ export async function getFolder({
 const folderAt = (path: ContentPath) => ({ key: folderKey(path), fromDisk: () => readFolderRecord(path) })
 
 /** The folders of a type in the order of their directory; one that can't be read is left out. */
-export function getFolders({
-  path_to_type,
-  detailed = false,
-}: {
-  path_to_type: ContentPath
-  detailed?: boolean
-}): Promise<FolderRecord[]> {
-  dev.logfunction({ path_to_type, detailed })
-  return eachFolder(path_to_type, (path_to_folder) => getFolder({ path_to_folder, detailed }))
+export function getFolders({ path_to_type }: { path_to_type: ContentPath }): Promise<FolderRecord[]> {
+  dev.logfunction({ path_to_type })
+  return eachFolder(path_to_type, (path_to_folder) => getFolder({ path_to_folder }))
 }
 
 /** The same for those who only look at them. */
@@ -127,12 +121,12 @@ export async function getFolderSlugs(path_to_type: ContentPath): Promise<string[
 
 /** The stored fields alone, as they lie on the disk at this moment, with the password's stored form. */
 export async function readFolderMeta(path_to_folder: ContentPath): Promise<FolderRecord> {
-  return parseMeta(await readMetaText(`${getPathToFolder(path_to_folder)}/${FOLDER_META}`)) as FolderRecord
+  return (await readMetaAt(`${getPathToFolder(path_to_folder)}/${FOLDER_META}`)) as FolderRecord
 }
 
 async function readFolderRecord(path_to_folder: ContentPath): Promise<FolderRecord> {
   const item = schemaItemOf(path_to_folder)
-  const folder = maskPassword(await readFolderMeta(path_to_folder))
+  const folder = withNames(maskPassword(await readFolderMeta(path_to_folder)))
   const { $preview } = folder
   const [cover, preview] = await Promise.all([
     picturesNow(path_to_folder, getFolderCover({ path_to_folder, item }), ($cover) => {

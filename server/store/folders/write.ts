@@ -9,7 +9,7 @@ import { forgetFolder } from '../records/forget.ts'
 import { demandKnown } from '../records/known.ts'
 import { inTurnOfFolder, inTurnOfType } from '../records/turns.ts'
 import { updateCover } from './cover.ts'
-import { cleanFields, demandShortAccount, setsUniqueField } from './fields.ts'
+import { cleanFields, demandShortRecord, setsUniqueField } from './fields.ts'
 import { placeFolder, withFolderAside } from './place.ts'
 import { getFolder, getFolderCover, getFolderPreview, readFolderMeta } from './read.ts'
 import { requestedSlug } from './slugs.ts'
@@ -27,7 +27,7 @@ export async function createFolder({
   return inTurnOfType(path_to_type, async () => {
     const fields = await cleanFields({ meta: given, path_to_type })
     const meta = newFolderMeta(await protectPassword(fields))
-    demandShortAccount(path_to_type, meta)
+    demandShortRecord(path_to_type, meta)
     const path_to_folder = await withFolderAside(path_to_type, async (aside) => {
       await storeContent({ full_path: path.join(aside, FOLDER_META), meta })
       return placeFolder(aside, { path_to_type, mode: 'create', wished: requestedSlug(data.requested_slug) })
@@ -74,7 +74,8 @@ export async function updateFolder({
         ...(typeof admin_meta === 'function' ? await admin_meta(stored) : admin_meta),
         $date_modified: new Date(),
       }
-      demandShortAccount(path_to_type, meta, stored)
+      // what the server notes by itself is short, and nobody would learn that it failed
+      if (Object.keys(data).length > 0) demandShortRecord(path_to_type, meta, { stored })
       await saveMetaAtPath({ relative_path: path_to_folder, meta })
       forgetFolder(path_to_folder)
       return changedFields(stored, meta)

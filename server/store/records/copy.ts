@@ -1,10 +1,13 @@
+/** With a record in their place, whoever wants to write the record as a text fails. */
+const isReserved = (name: string) => name in Object.prototype
+
 /** A deep copy of a record as meta files and JSON know it: plain records, lists, dates and single values. */
 export function copy<T>(value: T): T {
   if (typeof value !== 'object' || value === null) return value
   if (Array.isArray(value)) return value.map(copy) as T
   if (value instanceof Date) return new Date(value) as T
   const copied: Record<string, unknown> = {}
-  for (const key in value) if (key !== '__proto__') copied[key] = copy(value[key])
+  for (const key in value) if (!isReserved(key)) copied[key] = copy(value[key])
   return copied as T
 }
 
@@ -20,7 +23,7 @@ function strip(value: unknown): unknown {
   if (value instanceof Date) return isMoment(value) ? new Date(value) : undefined
   const stripped: Record<string, unknown> = {}
   for (const [key, held] of Object.entries(value)) {
-    const kept = key === '__proto__' ? undefined : strip(held)
+    const kept = isReserved(key) ? undefined : strip(held)
     if (kept !== undefined) stripped[key] = kept
   }
   return stripped

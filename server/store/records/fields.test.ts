@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import { dev } from '../../log/dev-log.ts'
-import { checkFieldUniqueness, protectPassword, validateMeta } from './fields.ts'
+import { checkFieldUniqueness, protectPassword, validateMeta, withNames } from './fields.ts'
 import { firstFree, numberedFile, slug } from './names.ts'
 import { checkPassword, hashPassword } from './passwords.ts'
 
@@ -42,6 +42,16 @@ test('a write keeps the declared fields of the right type', () => {
   expect(() => validateMeta({ fields, new_meta: { size: 1 } })).toThrow('Required field name is missing')
   const removal = { name: null, size: null, open: 'yes' }
   expect(validateMeta({ fields, new_meta: removal, context: 'update' })).toEqual({ size: null })
+})
+
+test('names are texts, and no text is a record', () => {
+  const kept = (new_meta: object) =>
+    Object.keys(validateMeta({ fields, new_meta: { name: 'n', ...new_meta } }))
+  expect(() => validateMeta({ fields, new_meta: { name: { toString: 1 } } })).toThrow('name is missing')
+  expect(kept({ level: { a: 1 }, $credits: [{ a: 1 }] })).toEqual(['name'])
+  expect(kept({ level: ['a', 'b'], $credits: true })).toEqual(['name', 'level', '$credits'])
+  const older = { title: { a: 1 }, name: 2024, section_title: ['a'], level: ['a'], $media_filename: 'a.jpg' }
+  expect(withNames(older)).toEqual({ ...older, title: '', name: '2024', section_title: '' })
 })
 
 test('siblings keep their unique values', () => {

@@ -10,9 +10,18 @@ import { hashPassword } from './passwords.ts'
 
 type Declarations = Record<string, FieldDeclaration>
 
-const accepts: Record<FieldDeclaration['type'], (value: unknown) => boolean> = {
-  // Several text fields hold lists, such as `level` and `target_audience`.
-  string: () => true,
+/** What lists are sorted by and people are told apart by. */
+const isName = (name: string) =>
+  /^(email|contactmail_of_instance|(.+_)?(name|title)(_of_instance)?)$/.test(name)
+
+const holdsRecord = (value: unknown): boolean =>
+  Array.isArray(value)
+    ? value.some(holdsRecord)
+    : typeof value === 'object' && value !== null && !(value instanceof Date)
+
+const accepts: Record<FieldDeclaration['type'], (value: unknown, name: string) => boolean> = {
+  // Several text fields hold lists, such as `level` and `target_audience`, and `is_css_styles` is a switch.
+  string: (value, name) => (isName(name) ? typeof value === 'string' : !holdsRecord(value)),
   object: () => true,
   any: () => true,
   array: Array.isArray,
@@ -42,11 +51,20 @@ export function validateMeta({
   for (const [name, { type, required }] of Object.entries(declarations)) {
     const value = Object.hasOwn(new_meta, name) ? new_meta[name] : undefined
     const is_removed = value === null && context === 'update' && !required
-    if (is_removed || (value !== undefined && value !== null && accepts[type](value))) kept[name] = value
+    if (is_removed || (value !== undefined && value !== null && accepts[type](value, name)))
+      kept[name] = value
     else if (required && context === 'creation')
       throw new CodedError('required_field_missing', `Required field ${name} is missing`)
   }
   return kept
+}
+
+/** A stored record as its readers can bear it: a name was once taken whatever it was. */
+export function withNames<T extends Fields>(record: T): T {
+  const odd = Object.keys(record).filter((name) => typeof record[name] !== 'string' && isName(name))
+  if (odd.length === 0) return record
+  const text = (value: unknown) => (typeof value === 'object' ? '' : String(value))
+  return { ...record, ...Object.fromEntries(odd.map((name) => [name, text(record[name])])) }
 }
 
 /** The unique fields that a record sets, in the order of their declarations. */

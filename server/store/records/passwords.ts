@@ -7,22 +7,38 @@ const derive = promisify<string, string, number, Buffer>(scrypt)
 /** Somebody who tries a thousand passwords at once must not keep the threads from everybody's files. */
 const deriving = limited(2)
 
+/** The line in which a password waits to be checked: whose it is, and before that who tries it. */
+type Line = string[]
+
 /** The stored form of a password: its key, a dot, and the salt. */
-export async function hashPassword({ password, salt }: { password: string; salt?: string }): Promise<string> {
+export async function hashPassword({
+  password,
+  salt,
+  line,
+}: {
+  password: string
+  salt?: string
+  line?: Line
+}): Promise<string> {
   const text = salt ?? randomBytes(32).toString('hex')
-  const key = await deriving(() => derive(password, text, 64))
+  const key = await deriving(() => derive(password, text, 64), { line })
   return `${key.toString('hex')}.${text}`
 }
 
 export async function checkPassword(passwords: {
   submitted_password: string
   stored_password_with_salt: string
+  line?: Line
 }): Promise<boolean> {
   const stored = passwords.stored_password_with_salt
   const dot = stored.indexOf('.')
   if (dot === -1) return false
   const submitted = Buffer.from(
-    await hashPassword({ password: passwords.submitted_password, salt: stored.slice(dot + 1) }),
+    await hashPassword({
+      password: passwords.submitted_password,
+      salt: stored.slice(dot + 1),
+      line: passwords.line,
+    }),
   )
   const expected = Buffer.from(stored)
   return submitted.length === expected.length && timingSafeEqual(submitted, expected)

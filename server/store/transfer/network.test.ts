@@ -4,7 +4,7 @@ import path from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { runtime } from '../../runtime.ts'
 import { makeTestContent } from '../testing/content.ts'
-import { admitLink, comesFromNetwork, isAdmitted, isClosed } from './network.ts'
+import { addressOf, admitLink, comesFromNetwork, isAdmitted, isClosed } from './network.ts'
 
 let clean: () => Promise<void>
 beforeAll(async () => {
@@ -30,6 +30,15 @@ test.for<[boolean, string, Record<string, string>?]>([
   expect(comesFromNetwork({ headers, socket: { remoteAddress } } as unknown as IncomingMessage)).toBe(
     expected,
   )
+})
+
+test.for<[string, string, string | undefined]>([
+  ['80.1.2.3', '80.1.2.3', '90.1.2.3'],
+  ['90.1.2.3', nginx, '80.1.2.3, 90.1.2.3'],
+  [nginx, nginx, undefined],
+])('%s is the address behind %s with %s', ([expected, remoteAddress, told]) => {
+  const request = { headers: { 'x-forwarded-for': told }, socket: { remoteAddress } }
+  expect(addressOf(request as unknown as IncomingMessage)).toBe(expected)
 })
 
 test.for<[string, string, boolean, boolean]>([

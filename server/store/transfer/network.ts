@@ -65,9 +65,17 @@ export function comesFromNetwork({ headers = {}, socket }: IncomingMessage): boo
   const by_standard = (headers.forwarded ?? '').matchAll(/for=([^;,]*)/gi)
   const forwarded = [...named.join().split(','), ...[...by_standard].map(([, from]) => from!)]
   const addresses = forwarded.map(withoutPort).filter(Boolean)
-  return [socket?.remoteAddress ?? '', ...addresses].every(
-    (address) => lies(inner, address) || lies(own_network, address),
-  )
+  return [socket?.remoteAddress ?? '', ...addresses].every(isNear)
+}
+
+const isNear = (address: string) => lies(inner, address) || lies(own_network, address)
+
+/** The address that a request comes from; a proxy beside the server tells whom it serves. */
+export function addressOf({ headers = {}, socket }: IncomingMessage): string {
+  const address = socket?.remoteAddress ?? ''
+  // the last one is the proxy's own word, while those before it may be invented
+  const told = withoutPort(String(headers['x-forwarded-for'] ?? '').replace(/^.*,/, ''))
+  return isNear(address) && isIP(told) ? told : address
 }
 
 /** Proxies also write `"[fd00::1]:80"` and `10.0.0.1:80`. */

@@ -1,7 +1,7 @@
 import { join } from 'node:path'
 import { mediaInput } from '../../media/ffmpeg-tracker.ts'
 import { convertAndCopyImage } from '../../media/images.ts'
-import { examineFilm, fitInto, PHOTO_COLOURS } from '../../media/videos.ts'
+import { examineFilm, fitInto, h264, PHOTO_COLOURS } from '../../media/videos.ts'
 import { makeFilm } from '../film.ts'
 import { media, number, optional, output } from '../instructions.ts'
 import { recipe } from '../recipe.ts'
@@ -13,20 +13,17 @@ export const mixAudioAndImage = recipe(
   { base_image_path: media, base_audio_path: media, ...output },
   async (job, { base_image_path, base_audio_path, output_width, output_height, video_bitrate }) => {
     job.report(5)
+    const size = { width: output_width, height: output_height }
+    const encoder = [...h264(size), '-b:v', `${video_bitrate}k`, '-tune', 'stillimage']
     const picture = join(job.work_folder, 'picture.jpeg')
-    await convertAndCopyImage({
-      source: base_image_path,
-      destination: picture,
-      width: output_width,
-      height: output_height,
-    })
+    await convertAndCopyImage({ source: base_image_path, destination: picture, ...size })
     const { length } = await examineFilm(base_audio_path)
     job.report(10)
     return makeFilm(job, {
       args: [
         ...['-framerate', '30', '-i', picture, ...mediaInput(base_audio_path)],
         ...['-map', '0:v:0', '-vf', [...PHOTO_COLOURS, 'loop=-1:1', 'format=yuv420p'].join()],
-        ...['-c:v', 'libx264', '-b:v', `${video_bitrate}k`, '-tune', 'stillimage'],
+        ...encoder,
         ...['-map', '1:a:0', ...sound, ...(length ? ['-t', `${length}`] : ['-shortest'])],
       ],
       length,
@@ -39,6 +36,7 @@ export const mixAudioAndVideo = recipe(
   { base_video_path: media, base_audio_path: media, duration: optional(number({ min: 0.01 })), ...output },
   async (job, { base_video_path, base_audio_path, duration, output_width, output_height, video_bitrate }) => {
     job.report(5)
+    const encoder = [...h264({ width: output_width, height: output_height }), '-b:v', `${video_bitrate}k`]
     const { frame_rate, colours, length } = await examineFilm(base_video_path)
     duration ??= Math.max(length, (await examineFilm(base_audio_path)).length)
     const filters = [
@@ -51,7 +49,7 @@ export const mixAudioAndVideo = recipe(
     return makeFilm(job, {
       args: [
         ...[...mediaInput(base_video_path), ...mediaInput(base_audio_path), '-t', `${duration}`],
-        ...['-map', '0:V:0', '-vf', filters.join(','), '-c:v', 'libx264', '-b:v', `${video_bitrate}k`],
+        ...['-map', '0:V:0', '-vf', filters.join(','), ...encoder],
         ...['-map', '1:a:0', '-af', 'apad', ...sound],
       ],
       length: duration,

@@ -1,9 +1,10 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
+import { CodedError } from '#common/errors.ts'
 import { dev } from '../../log/dev-log.ts'
 import { mediaInput } from '../../media/ffmpeg-tracker.ts'
 import { convertAndCopyImage } from '../../media/images.ts'
-import { examineFilm, PHOTO_COLOURS } from '../../media/videos.ts'
+import { demandFilmLength, examineFilm, h264, PHOTO_COLOURS } from '../../media/videos.ts'
 import { attempt, list, media, number, orElse, output, record, word } from '../instructions.ts'
 import { cutClips, makeBody, makeCrossfade, type Clip } from './montage-clips.ts'
 import { joinPieces, type Piece } from '../pieces.ts'
@@ -30,9 +31,13 @@ export const videoAssemblage = recipe(
     if (montage.length === 0) throw new Error('no-montage-in-instructions')
     job.report(10)
     const clips = await prepareClips(job, montage, { width, height })
+    demandFilmLength(
+      clips.reduce((sum, { length }) => sum + length, 0),
+      { width, height },
+    )
     job.report(35)
 
-    const encoder = ['-c:v', 'libx264', '-b:v', `${video_bitrate}k`]
+    const encoder = [...h264({ width, height }), '-b:v', `${video_bitrate}k`]
     const film = { work_folder: job.work_folder, width, height, encoder }
     const cuts = cutClips(clips)
     const pieces: Piece[] = []
@@ -53,7 +58,8 @@ async function prepareClips(job: Job, montage: readonly Item[], size: { width: n
   for (const [place, { path, type, transition_in, transition_out, image_duration }] of montage.entries()) {
     if (!existsSync(path)) {
       dev.error(`Missing media file: ${path}`)
-      throw new Error(
+      throw new CodedError(
+        'media_is_missing',
         `Missing media file at position ${place + 1}. Please check if the file exists and try again.`,
       )
     }

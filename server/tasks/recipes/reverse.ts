@@ -1,6 +1,6 @@
 import { join } from 'node:path'
 import { ffmpegTracker, mediaInput } from '../../media/ffmpeg-tracker.ts'
-import { fitInto } from '../../media/videos.ts'
+import { demandFilmLength, fitInto } from '../../media/videos.ts'
 import { FRAME_RATE, joinPieces, pieceOutput, seconds, SOUND_IN_TIME, type Piece } from '../pieces.ts'
 import type { Job } from '../recipe.ts'
 
@@ -24,6 +24,7 @@ export async function reverseFilm(
   job: Job,
   { source, length, has_sound, colours, width, height, encoder }: Reversal,
 ): Promise<string> {
+  demandFilmLength(length, { width, height })
   const bytes_a_frame = width * height * 1.5
   const most = Math.max(1, Math.min(LONGEST_PIECE, Math.floor(MEMORY / bytes_a_frame)))
   const total = Math.max(1, Math.round(length * FRAME_RATE))

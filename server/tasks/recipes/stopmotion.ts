@@ -1,10 +1,11 @@
-import { access, copyFile } from 'node:fs/promises'
+import { access, copyFile, link } from 'node:fs/promises'
 import { join } from 'node:path'
+import { CodedError } from '#common/errors.ts'
 import { folderAbove, parentPath, ROOT } from '#common/paths.ts'
 import type { ContentPath } from '#common/records.ts'
 import { ffmpegTracker } from '../../media/ffmpeg-tracker.ts'
 import { convertAndCopyImage } from '../../media/images.ts'
-import { MP4, PHOTO_COLOURS } from '../../media/videos.ts'
+import { demandFilmLength, h264, MP4, PHOTO_COLOURS, type Size } from '../../media/videos.ts'
 import { getFile } from '../../store/file.ts'
 import { getFolder } from '../../store/folder.ts'
 import { fileOfFolder, getPathToFolder, getPathToMedia } from '../../store/paths.ts'
@@ -17,7 +18,6 @@ import {
   output,
   readInstructions,
   record,
-  refused,
   text,
   word,
 } from '../instructions.ts'
@@ -38,22 +38,25 @@ export const stopmotion = recipe(
     output_format: orElse(word('mp4', 'gif'), 'mp4'),
     ...output,
   },
-  async (job, { field, images_meta, frame_rate, output_format, video_bitrate, ...size }) => {
+  async (job, { field, images_meta, frame_rate, output_format, video_bitrate, ...made }) => {
     const { path_to_folder } = job
+    const size = { width: made.output_width, height: made.output_height }
+    const encoder = [...h264(size), '-b:v', `${video_bitrate}k`]
     const frames = field
       ? await framesOf(path_to_folder, await listIn(path_to_folder, field))
       : await framesOf(folderAbove(path_to_folder) ?? ROOT, images_meta ?? [])
     if (frames.length === 0) throw new Error('There are no pictures to animate')
+    const length = frames.length / frame_rate
+    demandFilmLength(length, size)
     job.report(5)
     await prepare(job, frames, size)
     job.report(20)
 
-    const length = frames.length / frame_rate
     // A folder's name may hold a percent sign, which would otherwise begin a number.
     const pictures = join(job.work_folder.replaceAll('%', '%%'), 'img-%04d.jpeg')
     const input = ['-framerate', `${frame_rate}`, '-i', pictures]
     const result = join(job.work_folder, `stopmotion.${output_format}`)
-    const output_args = output_format === 'gif' ? await asGIF(job, input) : asFilm(video_bitrate)
+    const output_args = output_format === 'gif' ? await asGIF(job, input) : asFilm(encoder)
     await ffmpegTracker.createTrackedFfmpeg({
       args: [...input, ...output_args, '-t', `${length}`, result],
       length,
@@ -65,10 +68,10 @@ export const stopmotion = recipe(
 )
 
 /** With a silent sound, since other films can only be joined to those that have one. */
-const asFilm = (video_bitrate: number) => [
+const asFilm = (encoder: string[]) => [
   ...['-f', 'lavfi', '-i', 'anullsrc=channel_layout=stereo:sample_rate=44100', '-c:a', 'aac'],
   ...['-vf', [...PHOTO_COLOURS, 'fps=30', 'format=yuv420p'].join()],
-  ...['-c:v', 'libx264', '-b:v', `${video_bitrate}k`, '-preset', 'slow', '-tune', 'animation', ...MP4],
+  ...[...encoder, '-preset', 'slow', '-tune', 'animation', ...MP4],
 ]
 
 /** A GIF has 256 colours: they are chosen from all its pictures before the first is written. */
@@ -85,7 +88,8 @@ async function listIn(path_to_folder: ContentPath, field: string) {
 
 /** The absolute path of each frame's picture; what is no picture, or gone, is left out. */
 async function framesOf(path_to_folder: ContentPath, wanted: ReturnType<typeof images>): Promise<string[]> {
-  if (wanted.reduce((sum, { d }) => sum + d, 0) > MOST_FRAMES) throw refused('The animation is too long')
+  if (wanted.reduce((sum, { d }) => sum + d, 0) > MOST_FRAMES)
+    throw new CodedError('film_too_long', 'The animation is too long')
   const found = await Promise.all(
     wanted.map(async ({ m, d }) => {
       const path_to_meta = fileOfFolder(path_to_folder, m)
@@ -101,12 +105,20 @@ async function framesOf(path_to_folder: ContentPath, wanted: ReturnType<typeof i
   return found.flat()
 }
 
+/** Gives a picture that stays more names: copied once a frame, it would fill the disk. */
+async function nameAgain(picture: string, names: string[]) {
+  for (const name of names)
+    try {
+      await link(picture, name)
+    } catch {
+      // some disks know only a thousand names for a file, or a single one
+      await copyFile(picture, name)
+      picture = name
+    }
+}
+
 /** Writes the frames in the size of the film, under the numbers that the transcoder reads in turn. */
-async function prepare(
-  { work_folder, reportBetween }: Job,
-  frames: string[],
-  { output_width: width, output_height: height }: { output_width: number; output_height: number },
-) {
+async function prepare({ work_folder, reportBetween }: Job, frames: string[], size: Size) {
   const report = reportBetween(6, 19)
   const numbered = (place: number) => join(work_folder, `img-${String(place).padStart(4, '0')}.jpeg`)
   const placesOf = Map.groupBy(frames.keys(), (place) => frames[place]!)
@@ -114,8 +126,8 @@ async function prepare(
   await Promise.all(
     [...placesOf].map(async ([source, places]) => {
       const [first, ...repeats] = places.map(numbered)
-      await convertAndCopyImage({ source, destination: first!, width, height })
-      for (const repeat of repeats) await copyFile(first!, repeat)
+      await convertAndCopyImage({ source, destination: first!, ...size })
+      await nameAgain(first!, repeats)
       done += places.length
       report((100 * done) / frames.length)
     }),

@@ -1,5 +1,5 @@
 import { mediaInput } from '../../media/ffmpeg-tracker.ts'
-import { examineFilm, fitInto, h264 } from '../../media/videos.ts'
+import { evenQuality, examineFilm, fitInto, h264 } from '../../media/videos.ts'
 import { makeFilm } from '../film.ts'
 import { attempt, colour, flag, media, number, orElse, output, record, text, word } from '../instructions.ts'
 import { recipe } from '../recipe.ts'
@@ -72,18 +72,22 @@ export const videoEffects = recipe(
   async (job, { base_media_path, effect_type = '', effect_opts, keep_audio_track, ...wished }) => {
     job.report(5)
     const size = { width: wished.output_width, height: wished.output_height }
-    const encoder = [...h264(wished.video_bitrate, 22), '-preset', 'fast']
     const effect = Object.hasOwn(effects, effect_type) ? effects[effect_type] : undefined
     if (!effect && effect_type !== 'reverse') throw notSet('effect type')
     const look = effect?.(effect_opts, size)
 
-    const { length, sounds, own_size, colours } = await examineFilm(base_media_path)
+    const film = await examineFilm(base_media_path)
+    const { length, sounds, colours } = film
+    const encoder = [
+      ...h264(look?.keeps_size ? film.size : size),
+      ...[...evenQuality(wished.video_bitrate, 22), '-preset', 'fast'],
+    ]
     const has_sound = keep_audio_track && sounds.length > 0
     if (!look)
       return reverseFilm(job, { source: base_media_path, length, has_sound, colours, encoder, ...size })
 
     const { picture, keeps_size, speed } = look
-    const filters = [...(keeps_size ? own_size : fitInto(size.width, size.height)), ...picture]
+    const filters = [...(keeps_size ? film.own_size : fitInto(size.width, size.height)), ...picture]
     const args = [...mediaInput(base_media_path), '-map', '0:V:0']
     args.push('-vf', [...filters, ...colours, 'fps=30', 'format=yuv420p'].join(','), ...encoder)
     if (!has_sound || (speed && speed < 0.5)) args.push('-an')

@@ -1,7 +1,9 @@
 import { computed, nextTick, ref, watch, type Ref } from 'vue'
 import { hasOpenDialog, isInUse } from '../dialogs/open-frames.ts'
 
-const STEP = 24
+const AT_FIRST = 24
+/** As many as a tablet draws without a stutter. */
+const STEP = 6
 
 /**
  * What to draw of a long list: a few rows at first, and more each time that the element below them comes near the window.
@@ -20,7 +22,7 @@ export function useGrowing<Entry>({
   list: Ref<HTMLElement | undefined>
   below: Ref<HTMLElement | undefined>
 }) {
-  const drawn = ref(STEP)
+  const drawn = ref(AT_FIRST)
 
   const rows = computed<Entry[]>((before = []) => {
     const elements = [...(list.value?.children ?? [])] as HTMLElement[]
@@ -38,7 +40,7 @@ export function useGrowing<Entry>({
   watch(
     () => entries().length,
     (now) => {
-      if (now <= STEP) drawn.value = STEP
+      if (now <= AT_FIRST) drawn.value = AT_FIRST
     },
   )
   watch(below, (element, _before, onCleanup) => {

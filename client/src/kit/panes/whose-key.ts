@@ -22,7 +22,6 @@ export function isKeyFor(view: Element | null | undefined, event: KeyboardEvent)
   if (!view || event.ctrlKey || event.metaKey || event.altKey) return false
   if (view.closest('[inert]') || isElsewhere(view)) return false
   const focused = event.target instanceof Element ? event.target : undefined
-  const dialog = focused?.closest('[role=dialog]')
-  if ((dialog && !dialog.contains(view)) || focused?.closest(FIELDS)) return false
+  if (focused?.closest(FIELDS)) return false
   return !([' ', 'Enter'].includes(event.key) && focused?.closest(BUTTONS))
 }

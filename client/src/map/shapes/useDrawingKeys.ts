@@ -26,6 +26,8 @@ export function useDrawingKeys(
 
   function listen(event: KeyboardEvent) {
     if (!can_edit() || !isKeyFor(widget.value, event)) return
+    // Those opened on the whole screen lie in the map.
+    if ((event.target as Element).closest('[role=dialog]')) return
     const [right, up] = directions[event.key] ?? []
     if (right !== undefined) {
       const by = event.shiftKey ? 1 : 10

@@ -3,6 +3,7 @@ import type { FolderRecord } from '#common/records.ts'
 import { api } from '@/core/api.ts'
 import { show } from '@/kit/test-page.ts'
 import AllContent from './AllContent.vue'
+import { isDark } from './is-dark.ts'
 
 test('the outline of everything leaves out what a visitor may not see', async () => {
   const lists: Record<string, Partial<FolderRecord>[]> = {
@@ -20,4 +21,9 @@ test('the outline of everything leaves out what a visitor may not see', async ()
   const outline = await show(AllContent)
   expect(outline.findAll('li li li').map((item) => item.text())).toEqual(['Rain'])
   expect(outline.findAll('a').map((link) => link.text())).toEqual(['Atelier', 'Sky', 'Rain'])
+})
+
+test('only dark grounds get light letters', () => {
+  const grounds = ['#000', '#1b2a59', '#c62828', '#52c5b9', '#ffffff', '', 'transparent']
+  expect(grounds.filter(isDark)).toEqual(['#000', '#1b2a59', '#c62828'])
 })

@@ -15,7 +15,7 @@ it.each([
   ['both remove the same', 'The deep sea.', 'The sea.', 'The sea.', 'The sea.'],
   ['an old text comes back', 'A king.', 'A king. And', 'An old king is dead.', 'An old king is dead. And'],
   ['they arrived in another text', 'It is deep.', 'It is deep. So.', 'Too long. So.', 'Too long. So.'],
-  ['both start a text', '', 'A title', 'First words', 'First wordsA title'],
+  ['both start a text', '', 'A title', 'First words', 'First words A title'],
 ])('%s', (_case, before, mine, theirs, expected) => {
   const merged = mergeTexts({ before: text(before), mine: text(mine), theirs: text(theirs) })
   expect(merged.ops.map(({ insert }) => insert).join('')).toBe(`${expected}\n`)

@@ -1,47 +1,64 @@
-import { Delta, type Op } from 'quill'
-
-const lengthOf = ({ insert, retain, delete: removed }: Op) =>
-  typeof insert === 'string' ? insert.length : Number(insert ? 1 : (retain ?? removed))
+import { AttributeMap, Delta } from 'quill'
+import { changesBetween, countWords, isWord, piecesOf, stepsBetween, type Piece } from './word-changes.ts'
 
 /**
- * Brings together what was written here and elsewhere since both started from the text `before`. Words that are there
- * already, since others had them from here, stand once; what nobody touched on one side follows the other.
+ * Brings together what was written here and elsewhere since both started from the text `before`, word by word. What
+ * one side removed is gone; where both wrote in one place, both stay. Words that are there already, since others had
+ * them from here, stand once.
  */
 export function mergeTexts({ before, mine, theirs }: Record<'before' | 'mine' | 'theirs', Delta>): Delta {
-  const own = before.diff(mine)
-  if (!own.length()) return theirs
+  const base = piecesOf(before)
+  const own = changesBetween(base, piecesOf(mine))
+  const other = changesBetween(base, piecesOf(theirs))
+  const merged = new Delta()
+  const write = (pieces: Piece[]) => pieces.forEach((piece) => merged.push(piece))
 
-  const shared = new Set<number>()
+  let [added, added_here]: Piece[][] = [[], []]
+  for (const [place, piece] of [...base, undefined].entries()) {
+    added = added.concat(other.added[place]!)
+    added_here = added_here.concat(own.added[place]!)
+    const [theirs_now, mine_now] = [other.stayed[place], own.stayed[place]]
+    if (piece && !(theirs_now && mine_now)) continue
+    write(bothOf(added, added_here))
+    ;[added, added_here] = [[], []]
+    if (piece) write([{ ...piece, ...lookOf(piece, theirs_now!, mine_now!) }])
+  }
+  return merged
+}
+
+function lookOf(before: Piece, theirs: Piece, mine: Piece) {
+  const own_change = AttributeMap.diff(before.attributes, mine.attributes)
+  return { attributes: AttributeMap.compose(theirs.attributes, own_change, false) }
+}
+
+/** What others and what somebody here wrote in one place. */
+function bothOf(theirs: Piece[], mine: Piece[]): Piece[] {
+  if (!theirs.length) return mine
+  if (!mine.length) return theirs
+  const steps = stepsBetween(theirs, mine)
+  const differing = steps.flatMap(({ from, to }) => theirs.slice(from, to))
+  const common = countWords(theirs) - countWords(differing)
+  if (2 * common < Math.min(countWords(theirs), countWords(mine))) return apart(theirs, mine)
+
+  const both: Piece[] = []
   let place = 0
-  for (const op of theirs.diff(mine).ops) {
-    if (op.retain) for (let end = place + lengthOf(op); place < end; place++) shared.add(place)
-    else if (op.insert) place += lengthOf(op)
+  for (const { from, to, next_from, next_to } of steps) {
+    both.push(...theirs.slice(place, from))
+    const [only_theirs, only_mine] = [theirs.slice(from, to), mine.slice(next_from, next_to)]
+    both.push(...(common && isBegun(only_theirs, only_mine) ? only_mine : apart(only_theirs, only_mine)))
+    place = to
   }
-  for (const end = mine.length(); place < end; place++) shared.add(place) // a difference names no equal end
+  return [...both, ...theirs.slice(place)]
+}
 
-  /** What did not arrive at all is added as a change; of what did in part, the rest follows it. */
-  const missing = new Delta()
-  const is_rest = new Set<number>()
-  place = 0
-  for (const op of own.ops) {
-    const has_arrived = op.insert !== undefined && shared.has(place)
-    if (!has_arrived) missing.push(op)
-    if (op.delete) continue
-    for (let end = place + lengthOf(op); place < end; place++)
-      if (has_arrived && !shared.has(place)) is_rest.add(place)
-  }
+/** Whether others have just the first letters of a word from here. */
+function isBegun([begun, ...more]: Piece[], [whole]: Piece[]) {
+  if (more.length || typeof begun?.insert !== 'string' || typeof whole?.insert !== 'string') return false
+  return whole.insert.startsWith(begun.insert)
+}
 
-  const rests = new Delta()
-  place = 0
-  for (const op of theirs.diff(mine).ops) {
-    if (op.insert === undefined) {
-      rests.retain(lengthOf(op))
-      if (op.retain) place += lengthOf(op)
-    } else
-      for (let end = place + lengthOf(op); place < end; place++)
-        if (is_rest.has(place)) rests.push(mine.slice(place, place + 1).ops[0]!)
-  }
-
-  const changes = before.diff(theirs).transform(missing, true)
-  return theirs.compose(rests.compose(rests.transform(changes, true)))
+function apart(theirs: Piece[], mine: Piece[]): Piece[] {
+  const [last, first] = [theirs.at(-1), mine[0]]
+  const would_stick = last && first && isWord(last) && isWord(first)
+  return [...theirs, ...(would_stick ? [{ insert: ' ' }] : []), ...mine]
 }

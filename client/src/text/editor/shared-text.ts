@@ -1,9 +1,10 @@
 import Quill, { Delta, type EmitterSource } from 'quill'
 import { Connection, types } from 'sharedb/lib/client'
 import type { Doc } from 'sharedb/lib/sharedb'
-import { closings, richText, shared_texts } from '#common/shared-texts.ts'
+import { closings, richText, shared_texts, type Beginning, type Change } from '#common/shared-texts.ts'
 import { wait } from '@/core/wait.ts'
 import { mergeTexts } from './merge-texts.ts'
+import { SharedPast } from './shared-past.ts'
 
 types.register(richText(Delta))
 
@@ -32,8 +33,19 @@ const MOST_SILENCES = 2
 /** Whoever is sent away with one of these would be sent away again. */
 const final: number[] = Object.values(closings)
 
-/** A document that this browser can bind to another socket, which its types don't tell. */
+/** What the types of connections and documents don't tell. */
 type Link = Connection & { bindToSocket(socket: WebSocket): void }
+interface Sent {
+  src: string
+  seq: number
+  op?: Change
+}
+interface Message extends Omit<Sent, 'op'> {
+  a: string
+  v: number
+  op?: Change | Change['ops']
+  error?: unknown
+}
 
 const done = (ask: (answer: (error?: unknown) => void) => void) =>
   new Promise<void>((resolve, reject) => ask((error) => (error ? reject(error) : resolve())))
@@ -54,6 +66,8 @@ export class SharedText {
   private silences = 0
   /** Told by others while somebody composes a character or a word, which no change may disturb. */
   private held = new Delta()
+  private past?: SharedPast
+  private beginnings: Beginning[] = []
   private started?: { resolve: () => void; reject: (reason: unknown) => void }
   private readonly quill: Quill
   private readonly options: Options
@@ -129,6 +143,7 @@ export class SharedText {
     if (this.link) return this.link.bindToSocket(socket)
     const link = (this.link = new Connection(socket as never) as Link)
     link.on('error', (error) => this.startAgain(link, error))
+    link.on('receive', ({ data }) => this.remember(data as never))
     this.join(link).catch((error) => this.startAgain(link, error))
   }
 
@@ -159,7 +174,7 @@ export class SharedText {
     doc.on('del', () => this.startAgain(link, 'deleted'))
     await done((answer) => doc.subscribe(answer))
     const begun = doc.type ? undefined : await this.begin(doc)
-    if (link === this.link) this.follow(doc, begun ?? this.options.known())
+    if (link === this.link) this.follow(doc, begun)
   }
 
   /**
@@ -169,13 +184,19 @@ export class SharedText {
   private async begin(doc: Doc) {
     const theirs = await this.options.readStored()
     const mine = this.quill.getContents()
-    const text = theirs ? mergeTexts({ before: this.options.known(), mine, theirs }) : mine
-    await done((answer) => doc.create(text as never, 'rich-text', answer))
+    const before = theirs && (this.past?.closestTo(theirs) ?? this.options.known())
+    const text = theirs ? mergeTexts({ before: before!, mine, theirs }) : mine
+    const beginnings: Beginning[] = [...this.beginnings, { version: doc.version!, after: this.past?.version }]
+    await done((answer) => doc.create({ ops: text.ops, beginnings } as never, 'rich-text', answer))
     return mine
   }
 
-  private follow(doc: Doc, before: Delta) {
+  private follow(doc: Doc, begun?: Delta) {
     const theirs = new Delta(doc.data)
+    const before = begun ?? this.past?.commonWith(doc.data) ?? this.options.known()
+    this.past ??= new SharedPast(before)
+    this.past.add(this.past.at().diff(theirs), doc.version!)
+    this.beginnings = (doc.data as Change).beginnings ?? []
     const mine = this.quill.getContents()
     const both = mergeTexts({ before, mine, theirs })
     this.quill.updateContents(mine.diff(both), this.started ? LOAD : 'api')
@@ -188,6 +209,15 @@ export class SharedText {
     if (own.length()) this.submit(own)
   }
 
+  /** Takes note of each change that others have heard of, too, before the document takes it in. */
+  private remember({ a, v, src, seq, op, error }: Message) {
+    const { doc, past } = this
+    if (a !== 'op' || error || !doc || v !== doc.version) return
+    const { inflightOp: sent } = doc as Doc & { inflightOp?: Sent }
+    const change = sent?.src === src && sent.seq === seq ? sent.op : op
+    if (change) past?.add(new Delta(change as never), v + 1)
+  }
+
   private receive(change: Delta) {
     this.held = this.held.compose(change)
     if (!this.quill.composition.isComposing) this.receiveHeld()
@@ -195,6 +225,8 @@ export class SharedText {
   }
 
   private receiveHeld = () => {
+    // WebKit tells of a typed letter a moment after it stands in the text
+    this.quill.update('user')
     const change = this.held
     this.held = new Delta()
     if (change.length()) this.quill.updateContents(change, 'api')

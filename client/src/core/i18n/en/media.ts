@@ -1,5 +1,4 @@
-import { sites } from '../../sites.ts'
-import { shown } from '../link.ts'
+import { address, ifKnown } from '../own-sites.ts'
 
 export const media = {
   input_url: 'URL of the website to embed',
@@ -49,7 +48,7 @@ export const media = {
   add_link: 'Add link',
   download_this_qr_code: 'Download this QR code',
   domain: 'With a domain',
-  domain_instr: `With any device connected to the same network, through a domain like ${shown(sites.product)}.`,
+  domain_instr: `With any device connected to the same network, through a domain like ${ifKnown('program', address, 'tresk.example.org')}.`,
   no_domain_set: 'No domain available.',
   local_network: 'By local network',
   local_network_instr:

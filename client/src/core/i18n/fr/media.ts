@@ -1,6 +1,5 @@
 import type { media as en } from '../en/media.ts'
-import { sites } from '../../sites.ts'
-import { shown } from '../link.ts'
+import { address, ifKnown } from '../own-sites.ts'
 
 export const media: Record<keyof typeof en, string> = {
   input_url: 'URL du site à intégrer',
@@ -51,7 +50,7 @@ export const media: Record<keyof typeof en, string> = {
   add_link: 'Ajouter un lien',
   download_this_qr_code: 'Télécharger ce QR code',
   domain: 'Avec un domaine',
-  domain_instr: `Avec n’importe quel appareil connecté au même réseau, par le biais d’un domaine comme ${shown(sites.product)}.`,
+  domain_instr: `Avec n’importe quel appareil connecté au même réseau, par le biais d’un domaine comme ${ifKnown('program', address, 'tresk.example.org')}.`,
   no_domain_set: 'Aucun domaine disponible.',
   local_network: 'Par le réseau local',
   local_network_instr:

@@ -1,6 +1,5 @@
 import type { media as en } from '../en/media.ts'
-import { sites } from '../../sites.ts'
-import { shown } from '../link.ts'
+import { address, ifKnown } from '../own-sites.ts'
 
 export const media: Partial<Record<keyof typeof en, string>> = {
   input_url: 'URL del sito da incorporare',
@@ -39,7 +38,7 @@ export const media: Partial<Record<keyof typeof en, string>> = {
   add_link: 'Aggiungi un link',
   download_this_qr_code: 'Scarica questo codice QR',
   domain: 'Con un dominio',
-  domain_instr: `Con qualsiasi dispositivo connesso alla stessa rete, tramite un dominio come ${shown(sites.product)}.`,
+  domain_instr: `Con qualsiasi dispositivo connesso alla stessa rete, tramite un dominio come ${ifKnown('program', address, 'tresk.example.org')}.`,
   no_domain_set: 'Nessun dominio disponibile.',
   local_network: 'Tramite la rete locale',
   local_network_instr:

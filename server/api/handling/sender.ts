@@ -1,0 +1,5 @@
+import { addressOf } from '../../store/transfer/network.ts'
+import type { Call } from './router.ts'
+
+/** Whose work a request brings: queues take turns by them, so that nobody's many wishes hold up everybody. */
+export const senderOf = ({ caller, request }: Call): string => caller.person ?? addressOf(request)
