@@ -98,7 +98,7 @@ function readRun(
   trun: Box,
   { track, head, base, place }: { track: Track; head: Defaults; base: number; place: number },
 ) {
-  const { next, nextIf, flags } = reader(bytes, trun)
+  const { next, nextIf } = reader(bytes, trun)
   const count = next()
   const offset = nextIf(1)
   const first_flags = nextIf(4)
