@@ -64,13 +64,26 @@ export interface AppInfos {
   is_desktop: boolean
   page_is_standalone_html: boolean
   stadia_maps_api_key: string
-  /** Where people reach the instance from which this page was exported. */
+  /** Where others reach the instance, as its server knows it. */
   public_address?: string
   /** The address of an instance that offers free medias. */
   resources_base_url: string
   instance_meta: InstanceMeta
   custom_fonts: CustomFont[]
+  sites: Sites
 }
+
+/** Where the program itself is at home. An empty address leads nowhere. */
+export interface Sites {
+  program: string
+  maker: string
+  forum: string
+  source: string
+  /** Answers with the latest version of the program. */
+  versions: string
+}
+
+export const no_sites: Sites = { program: '', maker: '', forum: '', source: '', versions: '' }
 
 export interface PageGlobals {
   app_infos: AppInfos

@@ -1,3 +1,4 @@
+import type { ErrorCode } from './errors.ts'
 import type { ContentPath, Fields, FileRecord, FolderRecord } from './records.ts'
 
 /** What the server tells the clients that joined the room of a path. */
@@ -25,7 +26,7 @@ export interface TaskNotices {
 
 export type TaskEnd =
   | { task_id: string; event: 'completed'; message: { file: FileRecord } }
-  | { task_id: string; event: 'failed' | 'aborted'; message: { info: string } }
+  | { task_id: string; event: 'failed' | 'aborted'; message: { info: string; code?: ErrorCode } }
 
 /** A connected browser window. */
 export interface Presence {
@@ -43,6 +44,19 @@ export type RoomNotices = ChangeNotices & TaskNotices
 
 /** With each folder and list the server says when it began to read it. A room that is joined later tells the rest. */
 export const read_at_header = 'x-read-at'
+
+/** A client says when it last read the folder that it means, by the same clock: another may have taken its path since. */
+export const known_folder_header = 'x-known-folder'
+
+export interface KnownFolder {
+  path: ContentPath
+  read_at: number
+}
+
+/** What the server tells whoever asks for a folder at a place that it left. */
+export interface Moved {
+  moved: { path_to_folder: ContentPath; moved_to: ContentPath }
+}
 
 /** The record that a socket presents when it connects. */
 export interface SocketHandshake {

@@ -3,12 +3,14 @@ import path from 'node:path'
 import {
   desktop_mark,
   empty_instance,
+  no_sites,
   type CustomFont,
   type InstanceMeta,
   type PageGlobals,
 } from '#common/app_infos.ts'
 import type { ContentPath, FolderRecord } from '#common/records.ts'
 import type { SchemaItem } from '#common/schema.ts'
+import { notice_for_old_browsers } from './old-browsers.ts'
 import { runtime } from './runtime.ts'
 import { filesOfView } from './view-files.ts'
 
@@ -49,6 +51,7 @@ export async function renderPage(values: PageValues): Promise<string> {
     public_address: values.public_address,
     instance_meta,
     custom_fonts: values.custom_fonts ?? [],
+    sites: { ...no_sites, ...runtime.settings.sites },
   }
   const head = [
     `<base href="${standalone ? '.' : '/'}" />`,
@@ -79,6 +82,7 @@ export async function renderPage(values: PageValues): Promise<string> {
   </head>
   <body>
     <div id="app"></div>
+    ${notice_for_old_browsers}
     <div hidden>${await playerIcons()}</div>
     ${standalone ? await inlineClient() : clientScripts(values.is_livereload)}
   </body>

@@ -1,3 +1,4 @@
+import type { Sites } from '#common/app_infos.ts'
 import type { SchemaItem } from '#common/schema.ts'
 
 export interface Settings {
@@ -19,6 +20,7 @@ export interface Settings {
   ffmpeg_options: { priority?: number; timeout?: number }
   mediaThumbQuality: number
   stadia_maps_api_key: string
+  sites: Partial<Sites>
   /** Another instance, whose free medias people may take. */
   resources_base_url: string
   mailer: {

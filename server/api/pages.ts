@@ -4,6 +4,7 @@ import { lastSegment, ROOT } from '#common/paths.ts'
 import type { Fields, FileRecord, ThumbsBySize } from '#common/records.ts'
 import { dev } from '../log/dev-log.ts'
 import { renderLoadTest, renderPage } from '../page.ts'
+import { publicAddress } from '../public-address.ts'
 import { runtime } from '../runtime.ts'
 import { getFiles } from '../store/file.ts'
 import { getFolders } from '../store/folder.ts'
@@ -29,6 +30,7 @@ export async function loadIndex(request: Request, response: Response) {
     custom_fonts: await loadCustomFonts(),
     stadia_maps_api_key: runtime.settings.stadia_maps_api_key,
     resources_base_url: runtime.settings.resources_base_url,
+    public_address: publicAddress(`${runtime.settings.protocol}://${request.get('host')}`),
   })
   // the address of a capture holds a token, which no page in its frames may learn
   if (request.query.superadmintoken) response.set('Referrer-Policy', 'origin')

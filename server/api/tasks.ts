@@ -4,10 +4,10 @@ import type { ContentPath, Fields } from '#common/records.ts'
 import { inBackground } from '../log/background.ts'
 import { dev } from '../log/dev-log.ts'
 import { journal } from '../log/journal.ts'
+import { publicAddress } from '../public-address.ts'
 import { may } from '../rights/allow.ts'
 import { demandOpenMedias } from '../rights/medias.ts'
 import { Refusal } from '../rights/refusal.ts'
-import { runtime } from '../runtime.ts'
 import { getFile } from '../store/file.ts'
 import { updateFolder } from '../store/folder.ts'
 import { Exporter } from '../tasks/exporter.ts'
@@ -37,7 +37,7 @@ async function startTask(call: Call, { event, finish, ...wish }: Start) {
     ...signed(wish.folder_to_export_to, caller.person),
   }
   // What is printed leads readers to where people are, and not to where the server finds itself.
-  const public_address = runtime.settings.url || request.get('origin')
+  const public_address = publicAddress(request.get('origin'))
   const instructions = { ...wish.instructions, additional_meta, public_address }
   const task = new Exporter({ ...wish, path_to_folder, instructions, sender: senderOf(call) })
   const about = event === 'export' ? { folder_to_export_to: wish.folder_to_export_to } : {}

@@ -31,6 +31,10 @@ test('progress is the written time against the given length', async () => {
 test('a failure names its reason but no folder of this machine', async () => {
   const args = [...mediaInput(at('gone.mp4')), at('out.mp4')]
   await expect(run({ args })).rejects.toThrow(/^gone\.mp4: No such file or directory$/)
+  await expect(run({ args })).rejects.toMatchObject({ code: 'media_is_missing' })
+  await expect(run({ args: [...picture(), '-f', 'avi', '/dev/full'] })).rejects.toMatchObject({
+    code: 'ENOSPC',
+  })
   await writeFile(at('text.mp4'), 'hello')
   await expect(ffmpegTracker.ffprobe(at('text.mp4'))).rejects.toThrow(/^text\.mp4: Invalid data/)
 })
@@ -56,6 +60,7 @@ test('a run that takes too long is stopped, one without a limit of its own is no
   await run({ args: [...picture(), '-f', 'null', '-'], options: { priority: 5 } })
   const late = run({ args: endless(), options: { priority: 5, timeout: 0.5 } })
   await expect(late).rejects.toThrow('stopped after 0.5 seconds')
+  await expect(late).rejects.toMatchObject({ code: 'took_too_long' })
 })
 
 test('at exit every run is killed and none begins', async () => {

@@ -3,6 +3,7 @@ import { existsSync } from 'node:fs'
 import { setPriority } from 'node:os'
 import { delimiter, dirname, isAbsolute, join } from 'node:path'
 import { createInterface } from 'node:readline'
+import { CodedError, type ErrorCode } from '#common/errors.ts'
 import { endWithUs } from '../exit-handler.ts'
 import { dev } from '../log/dev-log.ts'
 import { runtime, type Settings } from '../runtime.ts'
@@ -89,14 +90,14 @@ export const ffmpegTracker = {
     }, timeout * 1000)
 
     const ended = new Promise<number | null>((resolve, reject) => {
-      child.once('error', reject)
+      child.once('error', () => reject(new Error(`${program} can't be started`)))
       child.once('close', resolve)
     })
     if (child.pid) track(child, priority)
     try {
       const code = await ended
-      if (late) throw new Error(`The conversion was stopped after ${timeout} seconds`)
-      if (code !== 0) throw new Error(reasonIn(complaints) ?? 'The conversion was interrupted')
+      if (late) throw new CodedError('took_too_long', `The conversion was stopped after ${timeout} seconds`)
+      if (code !== 0) throw failureIn(complaints, 'The conversion was interrupted')
       untrack(child, '')
     } catch (error) {
       untrack(child, ' after error')
@@ -155,7 +156,7 @@ async function probe(path: string, ask: string[]): Promise<string> {
     timeout_ms: 60_000,
     allow_non_zero_exit: true,
   })
-  if (code !== 0) throw new Error(reasonIn(stderr) ?? 'The media could not be read')
+  if (code !== 0) throw failureIn(stderr, 'The media could not be read')
   return stdout
 }
 
@@ -175,10 +176,19 @@ function untrack(child: ChildProcess, how: string) {
   dev.logverbose(`FFMPEG-TRACKER • Removed process from tracking${how} (total: ${running.size})`)
 }
 
+/** What people can do something about has a code. */
+const known_complaints: [string, ErrorCode][] = [
+  ['No space left on device', 'ENOSPC'],
+  ['Disk quota exceeded', 'EDQUOT'],
+  ['No such file or directory', 'media_is_missing'],
+]
+
 /** The last complaint, without the folders of this machine. */
-function reasonIn(complaints: string): string | undefined {
-  const last = complaints.trim().split('\n').at(-1)
-  return last?.replaceAll(/(?:[A-Za-z]:)?[/\\](?:[^/\\:'"]+[/\\])+/g, '') || undefined
+function failureIn(complaints: string, otherwise: string): Error {
+  const last = complaints.trim().split('\n').at(-1)!
+  const message = last.replaceAll(/(?:[A-Za-z]:)?[/\\](?:[^/\\:'"]+[/\\])+/g, '') || otherwise
+  const known = known_complaints.find(([text]) => complaints.includes(text))
+  return known ? new CodedError(known[1], message) : new Error(message)
 }
 
 /** A packaged program may carry them beside its runtime. */

@@ -19,4 +19,5 @@ export {
   removeFolders,
   restoreFromBin,
 } from './folders/remove.ts'
+export { whereIs } from './folders/whereabouts.ts'
 export { createFolder, updateFolder, type AdminFields } from './folders/write.ts'

@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto'
+import { codeOf, type ErrorCode } from '#common/errors.ts'
 import type { TaskEnd } from '#common/notices.ts'
 import { joinPath } from '#common/paths.ts'
 import type { ContentPath, Fields } from '#common/records.ts'
@@ -21,6 +22,12 @@ export const isOpen = (task_id: string): boolean => open.has(task_id)
 /** What a task makes while the server ends is not whole: it is neither stored nor told. */
 export function onExit() {
   ending = true
+}
+
+/** The code of a failure that is foreseen. A file that went away may be told of by the system itself. */
+function reasonOf(error: unknown): ErrorCode | undefined {
+  const code = codeOf(error)
+  return code === 'unknown_error' ? undefined : code === 'ENOENT' ? 'media_is_missing' : code
 }
 
 /** One long job: it follows a recipe, tells its progress in a room of its own and stores what it made. */
@@ -75,7 +82,8 @@ export class Exporter {
     } catch (error) {
       const info = error instanceof Error ? error.message : String(error)
       dev.error(`An error happened: ${info}`)
-      if (!ending) this.#tellEnd({ task_id: this.id, event: 'failed', message: { info } })
+      if (!ending)
+        this.#tellEnd({ task_id: this.id, event: 'failed', message: { info, code: reasonOf(error) } })
       throw error
     } finally {
       open.delete(this.id)

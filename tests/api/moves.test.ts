@@ -2,7 +2,9 @@ import { readdir, readFile } from 'node:fs/promises'
 import path from 'node:path'
 import sharp from 'sharp'
 import { expect, test } from 'vitest'
-import { listener, login, signUp, type Visitor } from '../support/api.ts'
+import type { ErrorRecord } from '../../common/errors.ts'
+import { known_folder_header, read_at_header } from '../../common/notices.ts'
+import { listener, login, signUp, visitor, type Visitor } from '../support/api.ts'
 import { startTestServer, type TestServer } from '../support/server.ts'
 
 test('a project moves with its history, and whoever has it open follows', async () => {
@@ -56,6 +58,52 @@ test('a project moves with its history, and whoever has it open follows', async 
   expect((await teacher.get(moved_to)).body.title).toBe('Robots again')
   window.close()
   await server.stop()
+})
+
+test('whoever asks at the old place of a folder learns where it went, and reaches nothing that came there since', async () => {
+  const server = await startTestServer()
+  let teacher = await login(server.url)
+  for (const requested_slug of ['old', 'new', 'closed'])
+    await teacher.post('spaces/_create', { title: requested_slug, requested_slug, $status: 'public' })
+  await teacher.patch('spaces/closed', { $status: 'private' })
+  const [from, moved_to] = ['spaces/old/projects/robots', 'spaces/new/projects/robots']
+  const make = () =>
+    teacher.post('spaces/old/projects/_create', { title: 'Robots', requested_slug: 'robots' })
+  await make()
+  const read_at = Number((await teacher.get(from)).headers.get(read_at_header))
+
+  const ask = async (who: Visitor, path: string, read_at?: number) => {
+    const headers = {
+      authorization: JSON.stringify(who.credentials),
+      ...(read_at && { [known_folder_header]: JSON.stringify({ path: from, read_at }) }),
+    }
+    const answer = await fetch(`${who.url}/_api2/${path}`, { headers })
+    return [answer.status, ((await answer.json()) as ErrorRecord).err_infos]
+  }
+  const move = (path_to_folder: string, space: string) =>
+    teacher.post(`${path_to_folder}/_copy`, {
+      path_to_destination_type: `spaces/${space}/projects`,
+      remove_source: true,
+    })
+  await move(from, 'new')
+  const moved = { path_to_folder: from, moved_to }
+  expect(await ask(teacher, `${from}/publications`)).toEqual([404, { moved }])
+  await make()
+  expect(await ask(teacher, from, read_at)).toEqual([404, { moved }])
+  expect(await ask(teacher, from)).toEqual([200, undefined])
+
+  await server.stop({ keep: true, signal: 'SIGKILL' })
+  const again = await startTestServer({ folder: server.folder })
+  teacher = await login(again.url)
+  expect(await ask(teacher, from, read_at)).toEqual([404, { moved }])
+  await move(moved_to, 'closed')
+  expect(await ask(visitor(again.url), from, read_at)).toEqual([404, undefined])
+  await move('spaces/closed/projects/robots', 'new')
+  await teacher.delete(moved_to)
+  expect(await ask(teacher, from, read_at)).toEqual([404, undefined])
+  await teacher.post('spaces/new/projects/_bin/robots/_restore')
+  expect(await ask(teacher, from, read_at)).toEqual([404, { moved }])
+  await again.stop()
 })
 
 /** Begins to upload a text and gives what sends the rest of it. */

@@ -39,6 +39,7 @@ export function visitor(url: string, credentials?: Credentials | string) {
   }
 
   return {
+    url,
     credentials: typeof credentials === 'object' ? credentials : {},
     get: (path: string) => send('GET', path),
     post: (path: string, body: unknown = {}) => send('POST', path, body),

@@ -52,6 +52,8 @@ export function createApi({
     isJoined: (room) => rooms.isJoined(room),
     hasHeardSince: (room, read_at) => rooms.hasHeardSince(room, read_at),
   })
+  http.knownFolder = store.knownFolder
+  http.onMoved = store.folderRemoved
   const rooms = createRooms({ hub, login, store: () => store })
 
   const context: Context = { http, hub, login, store, ask, answered }

@@ -14,6 +14,9 @@ const texts: Partial<Record<ErrorCode, MessageKey>> = {
   not_found: 'is_gone',
   folder_is_missing: 'is_gone',
   unique_field_taken: 'name_taken',
+  timeout: 'took_too_long',
+  'failed_to_capture_media_screenshot_page-timeout': 'took_too_long',
+  image_too_large: 'film_too_large',
   submitted_general_password_is_wrong: 'submitted_password_is_wrong',
 }
 

@@ -29,7 +29,8 @@ export function useFolderPage({
   // The notice comes once for the folder's room and once for the room of its list.
   let is_removed = false
   onHub('folder.removed', (removed) => {
-    if (is_removed || !folder.value || !isWithin(path, removed.path)) return
+    // Also an old link leads to where the folder went.
+    if (is_removed || !isWithin(path, removed.path) || !(folder.value || removed.moved_to)) return
     is_removed = true
     onRemoved(removed.path, removed.moved_to && movedAlong(path, removed.path, removed.moved_to))
   })

@@ -44,6 +44,15 @@ it.each<[string, () => void, string]>([
     () => hub.emit('task.ended', { task_id: 'a', event: 'failed', message: { info: 'exit code 1' } }),
     'task_has_failed',
   ],
+  [
+    'the disk is full',
+    () =>
+      hub.emit('task.ended', {
+        ...{ task_id: 'a', event: 'failed' },
+        message: { info: 'film.mp4: No space left on device', code: 'ENOSPC' },
+      }),
+    'disk_is_full',
+  ],
   ['a restarted server knows it no more', () => hub.emit('room.closed', { room: 'task_a' }), 'task_was_lost'],
 ])('says so when %s', async (_what, fail, failure) => {
   const task = await dialog()

@@ -64,7 +64,7 @@ hub.on('task.status', ({ task_id, progress, is_waiting }) => {
 hub.on('task.ended', (ended) => {
   const { task_id, event: state } = ended
   if (ended.event === 'completed') end(task_id, { state, file: ended.message.file })
-  else end(task_id, { state, failure: explain(ended.message.info) })
+  else end(task_id, { state, failure: explain(ended.message.code ?? ended.message.info) })
 })
 // After a lost connection the room is asked for again. A server that was restarted doesn't know it.
 hub.on('room.closed', ({ room }) => {

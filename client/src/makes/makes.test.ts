@@ -76,7 +76,7 @@ test('a stray Escape throws no film away, and a failed removal is told', async (
 
   deleteItem.mockRejectedValueOnce({ code: 'not_allowed' })
   await press('back')
-  expect(toasts.at(-1)!.message).toBe('couldnt_remove')
+  expect(toasts.at(-1)!.message).toBe('couldnt_remove\naction_not_allowed')
   expect(deleteItem).toHaveBeenCalledExactlyOnceWith({ path: made.$path })
   expect(button('preview_new')).toBeDefined()
 })

@@ -5,6 +5,7 @@ import { mayOpen, reasonFor, type Right } from '../../rights/allow.ts'
 import { demandInstancePassword } from '../../rights/instance-passwords.ts'
 import { Refusal } from '../../rights/refusal.ts'
 import { readFolderMeta } from '../../store/folders/read.ts'
+import { refusalOf } from './moved.ts'
 import type { Call, Check } from './router.ts'
 
 export const instancePassword: Check = ({ caller }) => demandInstancePassword(caller)
@@ -38,8 +39,9 @@ export const notPrivate: Check = async (call: Call) => {
   const { path_to_folder, path_to_type } = call.place
   const opens = await mayOpen({ path_to_folder, path_to_type, person: call.caller.person }).catch((error) => {
     dev.logverbose(error)
-    throw new Refusal(404, 'not_found', `Cannot read folder ${path_to_folder}`)
+    return undefined
   })
+  if (opens === undefined) throw await refusalOf(path_to_folder, call.caller)
   if (!opens) throw new Refusal(401, 'folder_private', 'User NOT allowed to open private folder')
 }
 

@@ -3,6 +3,7 @@ import type { Fields } from '#common/records.ts'
 import { dev } from '../../log/dev-log.ts'
 import { callerOf, type Caller } from '../../rights/credentials.ts'
 import { Refusal } from '../../rights/refusal.ts'
+import { sameFolder } from './moved.ts'
 import { matcher, segmentsOf, type Place } from './place.ts'
 import { runOnce } from './repeats.ts'
 
@@ -57,7 +58,7 @@ export function serve(routes: Route[]) {
         const caller = callerOf(request)
         const call: Call = { place, caller, body, request, response, next }
         return await runOnce(call, async () => {
-          for (const check of checks) await check(call)
+          for (const check of [sameFolder, ...checks]) await check(call)
           return handler(call)
         })
       }
@@ -68,7 +69,7 @@ export function serve(routes: Route[]) {
       if (!(error instanceof Refusal)) return next(error)
       // who has hung up is no problem of the server
       if (error.status !== 499) dev.error(error.message)
-      response.status(error.status).json({ code: error.code })
+      response.status(error.status).json({ code: error.code, err_infos: error.err_infos })
     }
   }
 }

@@ -1,9 +1,28 @@
 import { CodedError } from '#common/errors.ts'
 import { isWithin, movedAlong } from '#common/paths.ts'
 import type { ContentPath } from '#common/records.ts'
+import { moment } from '../../notices.ts'
+import { binName } from '../schema.ts'
 
-/** Every folder that moved or was removed since the server started, in order: a few bytes for each. */
-const departures: { from: ContentPath; to: ContentPath | undefined }[] = []
+export interface Departure {
+  from: ContentPath
+  /** Removed folders go to a bin, or nowhere. */
+  to: ContentPath | undefined
+  at: number
+}
+
+/** Every folder that left its place since the server started, in order: a few bytes for each. */
+export const departures: Departure[] = []
+export const noteDeparture = (from: ContentPath, to: ContentPath | undefined) =>
+  departures.push({ from, to, at: moment() })
+
+/** Where something is after these departures; nothing when it was removed. */
+export function follow(path: ContentPath, departures: Departure[]): ContentPath | undefined {
+  let path_now: ContentPath | undefined = path
+  for (const { from, to } of departures)
+    if (path_now !== undefined && isWithin(path_now, from)) path_now = to && movedAlong(path_now, from, to)
+  return path_now?.split('/').includes(binName()) ? undefined : path_now
+}
 
 interface Hold {
   path: ContentPath
@@ -33,21 +52,20 @@ export const departure = <To extends ContentPath | void>(from: ContentPath, leav
   hold(leaving, from, async () => {
     await Promise.all([...filling].filter(({ path }) => isWithin(path, from)).map(({ over }) => over))
     const to = await leave()
-    departures.push({ from, to: to ?? undefined })
+    noteDeparture(from, to ?? undefined)
     return to
   })
+
+/** Resolves when no folder around the path is about to leave. */
+export async function settled(path: ContentPath) {
+  for (let move; (move = [...leaving].find(({ path: from }) => isWithin(path, from)));) await move.over
+}
 
 /** From now on, finds folders again that leave their place while long work for them is under way. */
 export function followFolders() {
   const start = departures.length
 
-  /** Nothing when it was removed. */
-  function pathNow(path: ContentPath): ContentPath | undefined {
-    let path_now: ContentPath | undefined = path
-    for (const { from, to } of departures.slice(start))
-      if (path_now !== undefined && isWithin(path_now, from)) path_now = to && movedAlong(path_now, from, to)
-    return path_now
-  }
+  const pathNow = (path: ContentPath) => follow(path, departures.slice(start))
 
   /** Does short work at the place where something is now; until it is done, nothing around it moves. */
   async function stay<T>(path: ContentPath, work: (path_now: ContentPath) => Promise<T>): Promise<T> {

@@ -1,5 +1,6 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
+import { CodedError } from '#common/errors.ts'
 import { dev } from '../../log/dev-log.ts'
 import { mediaInput } from '../../media/ffmpeg-tracker.ts'
 import { convertAndCopyImage } from '../../media/images.ts'
@@ -57,7 +58,8 @@ async function prepareClips(job: Job, montage: readonly Item[], size: { width: n
   for (const [place, { path, type, transition_in, transition_out, image_duration }] of montage.entries()) {
     if (!existsSync(path)) {
       dev.error(`Missing media file: ${path}`)
-      throw new Error(
+      throw new CodedError(
+        'media_is_missing',
         `Missing media file at position ${place + 1}. Please check if the file exists and try again.`,
       )
     }

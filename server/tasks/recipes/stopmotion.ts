@@ -1,5 +1,6 @@
 import { access, copyFile, link } from 'node:fs/promises'
 import { join } from 'node:path'
+import { CodedError } from '#common/errors.ts'
 import { folderAbove, parentPath, ROOT } from '#common/paths.ts'
 import type { ContentPath } from '#common/records.ts'
 import { ffmpegTracker } from '../../media/ffmpeg-tracker.ts'
@@ -17,7 +18,6 @@ import {
   output,
   readInstructions,
   record,
-  refused,
   text,
   word,
 } from '../instructions.ts'
@@ -88,7 +88,8 @@ async function listIn(path_to_folder: ContentPath, field: string) {
 
 /** The absolute path of each frame's picture; what is no picture, or gone, is left out. */
 async function framesOf(path_to_folder: ContentPath, wanted: ReturnType<typeof images>): Promise<string[]> {
-  if (wanted.reduce((sum, { d }) => sum + d, 0) > MOST_FRAMES) throw refused('The animation is too long')
+  if (wanted.reduce((sum, { d }) => sum + d, 0) > MOST_FRAMES)
+    throw new CodedError('film_too_long', 'The animation is too long')
   const found = await Promise.all(
     wanted.map(async ({ m, d }) => {
       const path_to_meta = fileOfFolder(path_to_folder, m)

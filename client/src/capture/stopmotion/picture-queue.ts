@@ -6,13 +6,35 @@ import { api } from '@/core/api.ts'
 import { cameLate, followPath } from '@/core/follow-path.ts'
 import { isMissing } from '@/core/missing.ts'
 import { connectionBack } from '@/core/page/connection-back.ts'
+import { explain } from '@/core/explain.ts'
 import { holdPage } from '@/core/page/hold-page.ts'
+import { t } from '@/core/i18n/index.ts'
+import { toast } from '@/core/toasts.ts'
 import { changeMeta, readNow } from '@/kit/saving/change-meta.ts'
 import { createUpload } from '@/media/import/upload.ts'
 import { insertBefore, readList, writeList } from './images-list.ts'
 
 /** Nobody ends the wait for a connection. */
 const { signal } = new AbortController()
+
+/** Pictures whose animation is gone or closed to this person. They stay with the page until they get another place. */
+export const without_place = shallowRef<File[]>([])
+let releaseThem: (() => void) | undefined
+
+function keepWithoutPlace(pictures: File[]) {
+  without_place.value = [...without_place.value, ...pictures]
+  releaseThem ??= holdPage()
+  toast.error(t('pictures_without_place', { count: pictures.length }), { delay: 8000 })
+}
+
+/** Hands them over, to a queue or to nobody. */
+export function takeWithoutPlace(): File[] {
+  const pictures = without_place.value
+  without_place.value = []
+  releaseThem?.()
+  releaseThem = undefined
+  return pictures
+}
 
 /** Pictures of one animation on their way to the server. They are listed in the order in which they were taken. */
 function createQueue(first_path: ContentPath) {
@@ -30,8 +52,11 @@ function createQueue(first_path: ContentPath) {
 
   function add(picture: Blob) {
     const now = Date.now()
-    const file = new File([picture], `${now}.jpeg`, { type: picture.type, lastModified: now })
-    waiting.value = [...waiting.value, file]
+    addFiles([new File([picture], `${now}.jpeg`, { type: picture.type, lastModified: now })])
+  }
+
+  function addFiles(files: File[]) {
+    waiting.value = [...waiting.value, ...files]
     release ??= holdPage()
     run()
   }
@@ -50,9 +75,11 @@ function createQueue(first_path: ContentPath) {
         if (await cameLate(error, sent_to, pathNow)) continue
         const code = codeOf(error)
         if (code === 'ERR_NETWORK') await connectionBack({ tries: tries++, signal })
-        else if (!isMissing(code)) is_stuck.value = true
-        else {
-          // Whoever removed the animation has decided about its pictures, too.
+        else if (!isMissing(code) && code !== 'not_allowed') {
+          is_stuck.value = true
+          toast.error(`${t('media_couldnt_be_sent')}\n${explain(code)}`)
+        } else {
+          keepWithoutPlace(waiting.value)
           waiting.value = []
           unlisted.value = undefined
         }
@@ -66,7 +93,13 @@ function createQueue(first_path: ContentPath) {
 
   async function send(file: File) {
     const isTaken = (meta_filename: string) => arrived.has(meta_filename)
-    const upload = createUpload({ file, path: pathNow(), additional_meta: { $origin: 'capture' }, isTaken })
+    const upload = createUpload({
+      file,
+      path: pathNow(),
+      additional_meta: { $origin: 'capture' },
+      isTaken,
+      is_quiet: true,
+    })
     const m = (unlisted.value ??= await upload.send())
     arrived.add(m)
     const path = pathNow()
@@ -92,7 +125,7 @@ function createQueue(first_path: ContentPath) {
     return waiting.value.length === 0
   }
 
-  return reactive({ pathNow, waiting, unlisted, is_running, is_stuck, add, run, settled })
+  return reactive({ pathNow, waiting, unlisted, is_running, is_stuck, add, addFiles, run, settled })
 }
 
 const queues: ReturnType<typeof createQueue>[] = []

@@ -6,7 +6,7 @@ import { getFilename } from '@/core/paths.ts'
 import { madeBy } from '@/core/tasks.ts'
 import { toast } from '@/core/toasts.ts'
 import { useDelay } from '@/kit/panes/useDelay.ts'
-import { beginAnimation, queueOf } from './picture-queue.ts'
+import { beginAnimation, queueOf, takeWithoutPlace } from './picture-queue.ts'
 
 const MOMENT = 500
 
@@ -65,6 +65,17 @@ export function useStopmotion({
     return slug.value !== undefined
   }
 
+  /** Puts pictures that lost their animation into the open one, or into one of their own. */
+  async function addWithoutPlace() {
+    try {
+      const opened = slug.value ?? (await beginAnimation(path()!))
+      queueOf(pathOf(opened)).addFiles(takeWithoutPlace())
+      if (slug.value !== opened) open(opened)
+    } catch (error) {
+      toast.error(explain(codeOf(error)))
+    }
+  }
+
   /** Tells the host of the film, should it still be there by then. */
   async function follow({ task_id }: { task_id: string }) {
     const film = await madeBy(task_id)
@@ -81,6 +92,7 @@ export function useStopmotion({
     pathOf,
     open,
     add,
+    addWithoutPlace,
     follow,
   }
 }

@@ -92,8 +92,7 @@ export function accountRequests({ http, hub, login, store, ask, answered }: Cont
     recoverPassword: ({ path }: { path: ContentPath }) =>
       answered(http.post<{ recovery_email_sent_to: string }>(`${address(path)}/_recoverPassword`)),
 
-    /** Fails as the HTTP client does: the answer inside may carry a `message`. */
-    resetPassword: async ({
+    resetPassword: ({
       path,
       new_password,
       token,
@@ -101,6 +100,6 @@ export function accountRequests({ http, hub, login, store, ask, answered }: Cont
       path: ContentPath
       new_password: string
       token: string
-    }) => (await http.post(`${address(path)}/_resetPassword`, { new_password, token })).data,
+    }) => ask(http.post(`${address(path)}/_resetPassword`, { new_password, token })),
   }
 }

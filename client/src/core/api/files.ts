@@ -56,8 +56,8 @@ export function fileRequests({ http, hub, store, ask, answered }: Context) {
     return ask(http.post<RemovedFiles>(`${address(path)}/_removefiles`, { meta_filenames }))
   }
 
-  const getFile = async (path: ContentPath, version = '') =>
-    (await http.get<FileRecord>(address(path), { params: { version } })).data
+  const getFile = (path: ContentPath, version = '') =>
+    ask(http.get<FileRecord>(address(path), { params: { version } }))
 
   return {
     uploadFile,
@@ -65,7 +65,7 @@ export function fileRequests({ http, hub, store, ask, answered }: Context) {
     uploadText: ({ content = '', ...upload }: Upload & { filename: string; content?: string }) =>
       uploadFile({ ...upload, file: new Blob([content], { type: 'text/plain' }) }),
 
-    /** A file's own record, with names and dates of the earlier versions of a text. Fails as the HTTP client does. */
+    /** A file's own record, with names and dates of the earlier versions of a text. */
     getFile: ({ path }: { path: ContentPath }) => getFile(path),
 
     /** An earlier version of a text. */
@@ -84,7 +84,7 @@ export function fileRequests({ http, hub, store, ask, answered }: Context) {
     }) {
       const headers: Record<string, string> = bytes ? { Range: `bytes=0-${bytes - 1}` } : {}
       const address = `${makeMediaFileURL(media)}?v=${+new Date(media.$date_modified ?? 0)}`
-      return (await http.get<string>(address, { base_url: '', headers, responseType: 'text' })).data
+      return ask(http.get<string>(address, { base_url: '', headers, responseType: 'text' }))
     },
 
     /** Resolves with the copy's meta file name. */

@@ -1,17 +1,12 @@
 import { markFields } from '#common/field-marks.ts'
 import { ROOT } from '#common/paths.ts'
-import type { ContentPath, Fields, FileRecord, FolderRecord } from '#common/records.ts'
+import type { Bin, ContentPath, Fields, FolderRecord } from '#common/records.ts'
 import { address, type Context } from './context.ts'
 import { save } from './downloads.ts'
 import type { UploadProgress } from './http.ts'
 import { formOf } from './uploads.ts'
 
 type OnProgress = (event: UploadProgress) => void
-
-export interface Bin<Item = FolderRecord | FileRecord> {
-  size: number
-  items: Item[]
-}
 
 export interface MetaUpdate {
   status: string
@@ -180,7 +175,7 @@ export function folderRequests({ http, hub, login, store, ask, answered }: Conte
     updateMetaOnLeave({ path, new_meta, known }: { path: ContentPath; new_meta: Fields; known: Fields }) {
       const body = new Blob([JSON.stringify(new_meta)], { type: 'application/json' })
       const keepalive = body.size < longest_last_words
-      const headers = { Authorization: login.authorization(), 'If-Match': markFields(known) }
+      const headers = { ...http.headersFor(address(path)), 'If-Match': markFields(known) }
       fetch(`${http.base_url}/${address(path)}`, { method: 'PATCH', keepalive, headers, body }).catch(
         () => {},
       )

@@ -1,4 +1,5 @@
-import { codeOf } from '#common/errors.ts'
+import { codeOf, type ErrorRecord } from '#common/errors.ts'
+import { known_folder_header, type KnownFolder, type Moved } from '#common/notices.ts'
 import { mark_header } from '#common/request-marks.ts'
 import type { Sender } from './browser-sender.ts'
 
@@ -55,7 +56,15 @@ export interface RequestListener {
 
 /** Sends requests below one address, with the login of that moment unless a request brings its own. */
 export function createHttp({ base_url, send }: { base_url: string; send: Sender }) {
-  const settings = { base_url, authorization: () => '', listener: undefined as RequestListener | undefined }
+  const settings = {
+    base_url,
+    authorization: () => '',
+    listener: undefined as RequestListener | undefined,
+    /** The innermost folder around an address that this page has read. */
+    knownFolder: (_url: string): KnownFolder | undefined => undefined,
+    /** The folder that was meant has moved. */
+    onMoved: (_notice: Moved['moved']) => {},
+  }
 
   /** Paths may come from a link: none may carry the login to another site. */
   function addressOf({ url, base_url = settings.base_url, params = {} }: Omit<HttpRequest, 'method'>) {
@@ -63,6 +72,15 @@ export function createHttp({ base_url, send }: { base_url: string; send: Sender 
     const query = new URLSearchParams(given.map(([name, value]) => [name, String(value)])).toString()
     const address = base_url && url ? `${base_url}/${url.replace(/^\/+/, '')}` : base_url || url
     return query ? `${address}${address.includes('?') ? '&' : '?'}${query}` : address
+  }
+
+  /** Who asks, and for which folder. */
+  function headersFor(url: string): Record<string, string> {
+    const known = settings.knownFolder(url)
+    return {
+      Authorization: settings.authorization(),
+      ...(known && { [known_folder_header]: encodeURIComponent(JSON.stringify(known)) }),
+    }
   }
 
   const isOutdated = ({ headers }: HttpRequest) => headers?.Authorization !== settings.authorization()
@@ -79,12 +97,14 @@ export function createHttp({ base_url, send }: { base_url: string; send: Sender 
   }
 
   async function ask<Data>(asked: HttpRequest): Promise<HttpAnswer<Data>> {
-    const request = { ...asked, headers: { Authorization: settings.authorization(), ...asked.headers } }
+    const request = { ...asked, headers: { ...headersFor(asked.url), ...asked.headers } }
     settings.listener?.sent(request)
     try {
       const answer = await sendSurely(request)
       // refused for a login or a password that has changed meanwhile
       if (answer.status === 401 && !asked.headers?.Authorization && isOutdated(request)) return ask(asked)
+      const { moved } = ((answer.data as ErrorRecord | undefined)?.err_infos ?? {}) as Partial<Moved>
+      if (answer.status === 404 && moved) settings.onMoved(moved)
       if (answer.status >= 400)
         throw new HttpError(answer.status < 500 ? 'ERR_BAD_REQUEST' : 'ERR_BAD_RESPONSE', answer)
       settings.listener?.answered(request, answer)
@@ -97,6 +117,7 @@ export function createHttp({ base_url, send }: { base_url: string; send: Sender 
 
   return Object.assign(settings, {
     addressOf,
+    headersFor,
     get: <Data>(url: string, options?: RequestOptions) => ask<Data>({ ...options, method: 'GET', url }),
     delete: <Data>(url: string, options?: RequestOptions) => ask<Data>({ ...options, method: 'DELETE', url }),
     post: <Data>(url: string, data?: unknown, options?: RequestOptions) =>

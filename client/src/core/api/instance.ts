@@ -1,4 +1,4 @@
-import { sites } from '../sites.ts'
+import { app_infos } from '../page/app-infos.ts'
 import { saveAs } from './downloads.ts'
 import type { Context } from './context.ts'
 
@@ -12,8 +12,8 @@ export interface JournalFile {
   download_url: string
 }
 
-/** The server itself. What only administrators may ask fails as the HTTP client does. */
-export function instanceRequests({ http, answered }: Context) {
+/** The server itself. */
+export function instanceRequests({ http, ask, answered }: Context) {
   return {
     /** Whether the server can be reached, whatever it answers. */
     isReachable: () =>
@@ -27,9 +27,9 @@ export function instanceRequests({ http, answered }: Context) {
       ),
 
     getStoragePath: async () =>
-      (await http.get<{ pathToUserContent: string }>('_storagePath')).data.pathToUserContent,
+      (await ask(http.get<{ pathToUserContent: string }>('_storagePath'))).pathToUserContent,
 
-    getLogs: async () => (await http.get<{ logs: JournalFile[] }>('_logs')).data.logs,
+    getLogs: async () => (await ask(http.get<{ logs: JournalFile[] }>('_logs'))).logs,
 
     async downloadLog({ filename }: { filename: string }) {
       const { data } = await answered(
@@ -39,17 +39,17 @@ export function instanceRequests({ http, answered }: Context) {
     },
 
     async restartApp() {
-      await http.post('_restartApp')
+      await ask(http.post('_restartApp'))
     },
 
     /** Asked of the product's own site, which learns nothing but the language. */
     async getLatestVersion({ language }: { language: string }): Promise<string | undefined> {
-      const answer = await fetch(`${sites.versions}?lang=${language}`, { cache: 'no-cache' })
+      const answer = await fetch(`${app_infos.sites.versions}?lang=${language}`, { cache: 'no-cache' })
       if (!answer.ok) throw { code: `HTTP ${answer.status}` }
       return (await answer.json()).latest_stable_version
     },
 
-    getLocalNetworkInfos: async () =>
-      (await http.get<{ local_ips: string[]; protocol: string; port: number }>('_networkInfos')).data,
+    getLocalNetworkInfos: () =>
+      ask(http.get<{ local_ips: string[]; protocol: string; port: number }>('_networkInfos')),
   }
 }

@@ -1,4 +1,6 @@
+import { app_infos } from '../page/app-infos.ts'
 import type { en } from './en/index.ts'
+import { withSites } from './own-sites.ts'
 
 export type English = typeof en
 export type Catalogue = Partial<Record<keyof English, string>>
@@ -16,10 +18,19 @@ const arriving: Partial<Record<LanguageCode, Promise<Catalogue>>> = {}
 
 /** The texts of a language. After a failure, the next who needs them tries again. */
 export const loadTexts = (code: LanguageCode) =>
-  (arriving[code] ??= load[code]().catch((error) => {
+  (arriving[code] ??= load[code]().then(withOwnSites, (error) => {
     delete arriving[code]
     throw error
   }))
+
+/** A few texts lead to where the program is at home. */
+const withOwnSites = (texts: Catalogue): Catalogue =>
+  Object.fromEntries(
+    Object.entries(texts).map(([key, text]) => [
+      key,
+      text.includes('⟦') ? withSites(text, app_infos.sites) : text,
+    ]),
+  )
 
 /** The language chosen earlier, else the browser's. */
 export const firstLanguage = (): LanguageCode =>

@@ -1,8 +1,8 @@
 import { reactive } from 'vue'
-import type { ChangeNotices } from '#common/notices.ts'
+import type { ChangeNotices, KnownFolder, Moved } from '#common/notices.ts'
 import type { ContentPath, Fields, FileRecord, FolderRecord } from '#common/records.ts'
-import { codeOf, type ErrorCode } from '#common/errors.ts'
-import { folderAbove, parentPath, ROOT } from '#common/paths.ts'
+import { codeOf, type ErrorCode, type ErrorRecord } from '#common/errors.ts'
+import { folderAbove, isWithin, parentPath, ROOT } from '#common/paths.ts'
 import type { Hub } from '../hub.ts'
 import { isMissing } from '../missing.ts'
 import { root } from '../root.ts'
@@ -46,6 +46,8 @@ export function createFolderStore({
   /** When each was fetched, and whether no change was missed since. */
   const fetched = new Map<ContentPath, { at: number; joined: boolean; read_at: number }>()
   const fetches = new Map<ContentPath, Fetch>()
+  /** When each was last read. It counts also for what is still to be sent after its screen has closed. */
+  const known = new Map<ContentPath, number>()
 
   const keyOf = (path: ContentPath) => normalizeRoomPath(path.split('?')[0]) || ROOT
   const folderAt = (key: ContentPath) => (Array.isArray(store[key]) ? undefined : store[key]) as FolderRecord
@@ -69,6 +71,8 @@ export function createFolderStore({
   function refresh(key: ContentPath): Promise<Entry> {
     const running = fetches.get(key)
     if (running && !running.outdated) return running.answer
+    // Whoever opens it anew means what is there now.
+    if (!(key in store)) forgetWithin(key)
     const current: Fetch = { answer: run(), meanwhile: [], outdated: false }
     fetches.set(key, current)
     return current.answer
@@ -87,17 +91,24 @@ export function createFolderStore({
         const replaced = fetches.get(key) !== current
         if (replaced && key in store) return store[key]!
         keep(key, answer as Entry)
+        if (read_at && folderAt(key)) known.set(key, read_at)
         for (const change of current.meanwhile) change()
         if (!current.outdated) fetched.set(key, { at: Date.now(), joined, read_at })
         if (!(key in store)) throw { code: 'not_found' }
         return store[key]!
       } catch (error) {
-        if (key in store && fetches.get(key) === current) await lose(key, codeOf(error))
+        // A folder that moved was told of by its answer, and its screens go along.
+        const has_moved = Boolean(((error as ErrorRecord).err_infos as Partial<Moved> | undefined)?.moved)
+        if (key in store && fetches.get(key) === current && !has_moved) await lose(key, codeOf(error))
         throw error
       } finally {
         if (fetches.get(key) === current) fetches.delete(key)
       }
     }
+  }
+
+  function forgetWithin(folder: ContentPath) {
+    for (const key of known.keys()) if (isWithin(key, folder)) known.delete(key)
   }
 
   /** What this page held was removed while it didn't hear of it, or made private. */
@@ -153,6 +164,7 @@ export function createFolderStore({
   function folderRemoved({ path_to_folder, moved_to }: ChangeNotices['folderRemoved']) {
     const key = keyOf(path_to_folder)
     const type = parentPath(key)
+    forgetWithin(key)
     apply([key, type], () => {
       delete store[key]
       fetched.delete(key)
@@ -165,6 +177,13 @@ export function createFolderStore({
 
   return {
     store,
+
+    /** The innermost folder around an address that this page has read. */
+    knownFolder(address: string): KnownFolder | undefined {
+      const around = [...known].filter(([path]) => isWithin(address, path))
+      const [path, read_at] = around.toSorted(([one], [other]) => other.length - one.length)[0] ?? []
+      return path === undefined ? undefined : { path, read_at: read_at! }
+    },
 
     async readFolder(path: ContentPath): Promise<FolderRecord> {
       const key = keyOf(path)

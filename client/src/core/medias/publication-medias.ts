@@ -1,12 +1,9 @@
-import { codeOf } from '#common/errors.ts'
 import { lastSegment } from '#common/paths.ts'
 import type { ContentPath, SourceMedia } from '#common/records.ts'
 import { api } from '../api.ts'
-import { explain } from '../explain.ts'
-import { t } from '../i18n/index.ts'
 import { getParent } from '../paths.ts'
 import { root } from '../root.ts'
-import { toast } from '../toasts.ts'
+import { tellFailure } from '../tell-failure.ts'
 
 /**
  * The reference by which a publication shows a media. A media from elsewhere is copied first: into the project that
@@ -54,7 +51,7 @@ async function copyInto(path_to_destination_folder: ContentPath, path: ContentPa
   try {
     return await api.copyFile({ path, path_to_destination_folder })
   } catch (error) {
-    toast.error(`${t('media_couldnt_be_sent')}\n${explain(codeOf(error))}`)
+    tellFailure(error, 'media_couldnt_be_sent')
     throw error
   }
 }

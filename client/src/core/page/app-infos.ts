@@ -1,4 +1,4 @@
-import { empty_instance, type AppInfos } from '#common/app_infos.ts'
+import { empty_instance, no_sites, type AppInfos } from '#common/app_infos.ts'
 
 /** For pages that carry no globals, such as the tests'. */
 const blank: AppInfos = {
@@ -11,6 +11,7 @@ const blank: AppInfos = {
   resources_base_url: '',
   instance_meta: { ...empty_instance },
   custom_fonts: [],
+  sites: no_sites,
 }
 
 /** What the page was served with. */

@@ -84,7 +84,7 @@ test('after a save that failed, the stored value shows again', async () => {
   saves[0]!.fail()
   await settle()
   expect(slider(page).element.value).toBe('105')
-  expect(toasts.map(({ message }) => message)).toEqual(['couldntbesaved', 'action_not_allowed'])
+  expect(toasts.map(({ message }) => message)).toEqual(['couldntbesaved\naction_not_allowed'])
 })
 
 test('the box beside a slider keeps the focus after Enter', async () => {

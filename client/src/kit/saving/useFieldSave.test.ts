@@ -102,7 +102,7 @@ describe('saving', () => {
   })
 
   test.each([
-    [{}, 'old', false, ['couldntbesaved', 'name_taken']],
+    [{}, 'old', false, ['couldntbesaved\nname_taken']],
     [{ keep_draft: true, explain: () => 'Taken' }, 'new', true, ['Taken']],
   ])('says that it failed: %o', async (options, shown, still_editing, messages) => {
     const { draft, is_editing, edit, save, requests } = field(options)

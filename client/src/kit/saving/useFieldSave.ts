@@ -5,8 +5,8 @@ import type { ContentPath, Fields } from '#common/records.ts'
 import { api } from '@/core/api.ts'
 import { copy } from '@/core/copy.ts'
 import { toast } from '@/core/toasts.ts'
+import { tellFailure } from '@/core/tell-failure.ts'
 import { changeMeta } from './change-meta.ts'
-import { tellFailure } from './tell-failure.ts'
 
 export interface FieldSaveOptions<T> {
   /** The value as it is stored, usually a property of the field. */
@@ -120,7 +120,7 @@ export function useFieldSave<T>(options: FieldSaveOptions<T>) {
   function report(code: ErrorCode) {
     const explanation = options.explain?.(code)
     if (explanation) return toast.error(explanation)
-    tellFailure(code)
+    tellFailure({ code })
   }
 
   return { draft, touched, saving, is_editing, edit, save, cancel }

@@ -67,5 +67,5 @@ test('a failed change goes from the screen, the others stay', async () => {
     ['a', 'c'],
     ['a', 'c'],
   ])
-  expect(toasts.map(({ message }) => message)).toEqual(['couldntbesaved'])
+  expect(toasts.map(({ message }) => message)).toEqual(['couldntbesaved\naction_not_allowed'])
 })

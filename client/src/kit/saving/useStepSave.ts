@@ -1,9 +1,8 @@
 import { computed, shallowRef, watch } from 'vue'
 import { inTurn } from '#common/in-turn.ts'
 import type { ContentPath, Fields } from '#common/records.ts'
-import { t } from '@/core/i18n/index.ts'
-import { toast } from '@/core/toasts.ts'
 import { changeMeta } from './change-meta.ts'
+import { tellFailure } from '@/core/tell-failure.ts'
 
 /** Gives the value after one change, or nothing when there is nothing to change. */
 export type Step<T> = (value: T) => T | undefined
@@ -54,9 +53,9 @@ export function useStepSave<T>({ path, stored, read, write }: StepSaveOptions<T>
           return next === undefined ? undefined : write(next)
         },
       })
-    } catch {
+    } catch (error) {
       is_stored = false
-      toast.error(t('couldntbesaved'))
+      tellFailure(error)
     }
     steps.value = steps.value.filter((other) => other !== step)
     return is_stored

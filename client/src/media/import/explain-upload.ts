@@ -2,7 +2,14 @@ import { full_disk, type ErrorRecord } from '#common/errors.ts'
 import { explain } from '@/core/explain.ts'
 import { t } from '@/core/i18n/index.ts'
 
-const telling = ['not_found', 'address_refused', 'address_leads_to_page', 'ERR_NETWORK', ...full_disk]
+const telling = [
+  'not_found',
+  'address_refused',
+  'address_leads_to_page',
+  'record_too_long',
+  'ERR_NETWORK',
+  ...full_disk,
+]
 
 /** Why a file didn't arrive, where people can do something about it. */
 export function explainUpload({ code = '', err_infos }: ErrorRecord): string | undefined {

@@ -29,12 +29,15 @@ export function createUpload({
   path,
   additional_meta,
   isTaken,
+  is_quiet = false,
 }: {
   file: File
   path: ContentPath
   additional_meta?: Fields
   /** Whether a file of the folder is known to come from another upload. */
   isTaken: (meta_filename: string) => boolean
+  /** Whoever sends it tells what went wrong. */
+  is_quiet?: boolean
 }) {
   const upload = reactive({
     /** Phones give many photos the same name. */
@@ -151,6 +154,7 @@ export function createUpload({
 
   function fail(error: ErrorRecord) {
     upload.status = 'error'
+    if (is_quiet) return
     if (error.code === 'file_size_limit_exceeded') toast.error(explainUpload(error)!, { delay: 6000 })
     else toast.error(`${t('media_couldnt_be_sent')}\n${explainUpload(error) ?? file.name}`)
   }

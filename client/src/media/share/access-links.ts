@@ -1,3 +1,5 @@
+import { isOwnMachine } from '#common/addresses.ts'
+
 /** How another device, or this one, may reach the server. */
 export type AccessKind = 'domain' | 'local_network' | 'local'
 export type AccessLinks = Partial<Record<AccessKind, string[]>>
@@ -16,7 +18,7 @@ export function linksTo(link: string, local_ips: string[]): AccessLinks {
 }
 
 function kindOf(hostname: string): AccessKind {
-  if (hostname === 'localhost' || hostname === '[::1]' || hostname.startsWith('127.')) return 'local'
+  if (isOwnMachine(hostname)) return 'local'
   // Browsers write every form of a number as four parts.
   return /^(\d+(\.\d+){3}|\[.*\])$/.test(hostname) ? 'local_network' : 'domain'
 }

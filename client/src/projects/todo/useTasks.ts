@@ -2,8 +2,7 @@ import { computed, reactive } from 'vue'
 import { lastSegment } from '#common/paths.ts'
 import type { ContentPath, Fields, FileRecord, FolderRecord } from '#common/records.ts'
 import { api } from '@/core/api.ts'
-import { t } from '@/core/i18n/index.ts'
-import { toast } from '@/core/toasts.ts'
+import { tellFailure } from '@/core/tell-failure.ts'
 import { stepsBy } from '@/kit/lists/order.ts'
 import { listField, useStepSave } from '@/kit/saving/useStepSave.ts'
 
@@ -61,8 +60,8 @@ export function useTasks(list: () => FolderRecord) {
     try {
       await act()
       return true
-    } catch {
-      toast.error(t('couldntbesaved'))
+    } catch (error) {
+      tellFailure(error)
       return false
     }
   }

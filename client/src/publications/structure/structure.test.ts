@@ -139,7 +139,7 @@ describe('a list of modules', () => {
   test('a change that fails is told', async () => {
     vi.mocked(api.updateMeta).mockRejectedValue({ code: 'ERR_NETWORK' })
     await expect(change.insert()).rejects.toEqual({ code: 'ERR_NETWORK' })
-    expect(toasts.map(({ message }) => message)).toEqual(['couldntbesaved', 'connection_lost_in'])
+    expect(toasts.map(({ message }) => message)).toEqual(['couldntbesaved\nconnection_lost_in'])
   })
 })
 
@@ -157,7 +157,7 @@ test('a module that can’t be copied leaves no texts behind', async () => {
   vi.mocked(api.copyFile).mockImplementationOnce(copyFile).mockRejectedValueOnce({ code: 'ENOSPC' })
   await expect(duplicateModuleWithSourceMedias({ og_module: publication.$files[2]! })).rejects.toBeDefined()
   expect(vi.mocked(api.deleteItems).mock.lastCall?.[0].meta_filenames).toEqual(['text-1'])
-  expect(toasts.at(-1)?.message).toBe('disk_is_full')
+  expect(toasts.at(-1)?.message).toBe('couldntbesaved\ndisk_is_full')
 })
 
 test('a removed module takes its own texts along, but none that another module shows', async () => {

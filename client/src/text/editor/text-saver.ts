@@ -5,10 +5,9 @@ import { isWithin, movedAlong } from '#common/paths.ts'
 import type { ContentPath } from '#common/records.ts'
 import { api } from '@/core/api.ts'
 import { hub, type HubEvents } from '@/core/hub.ts'
-import { t } from '@/core/i18n/index.ts'
 import { saveBeforeReload } from '@/core/page/late.ts'
-import { toast } from '@/core/toasts.ts'
 import { wait } from '@/core/wait.ts'
+import { tellFailure } from '@/core/tell-failure.ts'
 import { changeMeta } from '@/kit/saving/change-meta.ts'
 
 interface Options {
@@ -136,7 +135,7 @@ export class TextSaver {
 
   private fail(code: ErrorCode) {
     const is_final = final_refusals.includes(code)
-    if (!this.has_failed && code !== 'not_allowed') toast.error(t('couldntbesaved'))
+    if (!this.has_failed && code !== 'not_allowed') tellFailure({ code })
     this.has_failed = !is_final
     if (this.has_failed) this.timer = setTimeout(() => this.save(), TRY_AGAIN_AFTER)
   }

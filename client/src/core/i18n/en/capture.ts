@@ -75,4 +75,9 @@ export const capture = {
   nothing_was_recorded:
     'Nothing was recorded. Check the camera and the microphone in the settings, then try again.',
   stopmotion_was_removed: 'This animation has been deleted',
+  pictures_without_place:
+    '{count} picture has lost its animation. It is kept: find it under “stopmotion”, in any project. | {count} pictures have lost their animation. They are kept: find them under “stopmotion”, in any project.',
+  pictures_look_for_place:
+    '{count} picture has lost its animation. | {count} pictures have lost their animation.',
+  put_them_here: 'Put them here',
 } as const

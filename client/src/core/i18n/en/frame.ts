@@ -35,4 +35,10 @@ export const frame = {
   disk_is_full: 'There is no room left on the server. Somebody who looks after it has to make some.',
   waits_its_turn: 'Waiting for its turn',
   task_was_lost: 'The server was started again meanwhile, and this work was lost. Please begin it once more.',
+  took_too_long: 'This took too long, so it was stopped. Try it with something shorter or smaller.',
+  film_too_long: 'This film would become too long. Make it shorter, or choose a smaller size.',
+  film_too_large: 'This picture is too large for the server. Choose a smaller size.',
+  media_is_missing: 'A photo, sound or film that belongs to this is no longer here.',
+  record_too_long:
+    'This is too long to be saved. Make it shorter, or put long texts into a file of their own.',
 } as const

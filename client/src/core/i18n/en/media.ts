@@ -1,5 +1,4 @@
-import { sites } from '../../sites.ts'
-import { shown } from '../link.ts'
+import { address, ifKnown } from '../own-sites.ts'
 
 export const media = {
   input_url: 'URL of the website to embed',
@@ -49,7 +48,7 @@ export const media = {
   add_link: 'Add link',
   download_this_qr_code: 'Download this QR code',
   domain: 'With a domain',
-  domain_instr: `With any device connected to the same network, through a domain like ${shown(sites.product)}.`,
+  domain_instr: `With any device connected to the same network, through a domain like ${ifKnown('program', address, 'tresk.example.org')}.`,
   no_domain_set: 'No domain available.',
   local_network: 'By local network',
   local_network_instr:
@@ -108,6 +107,10 @@ export const media = {
   video_preview_not_supported: "This browser can't preview this video",
   exports: 'Export | Exports',
   range_ends_before_start: 'The end must come after the start.',
+  video_cant_be_played: "This device can't play this video.",
+  audio_cant_be_played: "This device can't play this sound.",
+  common_format_plays_everywhere: 'In a common format, it plays everywhere.',
+  format_can_be_adapted: 'Whoever works on the project can adapt its format there: then it plays everywhere.',
   picture_cant_be_opened: 'This picture can’t be opened. Its file may be damaged.',
   address_refused: 'The server is not allowed to fetch this address.',
   address_leads_to_page:

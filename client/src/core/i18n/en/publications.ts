@@ -1,5 +1,4 @@
-import { sites } from '../../sites.ts'
-import { link } from '../link.ts'
+import { linkedTo } from '../own-sites.ts'
 
 export const publications = {
   table: 'Table',
@@ -49,7 +48,7 @@ export const publications = {
   webpage_export_instructions: `The ZIP file below holds everything needed to show this publication outside tresk.
     <br>To read it on any computer, unpack the archive and open the file <i>index.html</i> inside it: the publication opens in any web browser.
     <br><br>You can also publish it online: see the tutorial
-    ${link(sites.publishingTutorial, { text: 'Put medias and publications online' })} on our forum.`,
+    ${linkedTo('forum', 'Put medias and publications online')} on our forum.`,
   remove_publication: 'Delete publication {name}',
   current_f: 'Current',
   all_pages: 'All pages',

@@ -80,4 +80,8 @@ export const capture: Record<keyof typeof en, string> = {
   nothing_was_recorded:
     'Rien n’a été enregistré. Vérifiez la caméra et le microphone dans les réglages, puis réessayez.',
   stopmotion_was_removed: 'Cette animation a été supprimée',
+  pictures_without_place:
+    '{count} image a perdu son animation. Elle est gardée : retrouvez-la sous « animation », dans chaque projet. | {count} images ont perdu leur animation. Elles sont gardées : retrouvez-les sous « animation », dans chaque projet.',
+  pictures_look_for_place: '{count} image a perdu son animation. | {count} images ont perdu leur animation.',
+  put_them_here: 'Les mettre ici',
 }

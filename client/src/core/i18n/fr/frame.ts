@@ -39,4 +39,11 @@ export const frame: Record<keyof typeof en, string> = {
   disk_is_full: 'Il n’y a plus de place sur le serveur. La personne qui s’en occupe doit en libérer.',
   waits_its_turn: 'Attend son tour',
   task_was_lost: 'Le serveur a redémarré entre-temps et ce travail a été perdu. Vous pouvez le relancer.',
+  took_too_long:
+    'C’était trop long et le travail a été arrêté. Essayez avec quelque chose de plus court ou de plus petit.',
+  film_too_long: 'Ce film serait trop long. Raccourcissez-le ou choisissez une taille plus petite.',
+  film_too_large: 'Cette image est trop grande pour le serveur. Choisissez une taille plus petite.',
+  media_is_missing: 'Une photo, un son ou un film qui en fait partie n’existe plus.',
+  record_too_long:
+    'C’est trop long pour être enregistré. Raccourcissez, ou placez les longs textes dans un fichier à part.',
 }

@@ -1,6 +1,5 @@
 import type { languages as en } from '../en/languages.ts'
-import { sites } from '../../sites.ts'
-import { link } from '../link.ts'
+import { ifKnown, ownLink } from '../own-sites.ts'
 
 export const languages: Record<keyof typeof en, string> = {
   lang_updated: 'La langue a été mise à jour',
@@ -10,6 +9,6 @@ export const languages: Record<keyof typeof en, string> = {
   already_translated_locally: 'Déjà traduits (uniquement sur cet appareil)',
   hide_already_translated: 'Masquer les textes déjà traduits',
   to_translate: 'À traduire',
-  publish_on_forum_to_add_to_contribute_to_code: `Copiez/collez le contenu du bloc ci-dessus dans un nouveau sujet sur le forum pour l’intégrer au code source : ${link(sites.forum, { title: 'Le forum de Vintral Works' })}.`,
+  publish_on_forum_to_add_to_contribute_to_code: `Copiez/collez le contenu du bloc ci-dessus dans un nouveau sujet sur le forum pour l’intégrer au code source${ifKnown('forum', ` : ${ownLink('Le forum de Vintral Works')}`)}.`,
   erase_translations: 'Effacer mes traductions',
 }

@@ -1,6 +1,5 @@
 import type { media as en } from '../en/media.ts'
-import { sites } from '../../sites.ts'
-import { shown } from '../link.ts'
+import { address, ifKnown } from '../own-sites.ts'
 
 export const media: Record<keyof typeof en, string> = {
   input_url: 'URL du site à intégrer',
@@ -51,7 +50,7 @@ export const media: Record<keyof typeof en, string> = {
   add_link: 'Ajouter un lien',
   download_this_qr_code: 'Télécharger ce QR code',
   domain: 'Avec un domaine',
-  domain_instr: `Avec n’importe quel appareil connecté au même réseau, par le biais d’un domaine comme ${shown(sites.product)}.`,
+  domain_instr: `Avec n’importe quel appareil connecté au même réseau, par le biais d’un domaine comme ${ifKnown('program', address, 'tresk.example.org')}.`,
   no_domain_set: 'Aucun domaine disponible.',
   local_network: 'Par le réseau local',
   local_network_instr:
@@ -111,6 +110,11 @@ export const media: Record<keyof typeof en, string> = {
   video_preview_not_supported: 'Aperçu vidéo non supporté',
   exports: 'Export | Exports',
   range_ends_before_start: 'La fin doit venir après le début.',
+  video_cant_be_played: 'Cet appareil ne peut pas lire cette vidéo.',
+  audio_cant_be_played: 'Cet appareil ne peut pas lire ce son.',
+  common_format_plays_everywhere: 'Dans un format courant, la lecture fonctionne partout.',
+  format_can_be_adapted:
+    'Les personnes qui travaillent sur le projet peuvent en adapter le format : la lecture fonctionnera alors partout.',
   picture_cant_be_opened: 'Cette image ne s’ouvre pas. Son fichier est peut-être abîmé.',
   address_refused: 'Le serveur n’a pas le droit d’aller chercher cette adresse.',
   address_leads_to_page:

@@ -1,6 +1,5 @@
 import type { publications as en } from '../en/publications.ts'
-import { sites } from '../../sites.ts'
-import { link } from '../link.ts'
+import { linkedTo } from '../own-sites.ts'
 
 export const publications: Record<keyof typeof en, string> = {
   table: 'Tableau',
@@ -52,7 +51,7 @@ export const publications: Record<keyof typeof en, string> = {
   webpage_export_instructions: `Le fichier ZIP ci-dessous contient l’ensemble des contenus nécessaires à l’affichage de cette publication hors de tresk.
     <br>Pour la lire sur n’importe quel ordinateur, décompressez l’archive et ouvrez le fichier <i>index.html</i> qu’elle contient : la publication s’affiche dans le navigateur web.
     <br><br>Vous pouvez aussi la mettre en ligne : suivez pour cela le tutoriel
-    ${link(sites.publishingTutorial, { text: 'Mettre en ligne des médias et des publications' })} sur notre forum.`,
+    ${linkedTo('forum', 'Mettre en ligne des médias et des publications')} sur notre forum.`,
   remove_publication: 'Supprimer la publication {name}',
   current_f: 'Actuelle',
   all_pages: 'Toutes les pages',

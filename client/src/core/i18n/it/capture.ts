@@ -70,4 +70,9 @@ export const capture: Partial<Record<keyof typeof en, string>> = {
   nothing_was_recorded:
     'Non è stato registrato nulla. Controllare la fotocamera e il microfono nelle impostazioni, poi riprovare.',
   stopmotion_was_removed: 'Questa animazione è stata eliminata',
+  pictures_without_place:
+    '{count} immagine ha perso la sua animazione. È conservata: si trova sotto “animazione”, in ogni progetto. | {count} immagini hanno perso la loro animazione. Sono conservate: si trovano sotto “animazione”, in ogni progetto.',
+  pictures_look_for_place:
+    '{count} immagine ha perso la sua animazione. | {count} immagini hanno perso la loro animazione.',
+  put_them_here: 'Metterle qui',
 }

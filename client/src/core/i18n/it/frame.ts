@@ -38,4 +38,11 @@ export const frame: Partial<Record<keyof typeof en, string>> = {
   waits_its_turn: 'Aspetta il suo turno',
   task_was_lost:
     'Nel frattempo il server è stato riavviato e questo lavoro è andato perso. Puoi avviarlo di nuovo.',
+  took_too_long:
+    'Ci voleva troppo tempo e il lavoro è stato fermato. Prova con qualcosa di più corto o più piccolo.',
+  film_too_long: 'Questo film sarebbe troppo lungo. Accorcialo o scegli una dimensione più piccola.',
+  film_too_large: 'Questa immagine è troppo grande per il server. Scegli una dimensione più piccola.',
+  media_is_missing: 'Una foto, un suono o un film che ne fa parte non c’è più.',
+  record_too_long:
+    'È troppo lungo per essere salvato. Accorcialo, o metti i testi lunghi in un file a parte.',
 }

@@ -1,6 +1,5 @@
 import type { media as en } from '../en/media.ts'
-import { sites } from '../../sites.ts'
-import { shown } from '../link.ts'
+import { address, ifKnown } from '../own-sites.ts'
 
 export const media: Partial<Record<keyof typeof en, string>> = {
   input_url: 'URL del sito da incorporare',
@@ -39,7 +38,7 @@ export const media: Partial<Record<keyof typeof en, string>> = {
   add_link: 'Aggiungi un link',
   download_this_qr_code: 'Scarica questo codice QR',
   domain: 'Con un dominio',
-  domain_instr: `Con qualsiasi dispositivo connesso alla stessa rete, tramite un dominio come ${shown(sites.product)}.`,
+  domain_instr: `Con qualsiasi dispositivo connesso alla stessa rete, tramite un dominio come ${ifKnown('program', address, 'tresk.example.org')}.`,
   no_domain_set: 'Nessun dominio disponibile.',
   local_network: 'Tramite la rete locale',
   local_network_instr:
@@ -84,6 +83,10 @@ export const media: Partial<Record<keyof typeof en, string>> = {
     "Lo spazio superiore è privato, quindi gli altri progetti presenti in quest'area non possono essere consultati.",
   exports: 'Esportazione | Esportazioni',
   range_ends_before_start: 'La fine deve venire dopo l’inizio.',
+  video_cant_be_played: 'Questo dispositivo non può riprodurre questo video.',
+  audio_cant_be_played: 'Questo dispositivo non può riprodurre questo suono.',
+  common_format_plays_everywhere: 'In un formato comune si riproduce ovunque.',
+  format_can_be_adapted: 'Chi lavora al progetto può adattarne il formato: allora si riproduce ovunque.',
   picture_cant_be_opened: 'Questa immagine non si apre. Forse il file è danneggiato.',
   address_refused: 'Il server non può leggere questo indirizzo.',
   address_leads_to_page:

@@ -1,6 +1,5 @@
 import type { publications as en } from '../en/publications.ts'
-import { sites } from '../../sites.ts'
-import { link } from '../link.ts'
+import { linkedTo } from '../own-sites.ts'
 
 export const publications: Partial<Record<keyof typeof en, string>> = {
   table: 'Tabella',
@@ -50,7 +49,7 @@ export const publications: Partial<Record<keyof typeof en, string>> = {
   webpage_export_instructions: `Il file ZIP sottostante contiene tutti i contenuti necessari per visualizzare questa pubblicazione al di fuori di tresk.
     <br>Per leggerla su qualsiasi computer, decomprimi l'archivio e apri il file <i>index.html</i> al suo interno: la pubblicazione si apre in qualsiasi browser.
     <br><br>Puoi anche metterla online: ti consigliamo la guida
-    ${link(sites.publishingTutorial, { text: 'Metti online media e pubblicazioni' })} sul nostro forum.`,
+    ${linkedTo('forum', 'Metti online media e pubblicazioni')} sul nostro forum.`,
   remove_publication: 'Elimina la pubblicazione {name}',
   free_resources: 'Risorse libere',
   free_resources_description: 'Accedi a media liberi da collezioni online',
