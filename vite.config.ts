@@ -4,6 +4,7 @@ import { compressedFiles } from './client/compressed-files.ts'
 import { fontSheets } from './client/font-sheets.ts'
 import { textCatalogues } from './client/text-catalogues.ts'
 import { iconDrawings } from './client/icon-drawings.ts'
+import { oldest_browsers } from './client/oldest-browsers.ts'
 import { defineConfig, type Plugin } from 'vite'
 import { loadHttpsOptions, makeOwnCertificate } from './server/web/load-ssl.ts'
 
@@ -17,12 +18,12 @@ async function developmentServer() {
 
 /**
  * Each takes along what it builds on, unless one before it did. Left alone, the bundler makes a file of whatever some
- * views share, and the first screen needs a dozen of them.
+ * views share, and the first screen needs a dozen of them. Paths are those of the system.
  */
 const groups = [
-  { name: 'build', test: /preload-helper|src\/build\.ts|core\/(sites|i18n\/link)\.ts$/ },
-  { name: 'main', test: /(src\/main\.ts|pages\/FailedPage\.vue)$/ },
-  { name: 'ProjectView', test: /pages\/ProjectView\.vue$/ },
+  { name: 'build', test: /preload-helper|src[\\/]build\.ts$/ },
+  { name: 'main', test: /(src[\\/]main\.ts|pages[\\/]FailedPage\.vue)$/ },
+  { name: 'ProjectView', test: /pages[\\/]ProjectView\.vue$/ },
 ]
 
 /** Has browsers compile the first scripts while they arrive, not piece by piece while the page is drawn. */
@@ -62,6 +63,7 @@ export default defineConfig(async ({ command }) => ({
   plugins: [vue(), iconDrawings, fontSheets, textCatalogues, compileAtOnce, asciiSheets, compressedFiles],
   resolve: { alias: { '@': fileURLToPath(new URL('client/src', import.meta.url)) } },
   build: {
+    target: oldest_browsers,
     outDir: '../dist/client',
     emptyOutDir: true,
     manifest: true,

@@ -46,15 +46,9 @@ export async function getFolder({
 const folderAt = (path: ContentPath) => ({ key: folderKey(path), fromDisk: () => readFolderRecord(path) })
 
 /** The folders of a type in the order of their directory; one that can't be read is left out. */
-export function getFolders({
-  path_to_type,
-  detailed = false,
-}: {
-  path_to_type: ContentPath
-  detailed?: boolean
-}): Promise<FolderRecord[]> {
-  dev.logfunction({ path_to_type, detailed })
-  return eachFolder(path_to_type, (path_to_folder) => getFolder({ path_to_folder, detailed }))
+export function getFolders({ path_to_type }: { path_to_type: ContentPath }): Promise<FolderRecord[]> {
+  dev.logfunction({ path_to_type })
+  return eachFolder(path_to_type, (path_to_folder) => getFolder({ path_to_folder }))
 }
 
 /** The same for those who only look at them. */

@@ -1,17 +1,12 @@
 import { markFields } from '#common/field-marks.ts'
 import { ROOT } from '#common/paths.ts'
-import type { ContentPath, Fields, FileRecord, FolderRecord } from '#common/records.ts'
+import type { Bin, ContentPath, Fields, FolderRecord } from '#common/records.ts'
 import { address, type Context } from './context.ts'
 import { save } from './downloads.ts'
 import type { UploadProgress } from './http.ts'
 import { formOf } from './uploads.ts'
 
 type OnProgress = (event: UploadProgress) => void
-
-export interface Bin<Item = FolderRecord | FileRecord> {
-  size: number
-  items: Item[]
-}
 
 export interface MetaUpdate {
   status: string
@@ -208,9 +203,12 @@ export function folderRequests({ http, hub, login, store, ask, answered }: Conte
       hub.emit('hooks.updateCover', { path })
     },
 
-    /** Moves a folder or file to its bin, or removes what is in a bin for good. */
-    async deleteItem({ path }: { path: ContentPath }) {
-      const answer = await ask(http.delete<{ status: string }>(address(path)))
+    /**
+     * Moves a folder or file to its bin, or removes what is in a bin for good. Who has a folder open hears where a copy
+     * takes its place.
+     */
+    async deleteItem({ path, moved_to }: { path: ContentPath; moved_to?: ContentPath }) {
+      const answer = await ask(http.delete<{ status: string }>(address(path), { params: { moved_to } }))
       store.outdate(path)
       hub.emit('hooks.deleteItem', { path })
       return answer
