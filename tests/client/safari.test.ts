@@ -29,7 +29,10 @@ test.skipIf(!has_webkit)('two who write in one text in Safari keep their letters
       await eventually(() => writer.run('return document.activeElement.className')).toContain('ql-editor')
     }
     await writers[1].run('getSelection().setPosition(document.querySelector(".ql-editor p"), 0)')
-    const [end, start] = [' It is deep and wide and cold and far away.', 'Look at this, all of you, and be quiet: ']
+    const [end, start] = [
+      ' It is deep and wide and cold and far away.',
+      'Look at this, all of you, and be quiet: ',
+    ]
     await Promise.all([writers[0].type(end), writers[1].type(start)])
     const whole = `${start}The sea.${end}`
     for (const writer of writers) await eventually(() => wordsOf(writer)).toBe(whole)

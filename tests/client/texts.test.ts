@@ -147,11 +147,9 @@ test('everybody types on while the Wi-Fi is away, and while the server starts ag
 test('a table of a web page is pasted cell by cell, and can be removed again', async () => {
   const page = await edit()
   await page.context().grantPermissions(['clipboard-read', 'clipboard-write'])
-  await page.evaluate(() => {
-    const rows = '<tr><th>Name</th><th>Age</th></tr><tr><td><p>Ana</p><p>B.</p></td><td>9</td></tr>'
-    const data = { 'text/html': new Blob([`<table>${rows}</table>`], { type: 'text/html' }) }
-    return navigator.clipboard.write([new ClipboardItem(data)])
-  })
+  const rows = '<tr><th>Name</th><th>Age</th></tr><tr><td><p>Ana</p><p>B.</p></td><td>9</td></tr>'
+  const html = `new Blob(['<table>${rows}</table>'], { type: 'text/html' })`
+  await page.evaluate(`navigator.clipboard.write([new ClipboardItem({ 'text/html': ${html} })])`)
   await page.keyboard.press('Control+a')
   await page.keyboard.press('Control+v')
   await eventually(() => page.locator('.ql-editor td').allInnerTexts()).toEqual([

@@ -53,8 +53,7 @@ export async function openWebKit() {
     close()
     throw error
   })
-  const run = (script: string, ...args: unknown[]) =>
-    ask('POST', `${session}/execute/sync`, { script, args })
+  const run = (script: string, ...args: unknown[]) => ask('POST', `${session}/execute/sync`, { script, args })
 
   return {
     run,
