@@ -22,6 +22,7 @@ export interface ProbedStream {
   index: number
   codec_type?: string
   codec_name?: string
+  channels?: number
   width?: number
   height?: number
   avg_frame_rate?: string
@@ -97,7 +98,8 @@ export const ffmpegTracker = {
     try {
       const code = await ended
       if (late) throw new CodedError('took_too_long', `The conversion was stopped after ${timeout} seconds`)
-      if (code !== 0 || UNFINISHED.test(complaints)) throw failureIn(complaints, 'The conversion was interrupted')
+      if (code !== 0 || UNFINISHED.test(complaints))
+        throw failureIn(complaints, 'The conversion was interrupted')
       untrack(child, '')
     } catch (error) {
       untrack(child, ' after error')
