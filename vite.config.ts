@@ -4,6 +4,7 @@ import { compressedFiles } from './client/compressed-files.ts'
 import { fontSheets } from './client/font-sheets.ts'
 import { textCatalogues } from './client/text-catalogues.ts'
 import { iconDrawings } from './client/icon-drawings.ts'
+import { oldest_browsers } from './client/oldest-browsers.ts'
 import { defineConfig, type Plugin } from 'vite'
 import { loadHttpsOptions, makeOwnCertificate } from './server/web/load-ssl.ts'
 
@@ -62,6 +63,7 @@ export default defineConfig(async ({ command }) => ({
   plugins: [vue(), iconDrawings, fontSheets, textCatalogues, compileAtOnce, asciiSheets, compressedFiles],
   resolve: { alias: { '@': fileURLToPath(new URL('client/src', import.meta.url)) } },
   build: {
+    target: oldest_browsers,
     outDir: '../dist/client',
     emptyOutDir: true,
     manifest: true,

@@ -1,6 +1,7 @@
 import { fileURLToPath } from 'node:url'
 import vue from '@vitejs/plugin-vue'
 import { iconDrawings } from './client/icon-drawings.ts'
+import { oldest_browsers } from './client/oldest-browsers.ts'
 import { defineConfig, type Plugin } from 'vite'
 
 /** Browsers load no separate style sheet into a page that must stay one file, so the script brings its own. */
@@ -29,6 +30,7 @@ const for_live_pages = new RegExp(
       'EmojiPicker.vue',
       'EditorControls.vue',
       'CropMedia.vue',
+      'ConversionOffer.vue',
       'CaptureView.vue',
       'FullUI.vue',
       '(Home|Space|Project|UI|Page|Authors?|ResetPassword|NotFound)View.vue',
@@ -60,6 +62,7 @@ export default defineConfig({
   plugins: [withoutLivePages, vue(), iconDrawings, stylesInsideScript],
   resolve: { alias: { '@': fileURLToPath(new URL('client/src', import.meta.url)) } },
   build: {
+    target: oldest_browsers,
     outDir: '../dist/standalone',
     emptyOutDir: true,
     copyPublicDir: false,

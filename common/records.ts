@@ -94,6 +94,15 @@ export interface FileRecord extends SystemFields {
   [field: string]: any
 }
 
+/** What was removed from a folder, or from a type of folders. */
+export interface Bin<Item = FolderRecord | FileRecord> {
+  /** Bytes. */
+  size: number
+  items: Item[]
+  /** Some of its pictures are still being made: whoever looks into it asks again. */
+  is_unfinished?: true
+}
+
 /** Names a media that a publication shows: a file of its own, or one of its project. */
 export interface SourceMedia {
   meta_filename?: string

@@ -10,10 +10,11 @@ beforeAll(() => {
 })
 
 /** The page as a browser reads it, its own first script run. */
-async function open(values: PageValues) {
+async function open(values: PageValues, prepare = (_page: Window) => {}) {
   const page = new Window({
     settings: { enableJavaScriptEvaluation: true, suppressInsecureJavaScriptEnvironmentWarning: true },
   })
+  prepare(page)
   page.document.write((await renderPage(values)).replaceAll(/<script type="module".*?<\/script>/g, ''))
   return page as typeof page & PageGlobals
 }
@@ -28,5 +29,11 @@ describe('page', () => {
     expect(page).not.toHaveProperty('broken')
     expect(page.document.querySelector('img')).toBeNull()
     expect(page.document.querySelector('#app')).not.toBeNull()
+  })
+
+  it('says in a browser that is too old for the program that no work is lost', async () => {
+    const page = await open({}, (page) => page.eval('delete Array.prototype.toSpliced'))
+    expect(page.document.querySelector('#app')).toBeNull()
+    expect(page.document.querySelector('[role=alert]')?.textContent).toContain('all work is still there')
   })
 })

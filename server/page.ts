@@ -10,6 +10,7 @@ import {
 } from '#common/app_infos.ts'
 import type { ContentPath, FolderRecord } from '#common/records.ts'
 import type { SchemaItem } from '#common/schema.ts'
+import { notice_for_old_browsers } from './old-browsers.ts'
 import { runtime } from './runtime.ts'
 import { filesOfView } from './view-files.ts'
 
@@ -81,6 +82,7 @@ export async function renderPage(values: PageValues): Promise<string> {
   </head>
   <body>
     <div id="app"></div>
+    ${notice_for_old_browsers}
     <div hidden>${await playerIcons()}</div>
     ${standalone ? await inlineClient() : clientScripts(values.is_livereload)}
   </body>

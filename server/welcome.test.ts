@@ -48,3 +48,11 @@ test('requests don’t push the password out of the terminal before somebody has
   dev.logapi('a visit')
   expect(print).toHaveBeenCalledOnce()
 })
+
+test('a slip in the account of the administrator is told with its file', async () => {
+  const file = path.join(runtime.pathToUserContent, path_to_folder, 'meta.txt')
+  await writeFile(file, 'name = "admin')
+  const complain = vi.spyOn(console, 'error').mockImplementation(() => {})
+  expect(await shownPassword()).toBeUndefined()
+  expect(complain.mock.calls.join()).toContain(`${file} can't be read`)
+})

@@ -1,5 +1,6 @@
 import { randomInt } from 'node:crypto'
 import { existsSync } from 'node:fs'
+import { codeOf } from '#common/errors.ts'
 import { dev } from './log/dev-log.ts'
 import { first_account, runtime } from './runtime.ts'
 import { readFolderMeta, updateFolder } from './store/folder.ts'
@@ -49,7 +50,10 @@ const firewalls: Partial<Record<NodeJS.Platform, string>> = {
 
 /** An administrator's account without a password gets one, or nobody could log in. Answers with a drawn one. */
 async function giveAdminPassword(): Promise<string | undefined> {
-  const stored = await readFolderMeta(first_account).catch(() => undefined)
+  const stored = await readFolderMeta(first_account).catch((error) => {
+    if (codeOf(error) !== 'ENOENT') console.error(`\n  Nobody can log in as "admin". ${error.message}`)
+    return undefined
+  })
   if (!stored || stored.$password) return
   const chosen = runtime.settings.default_admin_password
   // whoever writes the settings may leave out the quotes around `1234`

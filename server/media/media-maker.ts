@@ -4,6 +4,7 @@ import { getInfosForFile } from './thumbs/infos.ts'
 import {
   copyThumbFiles,
   duplicateThumbFolder,
+  moveThumbFiles,
   moveThumbFolder,
   removeFileThumbs,
   removeFolderThumbs,
@@ -21,6 +22,7 @@ export const mediaMaker: MediaMaker = {
   duplicateThumbFolder,
   moveThumbFolder,
   copyThumbFiles,
+  moveThumbFiles,
   makeImageFromPath,
   getGPSFromFile,
 }

@@ -24,12 +24,8 @@ export interface MediaMaker {
     path_to_source_folder: ContentPath
     path_to_destination_folder: ContentPath
   }): Promise<void>
-  copyThumbFiles(files: {
-    path_to_folder: ContentPath
-    media_filename: string
-    path_to_destination_folder: ContentPath
-    new_filename: string
-  }): Promise<void>
+  copyThumbFiles(files: MovedMedia): Promise<void>
+  moveThumbFiles(files: MovedMedia): Promise<void>
   /** Writes an upright image that fits a square of `resolution` pixels; both paths are absolute. */
   makeImageFromPath(image: {
     full_path: string
@@ -39,6 +35,14 @@ export interface MediaMaker {
     withoutEnlargement?: boolean
   }): Promise<void>
   getGPSFromFile(full_path: string): Promise<Place | undefined>
+}
+
+/** Where what was made from a media goes with it. */
+export interface MovedMedia {
+  path_to_folder: ContentPath
+  media_filename: string
+  path_to_destination_folder: ContentPath
+  new_filename: string
 }
 
 export interface Media {
@@ -61,6 +65,7 @@ const withoutPictures: MediaMaker = {
   duplicateThumbFolder: nothing,
   moveThumbFolder: nothing,
   copyThumbFiles: nothing,
+  moveThumbFiles: nothing,
   makeImageFromPath: async () => {
     throw new Error('No media tools')
   },

@@ -15,12 +15,16 @@ export const LARGEST_META = 16_000_000
 
 export const parseMeta = (text: string): Fields => copy(parse(text) as Fields)
 
-export async function readMetaFile(...pieces: ContentPath[]): Promise<Fields> {
-  return parseMeta(await readFileContent(...pieces))
-}
+export const readMetaFile = (...pieces: ContentPath[]) => readMetaAt(getPathToUserContent(...pieces))
 
-export function readFileContent(...pieces: ContentPath[]): Promise<string> {
-  return readMetaText(getPathToUserContent(...pieces))
+/** Whoever changed the file by hand learns in which one a slip is. */
+export async function readMetaAt(full_path: string): Promise<Fields> {
+  const text = await readMetaText(full_path)
+  try {
+    return parseMeta(text)
+  } catch (cause) {
+    throw new Error(`${full_path} can't be read: ${(cause as Error).message}`, { cause })
+  }
 }
 
 export async function readMetaText(full_path: string): Promise<string> {

@@ -1,3 +1,4 @@
+import { readFile } from 'node:fs/promises'
 import path from 'node:path'
 import type { Page } from 'playwright-core'
 import sharp from 'sharp'
@@ -128,6 +129,12 @@ test('tablets that know no WebM record as well', async () => {
   const { $media_filename, $type, $infos } = await mediaOf(project)
   expect([$media_filename!.split('.').at(-1), $type]).toEqual(['m4a', 'audio'])
   expect($infos!.duration).toBeGreaterThan(1.5)
+  // Players that find no index don't know the length of what was written piece by piece.
+  const file = await readFile(path.join(here.server.content, project, $media_filename!))
+  expect(['mvex', 'stts'].map((list) => file.indexOf(list) > 0 && file.indexOf(list) < 2000)).toEqual([
+    false,
+    true,
+  ])
 })
 
 test('Back leads out of the camera', async () => {

@@ -70,7 +70,7 @@ test('a sheet that hides everything hides no tools, and the pages stay as they w
   await words.waitFor()
 
   await here.admin.patch(`${path}/${style}`, {
-    $content: 'body, button { display: none } @page { margin: 900mm }',
+    $content: 'body, button { display: none } .edition { display: none }',
   })
   await page.getByText('The styles can’t be used yet').waitFor()
   expect(await words.count()).toBe(1)

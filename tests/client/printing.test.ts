@@ -1,7 +1,8 @@
 import sharp from 'sharp'
 import { expect, test } from 'vitest'
 import { useClass } from '../support/class.ts'
-import { exportPublication } from '../support/exports.ts'
+import { makeBook } from '../support/books.ts'
+import { endOfExport, exportPublication } from '../support/exports.ts'
 import { overlap, placesOfColour, wordsOfPages } from '../support/printed.ts'
 
 const here = useClass()
@@ -56,3 +57,88 @@ test.each(['story_with_sections', 'cartography'])(
     expect(pages[page]!.words.filter((word) => overlap(word, photo))).toEqual([])
   },
 )
+
+/** What is hard to divide among pages; each picture has a colour of its own. */
+test.each([
+  ['upright', 148, 210],
+  ['wide', 297, 210],
+])(
+  'a printed book, %s, holds every word and picture once, and nothing lies on anything',
+  async (_form, page_width, page_height) => {
+    const { admin } = here
+    const project = await here.makeProject()
+    const pictures = {
+      opening: [900, 1200, 220, 30, 30],
+      floated: [900, 900, 30, 160, 30],
+      page: [900, 1200, 230, 150, 0],
+      plain: [1600, 900, 150, 0, 150],
+      high: [900, 1600, 0, 150, 150],
+      cover: [1600, 1200, 0, 0, 0],
+    } as const
+    for (const [name, [width, height, r, g, b]] of Object.entries(pictures)) {
+      const photo = sharp({ create: { width, height, channels: 3, background: { r, g, b } } }).png()
+      await admin.upload(`${project}/_upload`, `${name}.png`, await photo.toBuffer())
+    }
+    const source_medias = Object.keys(pictures).map((name) => ({
+      meta_filename_in_project: `${name}.png.meta.txt`,
+    }))
+    let count = 0
+    const some = (number: number) => Array.from({ length: number }, () => `w${count++}`).join(' ')
+    const rows = (number: number) =>
+      Array.from({ length: number }, () => `| ${some(2)} | ${some(30)} |`).join('\n')
+
+    const texts = [
+      `(image: ../opening.png.meta.txt)\n\n${some(150)}\n\n(image: ../floated.png.meta.txt float: left caption: "${some(3)}")\n\n${some(300)}`,
+      `${some(200)}\n\n(image: ../page.png.meta.txt size: full)\n\n${some(400)}\n\n> ${some(90)}`,
+      `| pinch | b |\n|---|---|\n${rows(15)}\n\n![](../plain.png.meta.txt)\n\n<p style="display: none">hidden</p>\n\n${some(300)}`,
+      `## ${some(2)}\n\n(image: ../high.png.meta.txt)\n\n${some(20)}`,
+    ]
+    const { path } = await makeBook(
+      admin,
+      project,
+      texts.map((text, place) => ({ text, source_medias, column_count: place === 1 ? 2 : 1 })),
+    )
+    const cover = { cover_type: 'front', source_medias: source_medias.slice(-1) }
+    await admin.upload(`${path}/_upload`, 'cover.txt', 'Hens', cover)
+
+    const size = { page_width, page_height }
+    await admin.patch(path, size)
+    const pdf = await exportPublication(here, path, { recipe: 'pdf', view_mode: 'book', ...size })
+    const pages = await wordsOfPages(pdf)
+    const written = pages.map((page) => page.words.filter(({ text }) => /^w\d+$/i.test(text)))
+    // Floats and cells are read in another order.
+    const marks = written.flat().map(({ text }) => Number(text.slice(1)))
+    expect(marks.toSorted((one, other) => one - other)).toEqual([...Array(count).keys()])
+    expect(pages.flatMap(({ words }) => words.filter(({ text }) => text === 'pinch'))).toHaveLength(1)
+
+    for (const [name, [width, height, ...colour]] of Object.entries(pictures).slice(0, -1)) {
+      const places = await placesOfColour(pdf, colour as [number, number, number])
+      expect(places.filter(Boolean), name).toHaveLength(1)
+      const page = places.findIndex(Boolean)
+      const photo = places[page]!
+      if (name !== 'page')
+        expect((photo.bottom - photo.top) / (photo.right - photo.left), name).toBeCloseTo(height / width, 1)
+      expect(
+        written[page]!.filter((word) => overlap(word, photo)),
+        name,
+      ).toEqual([])
+    }
+    // The first sheet has the title, and below it the picture in the colour of the book.
+    const [{ words: title }] = pages as [(typeof pages)[0]]
+    const [picture] = await placesOfColour(pdf, [29, 67, 198])
+    expect(title.map(({ text }) => text)).toEqual(['Hens'])
+    expect(picture!.bottom - title[0]!.bottom).toBeGreaterThan(200)
+  },
+)
+
+test('a book of which something is on no page is not printed, and the class learns which chapter it is', async () => {
+  const project = await here.makeProject()
+  const chapters = [
+    { text: 'hens' },
+    { text: `<div style="white-space: nowrap">${words('w').join(' ')}</div>` },
+  ]
+  const { path } = await makeBook(here.admin, project, chapters)
+  const end = await endOfExport(here, path, { recipe: 'pdf', view_mode: 'book' })
+  const info = 'Error on chapter 2: a word or a picture is on no page, or on two'
+  expect(end).toMatchObject({ event: 'failed', message: { info } })
+})

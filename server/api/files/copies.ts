@@ -54,8 +54,8 @@ export const getFilesBin = action({
   about: named('path_to_folder'),
   failure: ({ place }) => `Failed to get files bin content for ${place.path_to_folder}`,
   async run({ place: { path_to_folder } }) {
-    const { size, items } = await store.getFilesBin({ path_to_folder })
-    return { answer: { size, items: withOpenPictures(binOf(path_to_folder), items) } }
+    const { items, ...bin } = await store.getFilesBin({ path_to_folder })
+    return { answer: { ...bin, items: withOpenPictures(binOf(path_to_folder), items) } }
   },
 })
 

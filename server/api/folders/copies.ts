@@ -157,9 +157,9 @@ export const getFolderBin = action({
   about: named('path_to_type'),
   failure: ({ place }) => `Failed to get bin content for ${place.path_to_type}`,
   async run({ place: { path_to_type }, caller }) {
-    const { size, items } = await store.getFolderBinContent({ path_to_type })
+    const { items, ...bin } = await store.getFolderBinContent({ path_to_type })
     const shown = await shownTo(caller.person, items)
-    return { answer: { size, items: withOpenPictures(binOf(path_to_type), shown) } }
+    return { answer: { ...bin, items: withOpenPictures(binOf(path_to_type), shown) } }
   },
 })
 

@@ -5,9 +5,9 @@ import { unless } from '#common/errors.ts'
 import type { ContentPath } from '#common/records.ts'
 import { dev } from '../../log/dev-log.ts'
 import { isAside } from '../../store/disk/aside.ts'
-import { discard } from '../../store/disk/patience.ts'
+import { discard, rename } from '../../store/disk/patience.ts'
 import { moveTree } from '../../store/disk/tree.ts'
-import type { MediaMaker } from '../../store/media-maker.ts'
+import type { MediaMaker, MovedMedia } from '../../store/media-maker.ts'
 import { asWork, type Work } from '../aside.ts'
 import { getPathToUserContent } from '../../store/paths.ts'
 
@@ -115,17 +115,24 @@ export async function moveThumbFolder({
   await Promise.all(half_made.map((name) => discard(join(moved, name))))
 }
 
+/** What can't be moved is made again when it is asked for. */
+export async function moveThumbFiles(files: MovedMedia) {
+  const { path_to_folder, media_filename, path_to_destination_folder, new_filename } = files
+  const source = fullPathTo(path_to_folder)
+  const destination = getThumbFolderPath(path_to_destination_folder)
+  giveUp((path) => dirname(path) === source && belongsTo(basename(path), media_filename))
+  const names = await filesOf(source, media_filename).catch(() => [])
+  const move = (name: string) =>
+    rename(join(source, name), join(destination, new_filename + name.slice(media_filename.length)))
+  await Promise.all(names.map((name) => move(name).catch(() => discard(join(source, name)))))
+}
+
 export async function copyThumbFiles({
   path_to_folder,
   media_filename,
   path_to_destination_folder,
   new_filename,
-}: {
-  path_to_folder: ContentPath
-  media_filename: string
-  path_to_destination_folder: ContentPath
-  new_filename: string
-}) {
+}: MovedMedia) {
   await copyAllThumbsForFile({
     full_path_to_thumb: fullPathTo(path_to_folder),
     full_path_to_new_thumb: fullPathTo(path_to_destination_folder),

@@ -25,6 +25,34 @@ export async function getFolderSize(...pieces: ContentPath[]): Promise<number> {
   return walk(full_path)
 }
 
+/**
+ * The bytes that a folder takes, and each folder in it by its name. All are counted in one go: a program for each of a
+ * thousand would slow everybody.
+ */
+export async function getSizesIn(
+  ...pieces: ContentPath[]
+): Promise<{ size: number; of: Map<string, number> }> {
+  const full_path = getPathToUserContent(...pieces)
+  const of = new Map<string, number>()
+  try {
+    const { stdout } = await measuring(() => run('du', ['-b0d1', '--', full_path], { maxBuffer: 2 ** 26 }))
+    const lines = stdout.split('\0').filter(Boolean)
+    // the last one is about the folder itself
+    const size = parseInt(lines.pop()!)
+    for (const line of lines) of.set(path.basename(line), parseInt(line))
+    if (Number.isFinite(size)) return { size, of }
+  } catch {
+    // The walk below needs nothing from outside.
+  }
+  let size = 0
+  for (const entry of await readdir(full_path, { withFileTypes: true }).catch(() => [])) {
+    if (!entry.isDirectory()) continue
+    of.set(entry.name, await walk(path.join(full_path, entry.name)))
+    size += of.get(entry.name)!
+  }
+  return { size, of }
+}
+
 async function walk(full_path: string): Promise<number> {
   let size = 0
   try {

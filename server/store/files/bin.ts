@@ -1,10 +1,11 @@
-import type { ContentPath, FileRecord, Moment } from '#common/records.ts'
+import type { Bin, ContentPath, FileRecord, Moment } from '#common/records.ts'
 import { linkOrCopy } from '../disk/aside.ts'
 import { getFolderSize } from '../disk/folder-size.ts'
 import { followFolders } from '../folders/follow.ts'
 import { binOf, fileOfFolder } from '../paths.ts'
 import { inTurnOfFolder } from '../records/turns.ts'
 import { addCopy } from './copy.ts'
+import { readPatiently } from './late-pictures.ts'
 import { getFiles } from './read.ts'
 import { removeFileForGood } from './remove.ts'
 
@@ -19,10 +20,13 @@ export async function getFilesBin({
   path_to_folder,
 }: {
   path_to_folder: ContentPath
-}): Promise<{ size: number; items: FileRecord[] }> {
+}): Promise<Bin<FileRecord>> {
   const bin = binOf(path_to_folder)
-  const [size, items] = await Promise.all([getFolderSize(bin), getFiles({ path_to_folder: bin })])
-  return { size, items: latestFirst(items) }
+  const [size, { items, ...rest }] = await Promise.all([
+    getFolderSize(bin),
+    readPatiently(() => getFiles({ path_to_folder: bin })),
+  ])
+  return { size, items: latestFirst(items), ...rest }
 }
 
 export const latestFirst = <T extends { $date_modified?: Moment }>(items: T[]): T[] =>

@@ -11,6 +11,7 @@ import { readFolderMeta } from '../folders/read.ts'
 import { mediaMaker } from '../media-maker.ts'
 import { parseMeta, readMetaText } from '../meta-file.ts'
 import { binOf, getPathToFolder, getPathToMedia, getPathToMeta, isMediaFilename } from '../paths.ts'
+import { cache } from '../records/cache.ts'
 import { forgetFile } from '../records/forget.ts'
 import { nameInBin, numberedFile } from '../records/names.ts'
 import { inTurnOfFile, inTurnOfFolder } from '../records/turns.ts'
@@ -25,8 +26,9 @@ export async function removeFile({ path_to_meta }: { path_to_meta: ContentPath }
   if (remove_permanently === true) return removeFileForGood({ path_to_meta })
   await inTurnOfFile(path_to_meta, async () => {
     const meta = await readFileMeta(path_to_meta)
-    await inTurnOfFolder(binOf(parentPath(path_to_meta)), () => copyToBin(path_to_meta, meta))
-    await deleteFile(path_to_meta, meta)
+    const bin = binOf(parentPath(path_to_meta))
+    const name_in_bin = await inTurnOfFolder(bin, () => copyToBin(path_to_meta, meta))
+    await deleteFile(path_to_meta, meta, name_in_bin)
   })
 }
 
@@ -34,14 +36,17 @@ export async function removeFileForGood({ path_to_meta }: { path_to_meta: Conten
   await inTurnOfFile(path_to_meta, async () => deleteFile(path_to_meta, await readFileMeta(path_to_meta)))
 }
 
-async function deleteFile(path_to_meta: ContentPath, meta: FileRecord) {
+async function deleteFile(path_to_meta: ContentPath, meta: FileRecord, name_in_bin?: string) {
   await rm(getPathToMeta(path_to_meta))
   forgetFile(path_to_meta)
-  await removeMedia(path_to_meta, meta)
+  await removeMedia(path_to_meta, meta, name_in_bin)
 }
 
-/** The bin holds the whole file before anything leaves the folder, so that a crash loses nothing. */
-async function copyToBin(path_to_meta: ContentPath, meta: FileRecord) {
+/**
+ * The bin holds the whole file before anything leaves the folder, so that a crash loses nothing. Answers with the name
+ * of its media there.
+ */
+async function copyToBin(path_to_meta: ContentPath, meta: FileRecord): Promise<string | undefined> {
   const path_to_folder = parentPath(path_to_meta)
   const path_to_bin = binOf(path_to_folder)
   const full_path_to_bin = getPathToFolder(path_to_bin)
@@ -54,6 +59,7 @@ async function copyToBin(path_to_meta: ContentPath, meta: FileRecord) {
     binned.$media_filename = await putMediaInBin(media, path_to_binned, present)
   }
   await saveFileMeta(path_to_binned, binned)
+  return binned.$media_filename
 }
 
 /** A media takes the place of its namesake, unless that one belongs to another file of the bin. */
@@ -74,12 +80,21 @@ async function putMediaInBin(media: string, path_to_binned: ContentPath, present
   return media_filename
 }
 
-/** Removes the media of a file that is gone, and all that was made from it, unless another file shows it too. */
-async function removeMedia(path_to_meta: ContentPath, { $media_filename }: FileRecord) {
+/**
+ * Removes the media of a file that is gone, unless another file shows it too. What was made from it goes along to the
+ * bin, if the file did: a thousand photos would keep those waiting who look into it.
+ */
+async function removeMedia(
+  path_to_meta: ContentPath,
+  { $media_filename }: FileRecord,
+  new_filename?: string,
+) {
   if (!isMediaFilename($media_filename)) return
   const media = { path_to_folder: parentPath(path_to_meta), media_filename: $media_filename }
   if (await isShown(media)) return
-  await mediaMaker.removeFileThumbs(media)
+  const path_to_destination_folder = binOf(media.path_to_folder)
+  if (new_filename) await mediaMaker.moveThumbFiles({ ...media, path_to_destination_folder, new_filename })
+  else await mediaMaker.removeFileThumbs(media)
   await removeFileArchives(media)
   // Last, since it keeps its name from a new media until then.
   await discard(getPathToMedia(media.path_to_folder, media.media_filename))
@@ -93,9 +108,16 @@ async function isShown(
   if (!existsSync(getPathToMedia(path_to_folder, media_filename))) return false
   for (const name of await getMetasInFolder(path_to_folder)) {
     const path_to_meta = joinPath(path_to_folder, name)
-    if (path_to_meta === path_to_own_meta) continue
-    const text = await readMetaText(getPathToMeta(path_to_meta)).catch(() => '')
-    if (text.includes(media_filename) && parseMeta(text).$media_filename === media_filename) return true
+    if (path_to_meta !== path_to_own_meta && (await mediaOf(path_to_meta, media_filename)) === media_filename)
+      return true
   }
   return false
+}
+
+/** Of a file that isn't known yet, only a text that holds the name is taken apart: there may be a thousand. */
+async function mediaOf(path_to_meta: ContentPath, sought: string): Promise<unknown> {
+  const known = cache.kept<FileRecord>(path_to_meta)
+  if (known) return known.$media_filename
+  const text = await readMetaText(getPathToMeta(path_to_meta)).catch(() => '')
+  return text.includes(sought) ? parseMeta(text).$media_filename : undefined
 }

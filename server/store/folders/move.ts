@@ -49,9 +49,7 @@ export async function moveFolder({
         wished: lastSegment(path_to_folder),
       })
       await moveFolderArchives({ path_to_folder, path_to_destination_folder: moved })
-      await moveThumbs({ path_to_source_folder: path_to_folder, path_to_destination_folder: moved })
-      forgetTree(path_to_folder)
-      forgetTree(moved)
+      await moveThumbs(path_to_folder, moved)
       return moved
     })
   return departure(path_to_folder, () => inTurnOfBoth(path_to_type, path_to_destination_type, leave))
@@ -63,8 +61,14 @@ function inTurnOfBoth<T>(one: ContentPath, other: ContentPath, job: () => Promis
   return inTurnOfType(first, () => inTurnOfType(second, job))
 }
 
-async function moveThumbs(folders: Parameters<typeof mediaMaker.moveThumbFolder>[0]) {
+/** Takes along what was made from a folder that has moved, and forgets what is known of both places. */
+export async function moveThumbs(
+  path_to_source_folder: ContentPath,
+  path_to_destination_folder: ContentPath,
+) {
   await mediaMaker
-    .moveThumbFolder(folders)
+    .moveThumbFolder({ path_to_source_folder, path_to_destination_folder })
     .catch((error) => dev.error('The thumbnails will be made again, since they could not be moved', error))
+  forgetTree(path_to_source_folder)
+  forgetTree(path_to_destination_folder)
 }

@@ -13,7 +13,7 @@ import { latePictures, picturesNow } from '../files/late-pictures.ts'
 import { getRecord, getRecords } from '../files/read.ts'
 import { addTexts } from '../files/texts.ts'
 import { mediaMaker } from '../media-maker.ts'
-import { FOLDER_META, parseMeta, readMetaText } from '../meta-file.ts'
+import { FOLDER_META, readMetaAt } from '../meta-file.ts'
 import {
   fileOfFolder,
   folderOfType,
@@ -46,15 +46,9 @@ export async function getFolder({
 const folderAt = (path: ContentPath) => ({ key: folderKey(path), fromDisk: () => readFolderRecord(path) })
 
 /** The folders of a type in the order of their directory; one that can't be read is left out. */
-export function getFolders({
-  path_to_type,
-  detailed = false,
-}: {
-  path_to_type: ContentPath
-  detailed?: boolean
-}): Promise<FolderRecord[]> {
-  dev.logfunction({ path_to_type, detailed })
-  return eachFolder(path_to_type, (path_to_folder) => getFolder({ path_to_folder, detailed }))
+export function getFolders({ path_to_type }: { path_to_type: ContentPath }): Promise<FolderRecord[]> {
+  dev.logfunction({ path_to_type })
+  return eachFolder(path_to_type, (path_to_folder) => getFolder({ path_to_folder }))
 }
 
 /** The same for those who only look at them. */
@@ -127,7 +121,7 @@ export async function getFolderSlugs(path_to_type: ContentPath): Promise<string[
 
 /** The stored fields alone, as they lie on the disk at this moment, with the password's stored form. */
 export async function readFolderMeta(path_to_folder: ContentPath): Promise<FolderRecord> {
-  return parseMeta(await readMetaText(`${getPathToFolder(path_to_folder)}/${FOLDER_META}`)) as FolderRecord
+  return (await readMetaAt(`${getPathToFolder(path_to_folder)}/${FOLDER_META}`)) as FolderRecord
 }
 
 async function readFolderRecord(path_to_folder: ContentPath): Promise<FolderRecord> {

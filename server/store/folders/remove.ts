@@ -1,13 +1,14 @@
 import { mkdir, readdir } from 'node:fs/promises'
 import { CodedError, codeOf, unless, type ErrorCode } from '#common/errors.ts'
 import { joinPath, lastSegment, parentPath, ROOT } from '#common/paths.ts'
-import type { ContentPath, FolderRecord } from '#common/records.ts'
+import type { Bin, ContentPath, FolderRecord } from '#common/records.ts'
 import { dev } from '../../log/dev-log.ts'
-import { getFolderSize } from '../disk/folder-size.ts'
+import { getSizesIn } from '../disk/folder-size.ts'
 import { rename } from '../disk/patience.ts'
 import { removeTree } from '../disk/tree.ts'
 import { removeFolderArchives } from '../files/archives.ts'
 import { latestFirst } from '../files/bin.ts'
+import { readPatiently } from '../files/late-pictures.ts'
 import { mediaMaker } from '../media-maker.ts'
 import { saveMetaAtPath } from '../meta-file.ts'
 import { binOf, folderOfType, getPathToFolder, getPathToType } from '../paths.ts'
@@ -16,6 +17,7 @@ import { nameInBin } from '../records/names.ts'
 import { inTurnOfFolder, inTurnOfType } from '../records/turns.ts'
 import { binName } from '../schema.ts'
 import { departure, noteDeparture } from './follow.ts'
+import { moveThumbs } from './move.ts'
 import { placeFolder } from './place.ts'
 import { getFolders, readFolderMeta } from './read.ts'
 import { retireSlug } from './slugs.ts'
@@ -39,7 +41,7 @@ export async function removeFolder({ path_to_folder }: { path_to_folder: Content
     const path_to_binned = await placeInBin(path_to_folder)
     await removeTree(getPathToFolder(path_to_binned)).catch(unless('ENOENT'))
     await rename(full_path, getPathToFolder(path_to_binned))
-    await forgetAll(path_to_binned)
+    await moveThumbs(path_to_folder, path_to_binned)
     return path_to_binned
   }
   // In the type's turn, so that no new folder takes the slug before everything about the old one is gone.
@@ -83,13 +85,14 @@ export async function getFolderBinContent({
   path_to_type,
 }: {
   path_to_type: ContentPath
-}): Promise<{ size: number; items: FolderRecord[] }> {
+}): Promise<Bin<FolderRecord>> {
   const bin = binOf(path_to_type)
-  const [size, items] = await Promise.all([
-    getFolderSize(bin),
-    getFolders({ path_to_type: bin, detailed: true }),
+  const [{ size, of }, { items, ...rest }] = await Promise.all([
+    getSizesIn(bin),
+    readPatiently(() => getFolders({ path_to_type: bin })),
   ])
-  return { size, items: latestFirst(items) }
+  for (const item of items) item.$infos = { size: of.get(lastSegment(item.$path)) ?? 0 }
+  return { size, items: latestFirst(items), ...rest }
 }
 
 /** Puts a folder back under its slug, or the next free one, and answers with its path. */
@@ -107,7 +110,7 @@ export async function restoreFromBin({
     return placeFolder(getPathToFolder(path_to_folder_in_bin), { path_to_type, mode: 'restore', wished })
   })
   noteDeparture(path_to_folder_in_bin, path_to_folder)
-  await forgetAll(path_to_folder_in_bin)
+  await moveThumbs(path_to_folder_in_bin, path_to_folder)
   return path_to_folder
 }
 

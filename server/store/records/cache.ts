@@ -32,7 +32,8 @@ function get<Value extends object>({ key }: { key: string }): Value | undefined 
   return copy(kept<Value>(key))
 }
 
-function kept<Value extends object>(key: string): Value | undefined {
+/** For those who change nothing in it. */
+function kept<Value extends object>(key: string): Readonly<Value> | undefined {
   const record = records?.get(key)
   dev.logfunction(record ? `has cache for ${key}` : `no cache for ${key}`)
   return record as Value | undefined
@@ -86,4 +87,4 @@ async function look<Value extends object>({ key, fromDisk }: Asked<Value>): Prom
   }
 }
 
-export const cache = { init, get, set, delete: remove, deleteBelow: removeBelow, read, look }
+export const cache = { init, get, kept, set, delete: remove, deleteBelow: removeBelow, read, look }

@@ -58,6 +58,7 @@ const sounds = [
   '.flac',
   '.ac3',
   '.opus',
+  '.weba',
   '.m4r',
   '.m4a',
   '.alac',

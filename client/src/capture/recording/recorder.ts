@@ -1,12 +1,16 @@
 import { wait } from '@/core/wait.ts'
+import { writeIndex } from './mp4-index.ts'
 import { writeDuration } from './webm-duration.ts'
 
 export type RecordedKind = 'video' | 'audio'
 
-/** The first that the browser can write: WebM plays everywhere; older iPads know only MP4. */
+/**
+ * The first that the browser can write. The first of all plays everywhere, also on old iPads, which know no WebM. A
+ * bare MP4 comes last: some browsers put into it what only they play.
+ */
 const formats: Record<RecordedKind, string[]> = {
-  video: ['video/webm;codecs=vp8,opus', 'video/mp4'],
-  audio: ['audio/webm;codecs=opus', 'audio/mp4'],
+  video: ['video/mp4;codecs=avc1.42E01E,mp4a.40.2', 'video/webm;codecs=vp8,opus', 'video/mp4'],
+  audio: ['audio/mp4;codecs=mp4a.40.2', 'audio/webm;codecs=opus', 'audio/mp4'],
 }
 
 /** Browsers put pieces aside as they come, so that the page's memory doesn't grow with the recording. */
@@ -47,7 +51,10 @@ function record(kind: RecordedKind, tracks: MediaStreamTrack[]) {
   const recorded = new Promise<void>((resolve) => (recorder.onstop = () => resolve())).then(async () => {
     end()
     const file = new Blob(pieces, { type: recorder.mimeType.replace(/;.*/, '') })
-    return file.size ? writeDuration(file, Math.max(1, Math.round(elapsed()))) : undefined
+    if (!file.size) return undefined
+    return file.type.endsWith('/mp4')
+      ? writeIndex(file)
+      : writeDuration(file, Math.max(1, Math.round(elapsed())))
   })
   recorder.start(PIECE_MS)
   for (const track of tracks) track.addEventListener('ended', stop)

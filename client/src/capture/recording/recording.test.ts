@@ -59,6 +59,29 @@ test.each([
   expect(levelOf(new Uint8Array(samples))).toBeCloseTo(level, 5)
 })
 
+test.each([
+  { browser: 'writes what old iPads play', knows: /./, type: 'video/mp4;codecs=avc1.42E01E,mp4a.40.2' },
+  { browser: 'has its own idea of MP4', knows: /webm|^video\/mp4$/, type: 'video/webm;codecs=vp8,opus' },
+  { browser: 'knows MP4 only without details', knows: /^video\/mp4$/, type: 'video/mp4' },
+])('a browser that $browser records $type', async ({ knows, type }) => {
+  const { media_devices } = fakeDevices()
+  const asked: string[] = []
+  vi.stubGlobal(
+    'MediaRecorder',
+    class {
+      static isTypeSupported = (type: string) => knows.test(type)
+      constructor(_stream: MediaStream, { mimeType }: MediaRecorderOptions) {
+        asked.push(mimeType!)
+      }
+      start() {}
+    },
+  )
+  const stream = await (media_devices.getUserMedia as MediaDevices['getUserMedia'])({ video: true })
+  startRecorder('video', stream.getTracks())
+  expect(asked).toEqual([type])
+  vi.unstubAllGlobals()
+})
+
 test('a film that is stopped before a slow tablet has written its first picture isn’t lost', async () => {
   let written = ''
   class SlowRecorder {

@@ -1,17 +1,12 @@
 import { markFields } from '#common/field-marks.ts'
 import { ROOT } from '#common/paths.ts'
-import type { ContentPath, Fields, FileRecord, FolderRecord } from '#common/records.ts'
+import type { Bin, ContentPath, Fields, FolderRecord } from '#common/records.ts'
 import { address, type Context } from './context.ts'
 import { save } from './downloads.ts'
 import type { UploadProgress } from './http.ts'
 import { formOf } from './uploads.ts'
 
 type OnProgress = (event: UploadProgress) => void
-
-export interface Bin<Item = FolderRecord | FileRecord> {
-  size: number
-  items: Item[]
-}
 
 export interface MetaUpdate {
   status: string

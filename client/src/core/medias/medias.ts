@@ -4,7 +4,7 @@ import { formatDate, formatDurationToHoursMinutesSeconds } from '../formats.ts'
 const heavy_formats =
   '.heic .cr3 .cr2 .raf .dng .rwl .nef .rw2 .x3f .arw .tif .tiff .webp ' +
   '.amr .wma .aif .flac .ac3 .opus .alac .flv .mov .avi .mkv .wmv .qt'
-const light_formats = '.webm .mp4 .jpeg .jpg .png .wav .ogg .mp3 .aac .m4a'
+const light_formats = '.webm .weba .mp4 .jpeg .jpg .png .wav .ogg .mp3 .aac .m4a'
 
 const endsWithOneOf = (formats: string, filename = '') =>
   formats.split(' ').some((extension) => filename.toLowerCase().endsWith(extension))

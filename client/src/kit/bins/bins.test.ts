@@ -18,6 +18,11 @@ async function click(name: string) {
   await settle()
 }
 
+/** All of a list is near the window. */
+vi.stubGlobal('IntersectionObserver', function (tell: (seen: object[]) => void) {
+  return { observe: () => tell([{ isIntersecting: true }]), disconnect() {} }
+})
+
 beforeEach(() => {
   toasts.length = 0
   deleteItem.mockReset().mockResolvedValue({ status: 'ok' })
@@ -44,6 +49,25 @@ test('a bin shows what was removed last first, and again after each act', async 
   getBin.mockResolvedValueOnce({ size: 0, items: [] })
   await click('remove_for_good')
   expect(dialog()!.textContent).toContain('bin_is_empty')
+})
+
+test('a bin whose pictures are still being made is read again, as long as it is open', async () => {
+  vi.useFakeTimers()
+  const items = [{ $path: 'spaces/_bin/old' } as FolderRecord]
+  getBin.mockReset().mockResolvedValueOnce({ size: 10, items: [], is_unfinished: true })
+  const shown = show(BinFolder, { path: 'spaces' })
+  await vi.advanceTimersByTimeAsync(100)
+  const bin = await shown
+  expect(dialog()!.textContent).toContain('bin_is_empty')
+  getBin.mockResolvedValue({ size: 10, items, is_unfinished: true })
+  await vi.advanceTimersByTimeAsync(2000)
+  expect(dialog()!.textContent).toContain('items_in_bin (1)')
+
+  bin.unmount()
+  const { length } = getBin.mock.calls
+  await vi.advanceTimersByTimeAsync(10_000)
+  expect(getBin).toHaveBeenCalledTimes(length)
+  vi.useRealTimers()
 })
 
 test('a removal is asked about, then told once', async () => {

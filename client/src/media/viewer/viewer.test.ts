@@ -1,6 +1,6 @@
 import { flushPromises, mount } from '@vue/test-utils'
 import { expect, test, vi } from 'vitest'
-import type { FileRecord } from '#common/records.ts'
+import type { FileRecord, FolderRecord } from '#common/records.ts'
 import { api } from '@/core/api.ts'
 import { kitComponents } from '@/kit/global-components.ts'
 import MediaContent from './MediaContent.vue'
@@ -16,6 +16,7 @@ const medias: Record<string, Partial<FileRecord>> = {
   'document without preview': { $type: 'pdf', $media_filename: 'd.pdf', $thumbs: 'no_preview' },
   markdown: { $type: 'text', $media_filename: 't.md', $content: '# <b>Title</b>' },
   note: { $type: 'text', $media_filename: 't.txt', $content: 'Hello' },
+  film: { $type: 'video', $media_filename: 'f.webm' },
   archive: { $type: 'other', $media_filename: 'a.zip' },
 }
 
@@ -99,4 +100,20 @@ test.each([
 ])('magnified, an image shows %s', (_what, zoom, place) => {
   const box = { width: 500, height: 400 }
   expect(placeZoomed({ box, window_width: 1000, ...zoom })).toMatchObject(place)
+})
+
+test.each([
+  { who: 'one who works there', $admins: 'everyone', button: 'convert_to_format', link: false },
+  { who: 'a reader', $admins: [], button: undefined, link: true },
+])('a film that the device can’t play says so, and leads $who on', async ({ $admins, button, link }) => {
+  vi.spyOn(HTMLMediaElement.prototype, 'canPlayType').mockReturnValue('')
+  api.store[folder] = { $path: folder, $admins } as FolderRecord
+  const wrapper = await show('film', { context: 'full' })
+  await vi.waitFor(() => {
+    expect(wrapper.text()).toContain('video_cant_be_played')
+    expect(wrapper.find('button.u-button').exists() && wrapper.get('button.u-button').text()).toBe(
+      button ?? false,
+    )
+  })
+  expect(wrapper.find('a[download="f.webm"]').exists()).toBe(link)
 })

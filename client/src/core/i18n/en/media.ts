@@ -107,6 +107,10 @@ export const media = {
   video_preview_not_supported: "This browser can't preview this video",
   exports: 'Export | Exports',
   range_ends_before_start: 'The end must come after the start.',
+  video_cant_be_played: "This device can't play this video.",
+  audio_cant_be_played: "This device can't play this sound.",
+  common_format_plays_everywhere: 'In a common format, it plays everywhere.',
+  format_can_be_adapted: 'Whoever works on the project can adapt its format there: then it plays everywhere.',
   picture_cant_be_opened: 'This picture can’t be opened. Its file may be damaged.',
   address_refused: 'The server is not allowed to fetch this address.',
   address_leads_to_page:

@@ -70,6 +70,11 @@ export const edition: Record<keyof typeof en, string> = {
   how_to_arrange_areas:
     'Glissez une zone pour la déplacer, ou son coin pour changer sa taille. Les flèches du clavier le font aussi, avec Maj pour la taille.',
   add_area_in_cell: 'Ajouter une zone : colonne {column}, ligne {row}',
+  edition_error_incomplete: 'un mot ou une image n’est sur aucune page, ou sur deux',
+  edition_error_on_cover: 'Erreur sur la couverture : {error_detail}',
+  edition_error_unreadable_style:
+    'Les pages ont été mises en page sans ce style, qui n’est pas lisible : {rule}',
+  laying_out_pages: 'Mise en page : {percent} %',
   styles_cant_be_used:
     'Les styles ne sont pas encore utilisables. En attendant, les pages restent comme elles étaient.',
 }

@@ -110,6 +110,11 @@ export const media: Record<keyof typeof en, string> = {
   video_preview_not_supported: 'Aperçu vidéo non supporté',
   exports: 'Export | Exports',
   range_ends_before_start: 'La fin doit venir après le début.',
+  video_cant_be_played: 'Cet appareil ne peut pas lire cette vidéo.',
+  audio_cant_be_played: 'Cet appareil ne peut pas lire ce son.',
+  common_format_plays_everywhere: 'Dans un format courant, la lecture fonctionne partout.',
+  format_can_be_adapted:
+    'Les personnes qui travaillent sur le projet peuvent en adapter le format : la lecture fonctionnera alors partout.',
   picture_cant_be_opened: 'Cette image ne s’ouvre pas. Son fichier est peut-être abîmé.',
   address_refused: 'Le serveur n’a pas le droit d’aller chercher cette adresse.',
   address_leads_to_page:

@@ -83,6 +83,10 @@ export const media: Partial<Record<keyof typeof en, string>> = {
     "Lo spazio superiore è privato, quindi gli altri progetti presenti in quest'area non possono essere consultati.",
   exports: 'Esportazione | Esportazioni',
   range_ends_before_start: 'La fine deve venire dopo l’inizio.',
+  video_cant_be_played: 'Questo dispositivo non può riprodurre questo video.',
+  audio_cant_be_played: 'Questo dispositivo non può riprodurre questo suono.',
+  common_format_plays_everywhere: 'In un formato comune si riproduce ovunque.',
+  format_can_be_adapted: 'Chi lavora al progetto può adattarne il formato: allora si riproduce ovunque.',
   picture_cant_be_opened: 'Questa immagine non si apre. Forse il file è danneggiato.',
   address_refused: 'Il server non può leggere questo indirizzo.',
   address_leads_to_page:

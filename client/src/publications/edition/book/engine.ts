@@ -1,8 +1,12 @@
 import { Previewer } from 'pagedjs'
 import { usePublicationFonts } from '@/core/page/publication-fonts.ts'
+import { wait } from '@/core/wait.ts'
 import { handleAllChains } from '../grids/text-flow.ts'
 import { confine, readSheet } from '../styles/confine.ts'
+import { hideCommas, withoutUnreadable } from './any-style.ts'
 import { breakExactly } from './exact-breaks.ts'
+import { linkToChapters } from './chapter-links.ts'
+import { findIncompleteParts, type IncompletePart } from './incomplete-parts.ts'
 import { typingRests } from './typing-rests.ts'
 
 export interface Layout {
@@ -11,6 +15,10 @@ export interface Layout {
   total: number
   /** In pixels of CSS. */
   page_width: number
+
+  incomplete: IncompletePart[]
+  /** The selectors of styles that the pages had to be laid out without. */
+  unreadable: string[]
   /** Takes the styles of these pages away, once nobody sees them any more. */
   forget: () => void
 }
@@ -28,43 +36,37 @@ export async function layOut({
   document_html,
   styles,
   place,
+  onProgress,
 }: {
   document_html: string
   styles: string
   place: HTMLElement
+  /** After each page: how much of the text is on pages now, up to 1. */
+  onProgress?: (share: number) => void
 }): Promise<Layout> {
   const name = `layout-${++number_of_layouts}`
   const box = Object.assign(document.createElement('div'), { className: name })
   place.replaceChildren(box)
-  const previewer = new Previewer()
-  const forget = () => previewer.polisher.destroy()
-
-  // Rules reach these pages and nothing else: neither those before them, which are still read, nor our tools.
-  const { polisher, chunker } = previewer
-  const insert = polisher.insert.bind(polisher)
-  polisher.insert = (styles) => insert(confine(styles, `.${name}`))
-
-  // It would load every typeface that the page knows, and not wait for the right ones.
-  chunker.loadFonts = () => Promise.resolve()
-
-  breakExactly(chunker)
-  chunker.q.tick = (next) => void typingRests().then(next)
-
-  // Pages that are finished stay as they are: they would cut off words when they are drawn in another size.
-  chunker.on('renderedPage', (page) => page.removeListeners())
-
+  let forget = () => {}
   try {
     // It finds breaks and named pages only by rules that aren't nested, and in a document that has these classes itself.
     const css = readSheet(styles)
     const source = `<div class="${book_classes}">${document_html || '<div></div>'}</div>`
     await loadTypefaces({ document_html, css, box, name })
     await typingRests()
-    const { total, source: text } = await previewer.preview(source, [{ [document.baseURI]: css }], box)
+    const { result, unreadable } = await withoutUnreadable(css, {
+      layOut: (css) => setPages({ source, css, box, name, onProgress }),
+      read: async (css) => {
+        await wait(0)
+        ;(await openLibrary(css, name).run('<p>a</p>', box)).forget()
+      },
+    })
+    forget = result.forget
     await typingRests()
-    if (!holdsText(box, text)) throw new Error('The styles of this book lose its text')
     handleAllChains(box)
     const page_width = box.querySelector('.pagedjs_page')!.getBoundingClientRect().width
-    return { box, total, page_width, forget }
+    if (!page_width || !showsSomething(box, result.text)) throw new Error('The styles of this book hide it')
+    return { ...result, box, page_width, unreadable, incomplete: findIncompleteParts(box, result.text) }
   } catch (error) {
     forget()
     box.remove()
@@ -72,24 +74,70 @@ export async function layOut({
   }
 }
 
-/** With margins wider than the page, or with huge letters, words or whole chapters are missing without an error. */
-function holdsText(box: HTMLElement, text: DocumentFragment) {
-  const pages = [...box.querySelectorAll<HTMLElement>('.pagedjs_area')]
-  const isHidden = (element: Element) => element.closest('[data-undisplayed]') !== null
-  const hidden = [...text.querySelectorAll('[data-undisplayed]')].filter(
-    ({ parentElement }) => !parentElement || !isHidden(parentElement),
-  )
-  const all = lettersIn(text)
-  const wanted = all - lettersIn(...hidden)
-  const shows_something = pages.some((page) => page.innerText.trim() || page.querySelector('img'))
-  const has_all_chapters = [...text.querySelectorAll<HTMLElement>('.chapter')].every(
-    (chapter) => isHidden(chapter) || box.querySelector(`[data-ref="${chapter.dataset.ref}"]`),
-  )
-  return !all || (shows_something && has_all_chapters && lettersIn(...pages) >= wanted / 2)
+/** The library for one run, with a sheet. */
+function openLibrary(css: string, name: string) {
+  const previewer = new Previewer()
+  const { polisher, chunker } = previewer
+
+  // Rules reach these pages and nothing else: neither those before them, which are still read, nor our tools.
+  const insert = polisher.insert.bind(polisher)
+  polisher.insert = (styles) => insert(confine(styles, `.${name}`))
+
+  // It would load every typeface that the page knows, and not wait for the right ones.
+  chunker.loadFonts = () => Promise.resolve()
+
+  chunker.q.tick = queueMicrotask
+
+  // Pages that are finished stay as they are: they would cut off words when they are drawn in another size.
+  chunker.on('renderedPage', (page) => page.removeListeners())
+
+  const sheet = { [document.baseURI]: hideCommas(previewer, css) }
+  const forget = () => polisher.destroy()
+  async function run(source: string, box: HTMLElement) {
+    box.replaceChildren()
+    try {
+      const { total, source: text } = await previewer.preview(source, [sheet], box)
+      return { total, text, forget }
+    } catch (error) {
+      forget()
+      throw error
+    }
+  }
+  return { chunker, run }
 }
 
-const lettersIn = (...nodes: Node[]) =>
-  nodes.reduce((sum, { textContent }) => sum + textContent!.replace(/\s/g, '').length, 0)
+function setPages({
+  source,
+  css,
+  box,
+  name,
+  onProgress = () => {},
+}: {
+  source: string
+  css: string
+  box: HTMLElement
+  name: string
+  onProgress?: (share: number) => void
+}) {
+  const { chunker, run } = openLibrary(css, name)
+  chunker.hooks.filter.register(linkToChapters)
+  breakExactly(chunker)
+  chunker.q.tick = (next) => void typingRests().then(next)
+
+  let [length, done] = [0, 0]
+  chunker.hooks.filter.register((text) => void (length = text.textContent.length))
+  chunker.on('renderedPage', ({ wrapper }) => {
+    done += wrapper?.textContent.length ?? 0
+    onProgress(Math.min(1, done / length))
+  })
+  return run(source, box)
+}
+
+const showsSomething = (box: HTMLElement, text: DocumentFragment) =>
+  !text.textContent.trim() ||
+  [...box.querySelectorAll<HTMLElement>('.pagedjs_area')].some(
+    (page) => page.innerText.trim() || page.querySelector('img')?.getClientRects().length,
+  )
 
 /** The chapters that were set with these styles already. */
 const set_before = { css: '', chapters: new Set<string>() }

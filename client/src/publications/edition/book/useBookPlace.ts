@@ -41,20 +41,21 @@ export function useBookPlace({
       else (frame() ?? document.scrollingElement!).scrollBy(x, y)
     },
 
-    /** Without a name, to the first page. */
+    /** Without a name, to the first page. Answers whether there is such a chapter. */
     async goTo(meta_filename?: MetaFilename) {
       await nextTick()
       const page = '.pagedjs_page'
       const part = meta_filename
         ? chapterParts(preview.value!).find(({ dataset }) => dataset.chapterMetaFilename === meta_filename)
         : preview.value!.querySelector(page)
-      if (!part || !canvas.value) return
+      if (!part || !canvas.value) return Boolean(part)
       // A phone shows the page from edge to edge.
       const [target, margin] = root.is_mobile_view ? [part.closest(page)!, 0] : [part, MARGIN]
       const content = preview.value!.getBoundingClientRect()
       const { left, top } = target.getBoundingClientRect()
       const point = [left - content.left - margin, top - content.top - margin] as const
       canvas.value.scrollTo(...point, { duration: 1000, absolute: true })
+      return true
     },
   }
 }

@@ -6,12 +6,12 @@ import { getSourceMedia } from '@/core/medias/source-medias.ts'
 import { mainTextOf, typeOf } from '../document/chapter-contents.ts'
 import { mentionsIn, type Mention } from '../document/medias-in-text.ts'
 import { findNamedMedia, isWebAddress } from '../document/references.ts'
-import type { Overflow } from './overflows.ts'
+import { explainIncomplete, type LayoutFaults } from './layout-faults.ts'
 
 /** Something that won't come out right. */
 export interface Issue {
-  chapter: MetaFilename
-  chapter_number: number
+  /** Absent for the cover and the styles. */
+  chapter?: MetaFilename
   label: string
 }
 
@@ -27,15 +27,15 @@ function mentionsOf(file: FileRecord): Mention[] {
   return read.get(file)!.mentions
 }
 
-/** What the chapters name and isn't there, and the cells that overflow, in the order of the book. */
+/** What the chapters name and isn't there, and what the last layout made of them, in the order of the book. */
 export function findIssues({
   chapters,
   publication,
-  overflows,
+  faults: { overflows, incomplete, unreadable },
 }: {
   chapters: readonly ChapterRecord[]
   publication: PublicationRecord
-  overflows: readonly Overflow[]
+  faults: LayoutFaults
 }): Issue[] {
   const find = (source_media: SourceMedia) => getSourceMedia({ source_media, folder_path: publication.$path })
   const isThere = (media?: FileRecord) => media !== undefined && media.$status !== 'missing'
@@ -72,14 +72,25 @@ export function findIssues({
     ]
   }
 
-  return chapters.flatMap((chapter, place) => {
+  function issuesOf(chapter: ChapterRecord, place: number): Issue[] {
+    const name = lastSegment(chapter.$path)
     const chapter_number = place + 1
-    return [...new Set(detailsOf(chapter))]
-      .sort((one, other) => one.localeCompare(other))
-      .map((error_detail) => ({
-        chapter: lastSegment(chapter.$path),
-        chapter_number,
-        label: t('edition_error_on_chapter', { chapter_number, error_detail }),
-      }))
-  })
+    const details = [...new Set(detailsOf(chapter))].sort((one, other) => one.localeCompare(other))
+    const labels = details.map((error_detail) =>
+      t('edition_error_on_chapter', { chapter_number, error_detail }),
+    )
+    // An area that overflows says it more precisely.
+    const part = overflows.some(({ chapter }) => chapter === name)
+      ? undefined
+      : incomplete.find(({ chapter }) => chapter === name)
+    if (part) labels.push(explainIncomplete({ ...part, chapter_number }))
+    return labels.map((label) => ({ chapter: name, label }))
+  }
+
+  const cover = incomplete.find(({ chapter_number }) => !chapter_number)
+  return [
+    ...unreadable.map((rule) => ({ label: t('edition_error_unreadable_style', { rule }) })),
+    ...(cover ? [{ label: explainIncomplete(cover) }] : []),
+    ...chapters.flatMap(issuesOf),
+  ]
 }

@@ -1,0 +1,75 @@
+import type { MetaFilename } from '#common/publications.ts'
+
+/** A chapter, or the cover, of which a word or a picture is on no page, or on two. */
+export interface IncompletePart {
+  /** Absent for the cover. */
+  chapter?: MetaFilename
+  /** As the book counts them, from 1; 0 for the cover. */
+  chapter_number: number
+}
+
+const PICTURES = 'img, svg, video, audio, iframe, canvas'
+
+/** In pixels: letters of some typefaces reach a little beyond their boxes. */
+const TOLERANCE = 2
+
+/**
+ * Compares the pages of a book with its document. What a style hides is as it should be. Elements keep their marks on the
+ * pages, `data-ref`, also when they are divided among several.
+ */
+export function findIncompleteParts(book: HTMLElement, text: DocumentFragment): IncompletePart[] {
+  const seen = new Map<string, string>()
+  for (const page of book.querySelectorAll('.pagedjs_page')) {
+    const paper = page.getBoundingClientRect()
+    const area = page.querySelector('.pagedjs_area')!
+    addParts(seen, area, (node) => isShown(node, paper))
+  }
+  const isComplete = (part: Element) =>
+    [...addParts(new Map(), part)].every(([ref, content]) => seen.get(ref) === content)
+
+  const chapters = [...text.querySelectorAll<HTMLElement>('.chapter')]
+  const cover = text.querySelector('.cover')
+  return [
+    ...(!cover || isComplete(cover) ? [] : [{ chapter_number: 0 }]),
+    ...chapters.flatMap((chapter, place) =>
+      isComplete(chapter) ? [] : { chapter: chapter.dataset.chapterMetaFilename, chapter_number: place + 1 },
+    ),
+  ]
+}
+
+/** Whether something of a part is on the pages that are shown. A part that is on none belongs to the whole book. */
+export function isPrinted(book: HTMLElement, { chapter }: IncompletePart): boolean {
+  const name = chapter ? `[data-chapter-meta-filename=${JSON.stringify(chapter)}]` : '.cover'
+  const pages = [...book.querySelectorAll<HTMLElement>('.pagedjs_page')]
+  const shown = pages.filter(({ style }) => style.display !== 'none')
+  return shown.length === pages.length || shown.some((page) => page.querySelector(name))
+}
+
+/** Gathers the letters and pictures of each element in a box under its mark. */
+function addParts(parts: Map<string, string>, box: Element, isWanted = (_node: Text | Element) => true) {
+  const nodes = document.createTreeWalker(box, NodeFilter.SHOW_ELEMENT | NodeFilter.SHOW_TEXT)
+  for (let node; (node = nodes.nextNode() as Text | HTMLElement | null);) {
+    const content = node instanceof Text ? lettersOf(node) : node.matches(PICTURES) ? '\0' : ''
+    if (!content || !isWanted(node)) continue
+    const { ref } = (node instanceof Text ? node.parentElement! : node).dataset
+    if (ref) parts.set(ref, (parts.get(ref) ?? '') + content)
+  }
+  return parts
+}
+
+/** Without hyphens: the engine adds some. */
+const lettersOf = ({ data }: Text) => data.replace(/[\s\u2011]+/g, '')
+
+/** On its paper, or in its area of a grid. */
+function isShown(node: Text | Element, paper: DOMRect) {
+  const range = document.createRange()
+  range.selectNode(node)
+  const area = (node instanceof Text ? node.parentElement! : node).closest('.grid-cell')
+  const { left, top, right, bottom } = area?.getBoundingClientRect() ?? paper
+  return [...range.getClientRects()].every((box) => {
+    const middle = box.top + box.height / 2
+    const end = node instanceof Text ? box.right - TOLERANCE : box.left + box.width / 2
+    // Styles hide things far above or beside the page.
+    return (end <= right && middle <= bottom && middle >= top) || box.right < left || box.bottom < top
+  })
+}
