@@ -87,7 +87,10 @@ test('keywords join those that each media has by now, and what was erased again 
 
 test('captions and places of many medias are emptied together', async () => {
   const selected_medias = ['1', '2'].map((name) => media(name, { caption: 'Us', $location: { latitude: 1 } }))
-  const updateMeta = vi.spyOn(api, 'updateMeta').mockClear().mockResolvedValue(undefined as never)
+  const updateMeta = vi
+    .spyOn(api, 'updateMeta')
+    .mockClear()
+    .mockResolvedValue(undefined as never)
   const view = await show(BatchEditInformationsModal, { selected_medias, keywords_suggestions: [] })
   const toggles = view.findAllComponents({ name: 'ToggleInput' })
   await toggles[0]!.find('input').setValue(true)
