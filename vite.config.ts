@@ -18,12 +18,12 @@ async function developmentServer() {
 
 /**
  * Each takes along what it builds on, unless one before it did. Left alone, the bundler makes a file of whatever some
- * views share, and the first screen needs a dozen of them.
+ * views share, and the first screen needs a dozen of them. Paths are those of the system.
  */
 const groups = [
-  { name: 'build', test: /preload-helper|src\/build\.ts|core\/(sites|i18n\/link)\.ts$/ },
-  { name: 'main', test: /(src\/main\.ts|pages\/FailedPage\.vue)$/ },
-  { name: 'ProjectView', test: /pages\/ProjectView\.vue$/ },
+  { name: 'build', test: /preload-helper|src[\\/]build\.ts$/ },
+  { name: 'main', test: /(src[\\/]main\.ts|pages[\\/]FailedPage\.vue)$/ },
+  { name: 'ProjectView', test: /pages[\\/]ProjectView\.vue$/ },
 ]
 
 /** Has browsers compile the first scripts while they arrive, not piece by piece while the page is drawn. */

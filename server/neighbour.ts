@@ -5,7 +5,7 @@ import https from 'node:https'
 import path from 'node:path'
 import { text } from 'node:stream/consumers'
 import { runtime } from './runtime.ts'
-import { discard } from './store/disk/patience.ts'
+import { discard, patiently } from './store/disk/patience.ts'
 
 /**
  * Two servers on one content folder would show different things and not know each other's logins. So whoever serves
@@ -36,7 +36,7 @@ export async function findNeighbour(folder: string): Promise<string | undefined>
 
 export async function noteAddress(folder: string) {
   const note: Note = { address: runtime.appInfos.homeURL, mark: own_mark, folder: await realpath(folder) }
-  await writeFile(noteIn(folder), JSON.stringify(note))
+  await patiently(() => writeFile(noteIn(folder), JSON.stringify(note)))
 }
 
 export const removeNote = (folder: string) => discard(noteIn(folder))

@@ -99,7 +99,7 @@ export const routes = [
   post('FOLDER/_export', [instancePassword, admin], exportFolder),
   post('FOLDER/_copy', [instancePassword, admin], copyFolder),
   get('FOLDER.zip', [instancePassword, exists, admin], downloadFolder),
-  post('FOLDER/_downloadSources', [instancePassword, contribute], downloadSources),
+  post('FOLDER/_downloadSources', [instancePassword, notPrivate], downloadSources),
   post('FOLDER/_remix', [instancePassword, notPrivate], remixFolder),
   post('FOLDER/_generatePreview', [instancePassword, admin], generatePreview),
   post('FOLDER/_removefiles', [instancePassword, contribute], removeFiles),

@@ -27,6 +27,9 @@ let file = ''
 let closed = false
 /** Lines logged before the file exists; nothing is kept once it could not be made. */
 let pending: string[] | undefined = []
+/** Lines that wait for the next one, since a virus scanner held the file. */
+let unwritten = ''
+const longest_unwritten = 100_000
 
 /** Starts the file of this run, in the content folder. */
 function init(): boolean {
@@ -79,8 +82,10 @@ function log({ event = 'info', ...entry }: JournalEntry) {
   try {
     const line = asLine({ ...entry, event })
     // written at once, so that lines keep their order and the last ones before a crash are there
-    if (file) appendFileSync(file, line)
-    else pending?.push(line)
+    if (!file) return void pending?.push(line)
+    unwritten = (unwritten + line).slice(-longest_unwritten)
+    appendFileSync(file, unwritten)
+    unwritten = ''
   } catch (error) {
     console.error(`Failed to write to journal file: ${messageOf(error)}`)
   }

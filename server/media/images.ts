@@ -6,6 +6,7 @@ import { CodedError } from '#common/errors.ts'
 import type { Place } from '#common/records.ts'
 import { runtime } from '../runtime.ts'
 import { limited } from '../store/disk/limited.ts'
+import { patiently } from '../store/disk/patience.ts'
 import { writeAside } from './aside.ts'
 import { decodeHeic } from './formats/heic.ts'
 import { drawSvg, sizeOfSvg } from './formats/svg.ts'
@@ -168,7 +169,8 @@ export async function getImageMetadata({
 }: {
   full_media_path: string
 }): Promise<ImageMetadata> {
-  const drawn = await sizeOfSvg(full_media_path)
+  // the first look at a picture that may just have been made, and be held by a virus scanner
+  const drawn = await patiently(() => sizeOfSvg(full_media_path), ['EBUSY'])
   if (drawn) return { format: 'svg', ...drawn, autoOrient: drawn, hasAlpha: true }
   return sharp(full_media_path, { limitInputPixels: false }).metadata()
 }

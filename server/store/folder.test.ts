@@ -1,4 +1,4 @@
-import { mkdir, readdir, readFile, rm, symlink, writeFile } from 'node:fs/promises'
+import { mkdir, readdir, readFile, rename, rm, symlink, writeFile } from 'node:fs/promises'
 import { expect, test } from 'vitest'
 import type { Fields } from '#common/records.ts'
 import { runtime } from '../runtime.ts'
@@ -157,6 +157,8 @@ test('where the disk takes other names for the same, a folder still has one', as
   await symlink('meta.txt', getPathToUserContent('META.TXT'))
   await makeSpace('Ours')
   await symlink('ours', getPathToUserContent('spaces/OURS'))
+  await rename(getPathToUserContent('spaces'), getPathToUserContent('SPACES'))
+  await symlink('SPACES', getPathToUserContent('spaces'))
   await symlink('ours', getPathToUserContent('spaces/on-another-disk'))
   await expect(getFolder({ path_to_folder: 'spaces/OURS' })).rejects.toMatchObject({ code: 'ENOENT' })
   for (const slug of ['ours', 'on-another-disk'])

@@ -61,3 +61,55 @@ test('pictures whose animation was removed meanwhile are kept, and get a new one
   await expect.poll(() => listed(project)).toBe(3)
   await page.screenshot({ path: '/tmp/wire6.png' })
 })
+
+test('whoever was away with something open when its project was removed is led out, and told once', async () => {
+  const things = {
+    publications: { type: 'publish', folder: 'x' },
+    makes: { type: 'make', make: 'x' },
+    stopmotions: { type: 'capture', mode: 'stopmotion', stopmotion: 'x' },
+  }
+  const projects: ContentPath[] = []
+  const pages: Page[] = []
+  for (const [type, pane] of Object.entries(things)) {
+    const project = await here.makeProject()
+    const fields = { title: 'x', requested_slug: 'x', template: 'story', type: 'qr_code' }
+    await here.admin.post(`${project}/${type}/_create`, { ...fields, $admins: 'parent_contributors' })
+    const page = await here.openPanes(project, [pane])
+    await page.getByRole('heading', { name: lastSegment(project) }).waitFor()
+    await page.waitForTimeout(1000)
+    await page.context().setOffline(true)
+    projects.push(project)
+    pages.push(page)
+  }
+  for (const project of projects) await here.admin.delete(project)
+  for (const page of pages) {
+    await page.context().setOffline(false)
+    await page.getByText('This project has just been deleted').waitFor()
+    expect(await page.locator('._toast').count()).toBe(1)
+    await page.waitForURL(`${here.server.url}/+class`)
+    await page.getByRole('heading', { name: 'Class' }).waitFor()
+  }
+})
+
+test('the first Back on a project leads back, also for visitors', async () => {
+  const project = await here.makeProject({ $admins: [] })
+  const page = await here.visit('/+class')
+  await page
+    .getByRole('main')
+    .getByRole('link', { name: lastSegment(project), exact: true })
+    .click()
+  await page.waitForURL('**projectpanes**')
+  await page.goBack()
+  await page.getByRole('heading', { name: 'Class' }).waitFor()
+  expect(page.url()).toBe(`${here.server.url}/+class`)
+
+  const own = await here.visit('/+class', here.admin)
+  await own
+    .getByRole('main')
+    .getByRole('link', { name: lastSegment(project), exact: true })
+    .click()
+  await own.getByRole('button', { name: 'Collect', exact: true }).click()
+  await own.waitForURL('**projectpanes**')
+  await own.goBack()
+  await own.getByText('Choose a pane to start!').waitFor()
+})

@@ -41,4 +41,9 @@ test('an account keeps the three projects that were edited last, and is written 
   await nextTick()
   await nextTick()
   expect(account.projects_recently_edited).toEqual([project('c'), project('a'), 'spaces/other/projects/b'])
+
+  hub.emit('hooks.deleteItem', { path: project('c') })
+  await nextTick()
+  await nextTick()
+  expect(account.projects_recently_edited).toEqual([project('a'), 'spaces/other/projects/b'])
 })

@@ -70,7 +70,8 @@ describe('lists', () => {
       { $admins: 'everyone' },
       { $admins: ['authors/b', 'authors/a'] },
       {},
-      { $admins: ['authors/a'] },
+      { $admins: 5 },
+      { $admins: ['authors/a', { odd: 1 }] },
     ]
     expect(extractArr(folders, '$admins')).toEqual(['authors/a', 'authors/b', 'everyone'])
   })

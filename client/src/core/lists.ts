@@ -3,10 +3,12 @@ export function move<T>(list: T[], from: number, to: number) {
   list.splice(to, 0, ...list.splice(from, 1))
 }
 
-/** The distinct texts that a field holds across several records, sorted for reading. */
+/** The distinct texts that a field holds across several records, sorted for reading; one may hold anything else. */
 export function extractArr(records: Record<string, unknown>[], field: string): string[] {
-  const found = records.flatMap((record) => record[field] || []) as string[]
-  return [...new Set(found)].sort((a, b) => a.localeCompare(b))
+  const found = records
+    .flatMap((record) => record[field])
+    .filter((entry) => typeof entry === 'string' && entry)
+  return [...new Set(found as string[])].sort((a, b) => a.localeCompare(b))
 }
 
 /** Rounds halves up, also those that binary numbers hold a trace too low (1.005 gives 1.01). */

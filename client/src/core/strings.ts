@@ -14,10 +14,11 @@ export function twoStringsSearch(reference?: string, typed?: string) {
   return normalizeStringForSearch(reference).includes(normalizeStringForSearch(typed))
 }
 
-/** The words of a formatted text. */
-export function withoutTags(markup: string) {
-  if (!/[<&]/.test(markup)) return markup
-  return new DOMParser().parseFromString(markup, 'text/html').body.textContent ?? ''
+/** The words of a formatted text; its field may hold a list. */
+export function withoutTags(markup: unknown): string {
+  const text = String(markup)
+  if (!/[<&]/.test(text)) return text
+  return new DOMParser().parseFromString(text, 'text/html').body.textContent ?? ''
 }
 
 export function cleanUpString(text: string) {

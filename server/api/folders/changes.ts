@@ -118,16 +118,30 @@ export const removeFolder = action({
   about: named('path_to_folder'),
   failure: ({ place }) => `Failed to remove folder ${place.path_to_folder}`,
   status: 404,
-  async run({ place: { path_to_type, path_to_folder } }) {
+  async run({ place: { path_to_type, path_to_folder }, request }) {
+    const moved_to = await copyNamedIn(request.query.moved_to)
     await inTurnOfAdmins(path_to_type, async () => {
       if (await lastAdministratorAmong(path_to_type, [lastSegment(path_to_folder)]))
         throw new Refusal(400, 'instance_needs_admin', `${path_to_folder} is the last administrator`)
-      await store.removeFolder({ path_to_folder })
+      await store.removeFolder({ path_to_folder, moved_to })
     })
     await removeAllTokensForFolder({ token_path: path_to_folder })
-    return { answer: { status: 'ok' }, afterwards: () => tellFolderRemoved(path_to_folder) }
+    return {
+      answer: { status: 'ok' },
+      details: { path_to_folder, moved_to },
+      afterwards: () => tellFolderRemoved(path_to_folder, moved_to),
+    }
   },
 })
+
+/** Where a client moves a folder by a copy, it says so with the removal of the source. */
+async function copyNamedIn(moved_to: unknown): Promise<ContentPath | undefined> {
+  if (typeof moved_to !== 'string') return undefined
+  return store.readFolderMeta(moved_to).then(
+    () => moved_to,
+    () => undefined,
+  )
+}
 
 export const removeFolders = action({
   event: 'remove_folders',

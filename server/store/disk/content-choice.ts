@@ -3,6 +3,7 @@ import path from 'node:path'
 import { CodedError } from '#common/errors.ts'
 import { runtime } from '../../runtime.ts'
 import { contentFolderIsValid } from './content-folder.ts'
+import { standsFor } from './incomplete.ts'
 import { testWriteFileInFolder } from './write-probe.ts'
 
 /**
@@ -20,7 +21,7 @@ export async function demandContentFolder(chosen: unknown): Promise<string> {
   if (others.some((other) => holds(other, folder) || holds(folder, other)))
     throw new CodedError('storage_folder_is_in_use')
 
-  const files = (await readdir(folder)).filter((name) => !name.startsWith('.'))
+  const files = (await readdir(folder)).filter((name) => !standsFor(name).startsWith('.'))
   if (files.length && !(await contentFolderIsValid(folder).catch(() => false)))
     throw new CodedError('storage_folder_is_not_empty')
   await testWriteFileInFolder(folder).catch(() => {

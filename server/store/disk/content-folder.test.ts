@@ -68,7 +68,8 @@ test.for<Record<string, string>>([
   { 'spaces/ours/meta.txt': 'title = "Ours"' },
   { 'spaces/ours/meta.txt': 'title = "Ours"', 'meta.txt': '' },
   { 'authors/admin/meta.txt': 'name = "admin"\n$password = "…"' },
-  { 'authors/.lena.icloud': '', '.meta.txt.icloud': '' },
+  { 'authors/.lena.icloud': '' },
+  { '.meta.txt.icloud': '' },
   { 'journal/2026-01-01_08-00-00.jsonl': '' },
 ])('a place that a sync program has not brought whole is left alone: %j', async (files) => {
   const ours = Object.fromEntries(Object.entries(files).map(([file, text]) => [`content/${file}`, text]))

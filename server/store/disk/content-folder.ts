@@ -21,7 +21,7 @@ export async function copyAndRenameUserFolder(
     return { folder, is_new: false }
   }
   const is_new = !(await readdir(folder)).some((name) => !name.startsWith('.'))
-  if (!is_new) await demandWhole(folder, default_content)
+  await demandWhole(folder, default_content)
   dev.log(
     `-> content folder does not already exists at ${folder}. Duplicating content folder to create a new one.`,
   )

@@ -19,9 +19,10 @@ const isOfSystem = (name: string) => /^(\.|desktop\.ini$|thumbs\.db$)/i.test(nam
 export async function findWork(folder: string, default_content: string): Promise<string | undefined> {
   const types = Object.keys(runtime.settings.schema.$folders ?? {})
   for (const name of await readdir(folder)) {
+    const is_elsewhere = name !== standsFor(name)
     if (signs_of_use.includes(standsFor(name))) return name
-    if (!types.includes(standsFor(name))) continue
-    const found = name === standsFor(name) ? await findIn(name) : name
+    if (is_elsewhere && [...types, 'meta.txt'].includes(standsFor(name))) return name
+    const found = types.includes(name) && (await findIn(name))
     if (found) return found
   }
 

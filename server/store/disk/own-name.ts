@@ -1,6 +1,7 @@
 import { existsSync, realpathSync } from 'node:fs'
 import path from 'node:path'
 import { CodedError } from '#common/errors.ts'
+import type { SchemaItem } from '#common/schema.ts'
 import { runtime } from '../../runtime.ts'
 import { caseless } from '../records/names.ts'
 
@@ -15,8 +16,11 @@ function isExact(): boolean {
   return is_exact
 }
 
+const typesIn = ({ $folders = {} }: SchemaItem): string[] =>
+  Object.entries($folders).flatMap(([type, item]) => [type, ...typesIn(item)])
+
 /** Windows opens `my-space` also as `my-space.` and `MY-SPA~1`. */
-const other_names = /~\d|[. ]([/\\]|$)|:/
+const other_names = /~\d|[. ]$|:/
 
 /**
  * Refuses a file by another name than its own, as if it were missing. Windows and macOS would open it, but it would be
@@ -24,10 +28,14 @@ const other_names = /~\d|[. ]([/\\]|$)|:/
  */
 export function demandOwnName(full_path: string) {
   if (isExact()) return
-  const asked = path.relative(runtime.pathToUserContent, full_path).normalize()
-  const real = realpathSync.native(full_path).normalize()
-  // a folder may be a link to another disk
-  const is_other = caseless(real).endsWith(caseless(asked)) || other_names.test(asked)
-  if (!real.endsWith(asked) && is_other)
-    throw new CodedError('ENOENT', `Nothing has exactly this name: ${asked}`)
+  const asked = path.relative(runtime.pathToUserContent, full_path).normalize().split(path.sep)
+  const real = realpathSync.native(full_path).normalize().split(path.sep).slice(-asked.length)
+  const isOther = (name: string, place: number) =>
+    name !== real[place] && (caseless(name) === caseless(real[place] ?? '') || other_names.test(name))
+  const others = asked.filter(isOther)
+  if (others.length === 0) return
+  // nobody can ask for these otherwise than they are, while copies from old disks may have them in capitals
+  const fixed = [...typesIn(runtime.settings.schema), 'meta.txt']
+  if (others.some((name) => !fixed.includes(name)))
+    throw new CodedError('ENOENT', `Nothing has exactly this name: ${asked.join('/')}`)
 }

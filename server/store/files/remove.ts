@@ -6,7 +6,7 @@ import { joinPath, lastSegment, parentPath, ROOT } from '#common/paths.ts'
 import type { ContentPath, FileRecord } from '#common/records.ts'
 import { dev } from '../../log/dev-log.ts'
 import { linkOrCopy } from '../disk/aside.ts'
-import { discard, rm } from '../disk/patience.ts'
+import { discard, patiently, rm } from '../disk/patience.ts'
 import { readFolderMeta } from '../folders/read.ts'
 import { mediaMaker } from '../media-maker.ts'
 import { parseMeta, readMetaText } from '../meta-file.ts'
@@ -76,7 +76,7 @@ async function putMediaInBin(media: string, path_to_binned: ContentPath, present
   await linkOrCopy(media, binned).catch(unless('ENOENT'))
   // The purge goes by age, and a photo may be older than its bin allows.
   const now = new Date()
-  await utimes(binned, now, now).catch(unless('ENOENT'))
+  await patiently(() => utimes(binned, now, now)).catch(unless('ENOENT'))
   return media_filename
 }
 

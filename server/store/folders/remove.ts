@@ -23,7 +23,14 @@ import { getFolders, readFolderMeta } from './read.ts'
 import { retireSlug } from './slugs.ts'
 
 /** Moves a folder to its type's bin, or deletes it when the instance keeps no bins. */
-export async function removeFolder({ path_to_folder }: { path_to_folder: ContentPath }): Promise<void> {
+export async function removeFolder({
+  path_to_folder,
+  moved_to,
+}: {
+  path_to_folder: ContentPath
+  /** The copy that takes its place. */
+  moved_to?: ContentPath
+}): Promise<void> {
   dev.logfunction({ path_to_folder })
   const path_to_type = parentPath(path_to_folder)
   const full_path = getPathToFolder(folderOfType(path_to_type, lastSegment(path_to_folder)))
@@ -49,7 +56,7 @@ export async function removeFolder({ path_to_folder }: { path_to_folder: Content
     const path_to_binned = await inTurnOfFolder(path_to_folder, leave)
     await forgetAll(path_to_folder)
     await removeFolderArchives({ path_to_folder })
-    return path_to_binned
+    return moved_to ?? path_to_binned
   }
   await departure(path_to_folder, () => inTurnOfType(path_to_type, remove))
 }

@@ -33,8 +33,12 @@ async function readEarlier(): Promise<Departure[]> {
 }
 
 function departuresOf({ event, details }: Omit<PastEvent, 'at'>): Omit<Departure, 'at'>[] {
-  const removed = (from: ContentPath) => ({ from, to: getBinFolder(from) })
-  if (event === 'remove_folder') return details.outcome === 'success' ? [removed(details.path_to_folder)] : []
+  const removed = (from: ContentPath, moved_to?: ContentPath) => ({
+    from,
+    to: moved_to ?? getBinFolder(from),
+  })
+  if (event === 'remove_folder')
+    return details.outcome === 'success' ? [removed(details.path_to_folder, details.moved_to)] : []
   if (event === 'remove_folders')
     return (details.success ?? []).map((slug: string) => removed(joinPath(details.path_to_type, slug)))
   if (details.moved_to) return [{ from: details.path_to_source_folder, to: details.moved_to }]

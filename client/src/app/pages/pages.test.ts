@@ -27,14 +27,22 @@ it('keeps the open panes of a project in its address', async () => {
   const settled = () => new Promise((resolve) => setTimeout(resolve, 10))
   expect(panes.value).toEqual([capture])
 
+  panes.value[0]!.mode = 'photo'
+  await settled()
+  window.dispatchEvent(new Event('pointerdown'))
   panes.value[0]!.size = 70
   await settled()
-  expect(router.currentRoute.value.query).toEqual({ projectpanes: '[{"type":"capture","size":70}]' })
+  expect(router.currentRoute.value.query).toEqual({
+    projectpanes: '[{"type":"capture","size":70,"mode":"photo"}]',
+  })
   router.back()
   await settled()
-  expect(panes.value).toEqual([capture])
+  // What the camera chose by itself is no step of its own.
+  expect(panes.value).toEqual([{ ...capture, mode: 'photo' }])
   await router.push({ path: '/p', query: { projectpanes: 'no JSON' } })
-  expect(panes.value).toEqual([capture])
+  expect(panes.value).toEqual([{ ...capture, mode: 'photo' }])
+  await router.push('/p')
+  expect(panes.value).toEqual([])
 
   display_as_public.value = true
   await nextTick()

@@ -1,18 +1,36 @@
-import { ref, watch, type Ref } from 'vue'
+import { onScopeDispose, ref, watch, type Ref } from 'vue'
 import { useRoute, useRouter } from 'vue-router'
 import type { Pane } from '@/projects/panes/pane-list.ts'
 
-/** The open panes of a project. They live in the page's address, so that a link shows the same work areas. */
+/**
+ * The open panes of a project. They live in the page's address, so that a link shows the same work areas and Back leads
+ * to what somebody had open before.
+ */
 export function useProjectPanes({ display_as_public }: { display_as_public: Ref<boolean> }) {
   const route = useRoute()
   const router = useRouter()
   const { path } = route
   const projectpanes = ref<Pane[]>([])
 
+  /** Only what a person does adds an address; what the screens choose by themselves replaces it. */
+  let has_acted = false
+  const note = () => (has_acted = true)
+  for (const act of ['pointerdown', 'keydown']) window.addEventListener(act, note, true)
+
+  /** A pane that closes meanwhile must not call anybody back. */
+  let is_leaving = false
+  const stopWatching = router.beforeEach((to) => void (is_leaving = to.path !== path))
+
+  onScopeDispose(() => {
+    for (const act of ['pointerdown', 'keydown']) window.removeEventListener(act, note, true)
+    stopWatching()
+  })
+
   watch(
     () => route.query.projectpanes,
     (text) => {
-      if (typeof text !== 'string' || route.path !== path) return
+      has_acted = false
+      if (route.path !== path || Array.isArray(text)) return
       if (text !== JSON.stringify(projectpanes.value)) projectpanes.value = read(text) ?? projectpanes.value
     },
     { immediate: true },
@@ -23,10 +41,11 @@ export function useProjectPanes({ display_as_public }: { display_as_public: Ref<
     (panes) => {
       const text = JSON.stringify(panes)
       const before = route.query.projectpanes
-      if (route.path !== path || before === text) return
+      if (is_leaving || route.path !== path || (before ?? '[]') === text) return
       const address = { path, query: { projectpanes: text } }
-      if (before === withoutMode(panes)) router.replace(address)
-      else router.push(address)
+      if (has_acted) router.push(address)
+      else router.replace(address)
+      has_acted = false
     },
     // What the screens make of a change belongs to it.
     { deep: true, flush: 'post' },
@@ -41,12 +60,10 @@ export function useProjectPanes({ display_as_public }: { display_as_public: Ref<
   return { projectpanes }
 }
 
-/** The camera is never without a mode. It chooses the first by itself, and Back must not lead before that. */
-const withoutMode = (panes: Pane[]) => JSON.stringify(panes.map(({ mode: _mode, ...pane }) => pane))
-
-function read(text: string): Pane[] | undefined {
+/** An address without panes has none open. */
+function read(text: string | null | undefined): Pane[] | undefined {
   try {
-    const panes = JSON.parse(text)
+    const panes = JSON.parse(text ?? '[]')
     return Array.isArray(panes) ? panes : undefined
   } catch {
     return undefined

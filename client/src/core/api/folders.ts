@@ -203,9 +203,12 @@ export function folderRequests({ http, hub, login, store, ask, answered }: Conte
       hub.emit('hooks.updateCover', { path })
     },
 
-    /** Moves a folder or file to its bin, or removes what is in a bin for good. */
-    async deleteItem({ path }: { path: ContentPath }) {
-      const answer = await ask(http.delete<{ status: string }>(address(path)))
+    /**
+     * Moves a folder or file to its bin, or removes what is in a bin for good. Who has a folder open hears where a copy
+     * takes its place.
+     */
+    async deleteItem({ path, moved_to }: { path: ContentPath; moved_to?: ContentPath }) {
+      const answer = await ask(http.delete<{ status: string }>(address(path), { params: { moved_to } }))
       store.outdate(path)
       hub.emit('hooks.deleteItem', { path })
       return answer

@@ -80,6 +80,17 @@ test('a removal is asked about, then told once', async () => {
   expect([menu.emitted('remove'), dialog()]).toEqual([[[]], null])
 })
 
+test.each([
+  ['its button', 'Enter', 'confirm_removal'],
+  ['a key that one also types with', 'Backspace', 'cancel'],
+])('the question that %s opens has the focus where a slip does no harm', async (_what, key, focused) => {
+  const menu = await show(RemoveMenu)
+  document.dispatchEvent(new KeyboardEvent('keydown', { key }))
+  menu.vm.show_confirm_delete = true
+  await settle()
+  expect(document.activeElement).toBe(button(focused))
+})
+
 test('a removal that failed says so and can be tried again', async () => {
   const menu = await show(RemoveMenu2, { path: 'spaces/a' })
   deleteItem.mockRejectedValueOnce({ code: 'folder_is_missing' })

@@ -39,6 +39,7 @@ test('a search reads what people wrote, not the markup around it', () => {
   expect(['ete', 'tres grand', 'bois', 'fil'].every((words) => text.includes(words))).toBe(true)
   expect(text).not.toContain('strong')
   expect(searchedText(project, 'publication')).toBe('ete')
+  expect(searchedText(folder('Odd', { description: ['a list'] }), 'project')).toContain('a list')
 })
 
 test('a dialog opened from a card stays when others empty the list', async () => {

@@ -2,6 +2,7 @@ import { expect, test, vi } from 'vitest'
 import { effectScope, shallowRef } from 'vue'
 import type { Drawing, SectionRecord } from '#common/publications.ts'
 import { api } from '@/core/api.ts'
+import { hub } from '@/core/hub.ts'
 import { settle } from '@/kit/test-page.ts'
 import { addDrawing } from '@/map/shapes/drawings.ts'
 import { useDrawings } from './useDrawings.ts'
@@ -26,4 +27,20 @@ test('a drawing that can’t be stored stays, and goes along with the next one',
   await settle()
   expect([ids(), has_failed.value]).toEqual([['old', 'theirs', 'mine', 'next'], false])
   expect(updateMeta.mock.lastCall?.[0].new_meta.map_geom_features).toHaveLength(4)
+})
+
+test('a drawing that was made while its project moved follows it', async () => {
+  const [path, moved_to] = ['class/projects/zoo', 'school/projects/zoo']
+  const updateMeta = vi.spyOn(api, 'updateMeta').mockClear()
+  updateMeta.mockImplementationOnce(async () => {
+    hub.emit('folder.removed', { path, moved_to })
+    throw { code: 'not_found' }
+  })
+  const { change } = effectScope().run(() => useDrawings(() => ({ $path: `${path}/publications/map/view` })))!
+  change(addDrawing(line('mine')))
+  await settle()
+  expect(updateMeta.mock.lastCall?.[0].path).toBe(`${moved_to}/publications/map/view`)
+
+  const moved = effectScope().run(() => useDrawings(() => ({ $path: `${moved_to}/publications/map/view` })))!
+  expect(moved.has_failed.value).toBe(false)
 })

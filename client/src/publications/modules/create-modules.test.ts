@@ -61,6 +61,8 @@ test.each([
   ['table', createTable],
 ])('a %s whose module can’t be made goes again', async (_what, create) => {
   vi.mocked(api.uploadFile).mockRejectedValue({ code: 'not_allowed' })
+  const stored = { $path: publication_path, $files: [{ $path: `${publication_path}/own` }] }
+  vi.spyOn(api, 'getFolder').mockResolvedValue(stored)
   await expect(create({ publication_path })).rejects.toEqual({ code: 'not_allowed' })
   expect(vi.mocked(api.deleteItems).mock.lastCall?.[0].meta_filenames).toEqual(['own'])
 })

@@ -37,6 +37,7 @@ export const publications = {
   private_status_explanations_publis: 'The publication will only be visible to project contributors.',
   section_was_removed: 'This chapter has been deleted',
   publication_was_removed: 'This publication has been deleted',
+  publication_was_moved: 'This publication has moved to another project',
   dmp_instr:
     'In this project or another where you can create posts. All settings and texts will be duplicated, and the media (photos, videos, etc.) will be imported into the Collect panel.',
   page_to_export: 'Page to export',
@@ -78,4 +79,6 @@ export const publications = {
   linked_media_copied: 'linked media copied',
   all_publications: 'All publications',
   no_pinned_publications: 'No pinned publications',
+  image_of_story:
+    'The image shows the beginning of the story, as much as one page holds. A PDF holds all of it.',
 } as const

@@ -40,6 +40,7 @@ export const publications: Record<keyof typeof en, string> = {
     'La publication sera visible uniquement par les contributeurs du projet.',
   section_was_removed: 'Ce chapitre a été supprimé',
   publication_was_removed: 'Cette publication a été supprimée',
+  publication_was_moved: 'Cette publication est maintenant dans un autre projet',
   dmp_instr:
     'Dans ce projet ou dans un autre où vous pouvez créer des publications. Tous les réglages et les textes seront dupliqués, et les médias (photos, vidéos, etc.) seront importés dans le volet Collecter.',
   page_to_export: 'Page à exporter',
@@ -81,4 +82,6 @@ export const publications: Record<keyof typeof en, string> = {
   linked_media_copied: 'Les médias liés ont été copiés',
   all_publications: 'Toutes les publications',
   no_pinned_publications: 'Aucune publication épinglée',
+  image_of_story:
+    'L’image montre le début du récit, ce qui tient sur une page. Un PDF le contient en entier.',
 }

@@ -38,6 +38,7 @@ export const publications: Partial<Record<keyof typeof en, string>> = {
   private_status_explanations_publis: 'La pubblicazione sarà visibile solo ai contributori del progetto.',
   section_was_removed: 'Questo capitolo è stato eliminato',
   publication_was_removed: 'Questa pubblicazione è stata eliminata',
+  publication_was_moved: 'Questa pubblicazione si trova ora in un altro progetto',
   dmp_instr:
     'In questo progetto o in un altro in cui puoi creare pubblicazioni. Tutte le impostazioni e i testi saranno duplicati e i media (foto, video, ecc.) saranno importati nel pannello Colleziona.',
   page_to_export: 'Pagina da esportare',
@@ -65,4 +66,6 @@ export const publications: Partial<Record<keyof typeof en, string>> = {
   linked_media_copied: 'I media collegati sono stati copiati',
   all_publications: 'Tutte le pubblicazioni',
   no_pinned_publications: 'Nessuna pubblicazione bloccata in alto',
+  image_of_story:
+    'L’immagine mostra l’inizio della storia, quanto sta in una pagina. Un PDF la contiene tutta.',
 }
