@@ -44,6 +44,8 @@ export interface Film {
   colours: string[]
   /** The codecs of its sound tracks. */
   sounds: string[]
+  /** The filter that gives its first sound two channels. */
+  in_stereo: string
 }
 
 /** What the making of other films must know of one. */
@@ -62,8 +64,13 @@ export async function examineFilm(path: string): Promise<Film> {
     sounds: streams.flatMap(({ codec_type, codec_name = '' }) =>
       codec_type === 'audio' ? [codec_name] : [],
     ),
+    in_stereo: inStereo(streams.find(({ codec_type }) => codec_type === 'audio')?.channels),
   }
 }
+
+/** Left to itself, the transcoder makes one channel quieter when it becomes two. */
+const inStereo = (channels = 2) =>
+  channels === 1 ? 'pan=stereo|c0=c0|c1=c0' : 'aformat=channel_layouts=stereo'
 
 const USUAL_NAMES = 'setparams=range=tv:colorspace=bt709:color_primaries=bt709:color_trc=bt709'
 

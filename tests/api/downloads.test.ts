@@ -1,7 +1,7 @@
 import { fromBufferPromise } from 'yauzl'
 import { text } from 'node:stream/consumers'
 import { afterAll, beforeAll, expect, it } from 'vitest'
-import { login, type Visitor } from '../support/api.ts'
+import { login, visitor, type Visitor } from '../support/api.ts'
 import { startTestServer, type TestServer } from '../support/server.ts'
 
 let server: TestServer
@@ -75,4 +75,13 @@ it('chosen media come without their fields', async () => {
   expect((await ask([])).body.code).toBe('invalid_meta_filenames')
   expect((await ask(['a.txt.meta.txt', '../x'])).body.code).toBe('invalid_meta_filenames')
   expect((await ask(Array(101).fill('x'))).body.code).toBe('too_many_files')
+
+  const reader = visitor(server.url)
+  const read = () => reader.post(`${project}/_downloadSources`, { meta_filenames: names })
+  const closed = { $admins: ['authors/admin'], $contributors: [] }
+  for (const path of ['', space, project]) await admin.patch(path, closed)
+  await admin.patch(project, { $status: 'public' })
+  expect(await unpack(await read())).toEqual({ 'a.txt': 'hello' })
+  await admin.patch(project, { $status: 'private' })
+  expect((await read()).body.code).toBe('folder_private')
 })

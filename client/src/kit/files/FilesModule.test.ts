@@ -36,6 +36,18 @@ async function pick(...paths: string[]) {
   return module
 }
 
+test.each([
+  { $status: 'public', button_is_there: true },
+  { $status: 'private', button_is_there: false },
+])(
+  'readers of a $status project are offered all files: $button_is_there',
+  async ({ $status, button_is_there }) => {
+    api.store[project] = { $path: project, $status, $admins: [], $files: [file('a')] }
+    await show(FilesModule, { project_path: project, content: ['a'] })
+    expect(Boolean(button('download_all'))).toBe(button_is_there)
+  },
+)
+
 test('medias from elsewhere are copied first; names without a media stay unseen', async () => {
   copyFile.mockResolvedValue('photo-1')
   const module = await pick('spaces/s/projects/other/photo', `${project}/b`)

@@ -82,10 +82,14 @@ test('a document loads only once somebody asks for it', async () => {
   expect(wrapper.get('iframe').attributes('src')).toBe(`/${folder}/d.pdf?v=7`)
 })
 
-test('a missing preview can be asked for again', async () => {
+test('a missing preview can be asked for again by those who work there', async () => {
+  api.store[folder] = { $path: folder, $admins: [] }
   const regenerate = vi.spyOn(api, 'regenerateThumbs').mockRejectedValue({ code: undefined })
   const wrapper = await show('document without preview', { context: 'full' })
   const button = () => wrapper.findAll('button').find((one) => one.text() === 'regenerate_thumbs')
+  expect(button()).toBeUndefined()
+  api.store[folder] = { $path: folder, $admins: 'everyone' }
+  await flushPromises()
   await button()!.trigger('click')
   await flushPromises()
   expect(regenerate).toHaveBeenCalledWith({ path: `${folder}/m.meta.txt` })
