@@ -54,5 +54,5 @@ test('a slip in the account of the administrator is told with its file', async (
   await writeFile(file, 'name = "admin')
   const complain = vi.spyOn(console, 'error').mockImplementation(() => {})
   expect(await shownPassword()).toBeUndefined()
-  expect(complain.mock.calls.join()).toContain(`${file} can't be read`)
+  expect(complain.mock.calls.join()).toMatch(/admin.meta\.txt can't be read/)
 })

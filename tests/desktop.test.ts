@@ -18,8 +18,12 @@ function start(folder: string, half: string, { env = {}, flags = [] as string[] 
 }
 
 /** Starts one half of the program on the content and the settings of a running server, and waits for its end. */
-async function startBeside({ folder }: TestServer, half: 'server' | 'desktop', env: NodeJS.ProcessEnv = {}) {
-  const child = start(folder, half, { env })
+async function startBeside(
+  { folder }: TestServer,
+  half: 'server' | 'desktop',
+  options: Parameters<typeof start>[2],
+) {
+  const child = start(folder, half, options)
   let said = ''
   for (const stream of [child.stdout, child.stderr]) stream.on('data', (piece) => (said += piece))
   const [status] = await once(child, 'close')
@@ -32,8 +36,10 @@ test('the program opens a window of its own, and starts again when an administra
   const windows = async () => (await admin.get('_users')).body as { meta: { user_agent?: string } }[]
   while (!(await windows()).some(({ meta }) => meta.user_agent?.includes('tresk-desktop'))) await wait(100)
 
-  const second = await startBeside(server, 'server')
+  const second = await startBeside(server, 'server', {})
   expect([second.status, second.said]).toEqual([0, expect.stringContaining(`Open   ${server.url}`)])
+  const third = await startBeside(server, 'desktop', { flags: ['--headless'] })
+  expect([third.status, third.said]).toEqual([0, expect.not.stringContaining('rror')])
 
   const messages: unknown[] = []
   server.child.on('message', (message) => messages.push(message))
@@ -49,7 +55,7 @@ test('the program opens a window of its own, and starts again when an administra
 test('without a screen it says what to do and touches nothing', async () => {
   const server = await startTestServer()
   const env = { DISPLAY: '', WAYLAND_DISPLAY: '', XDG_CONFIG_HOME: path.join(server.folder, 'config') }
-  const { status, said } = await startBeside(server, 'desktop', env)
+  const { status, said } = await startBeside(server, 'desktop', { env })
   expect([status, said]).toEqual([1, expect.stringMatching(/^To open tresk in a window.+npm start.+\n$/)])
   expect(existsSync(env.XDG_CONFIG_HOME)).toBe(false)
   await server.stop()
