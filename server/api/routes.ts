@@ -18,6 +18,7 @@ import {
 } from './handling/checks.ts'
 import { downloadFolder, downloadFolderType, downloadSources } from './downloads/downloads.ts'
 import { copyFile, getFilesBin, removeBinFile, restoreFileFromBin } from './files/copies.ts'
+import { hadOpen, storeLastWords } from './files/last-words.ts'
 import { getFile, regenerateThumbs, removeFile, removeFiles, updateFile, uploadFile } from './files/files.ts'
 import { createFolder, importFolder, removeFolder, removeFolders, updateFolder } from './folders/changes.ts'
 import {
@@ -84,6 +85,7 @@ export const routes = [
   post('FOLDER/_upload', [instancePassword, contribute], uploadFile),
   post('FOLDER/FILE/_optimize', [instancePassword, contribute], optimizeFile),
   patch('FOLDER/FILE', [instancePassword, contribute], updateFile),
+  post('FOLDER/FILE/_lastWords', [hadOpen], storeLastWords),
   patch('FOLDER/FILE/_regenerateThumbs', [instancePassword, contribute], regenerateThumbs),
   remove('FILE', [instancePassword, contribute], removeFile),
   remove('FOLDER/FILE', [instancePassword, contribute], removeFile),

@@ -15,6 +15,7 @@ import { notices } from '../notices.ts'
 import * as tokens from '../rights/tokens.ts'
 import { runtime } from '../runtime.ts'
 import { makeTestContent } from '../store/testing/content.ts'
+import { placeOfLastWords } from './last-words.ts'
 import { serverRTC } from './relay.ts'
 
 const Delta = quillDelta.default
@@ -333,7 +334,7 @@ describe('writers', () => {
 
   it('need the password of the instance', async () => {
     await store('meta.txt', 'general_password = "sésame"')
-    expect(await admission(connect(by_ana))).toBe(4403)
+    expect(await admission(connect(by_ana))).toBe(4401)
     expect(await admission(connect({ ...by_ana, general_password: 'sésame' }))).toBeUndefined()
   })
 
@@ -352,11 +353,18 @@ describe('writers', () => {
   })
 
   it('leave when they lose their right, or the text its file', async () => {
-    const writer = connect(by_ana)
+    const key = 'a secret that only her page knows'
+    const writer = connect({ ...by_ana, last_words: key })
     await admission(writer)
+    expect(placeOfLastWords(key)).toEqual({ path: poem, field: '$content' })
     await store(`${project}/meta.txt`, '')
     notices.emit('folderUpdated', project, { path_to_folder: project, changed_data: { $contributors: [] } })
     expect(await writer.closed).toBe(4403)
+    await wait(50)
+    expect(placeOfLastWords(key)).toBeDefined()
+    const late = connect({ ...by_ana, last_words: `${key}, too` })
+    expect(await late.closed).toBe(4403)
+    expect(placeOfLastWords(`${key}, too`)).toBeUndefined()
 
     await store(`${project}/meta.txt`, `"$contributors" = ["${ana}"]`)
     const another = connect(by_ana)

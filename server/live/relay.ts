@@ -22,6 +22,7 @@ import { notices } from '../notices.ts'
 import { credentialsOf, type Credentials } from '../rights/credentials.ts'
 import { readJSON } from '../store/transfer/json.ts'
 import { rights_fields } from './hub.ts'
+import { endLastWords, grantLastWords } from './last-words.ts'
 import { refusalFor } from './text-admission.ts'
 import { longest_absence, placeOfLog, TextLog } from './text-log.ts'
 import { isLonger, piecesOf, TextStore, type } from './text-store.ts'
@@ -37,6 +38,8 @@ interface Writer {
   /** The one document that the connection is about. */
   _path_to_edited_doc: string
   credentials: Credentials
+  /** Their right to write has ended. */
+  thrown_out?: boolean
 }
 
 ShareDB.logger.setMethods({ info: dev.logverbose, warn: dev.logverbose, error: dev.error })
@@ -94,6 +97,7 @@ export function serverRTC(server: Server) {
   /** The upgrade is answered before the check: the hub ends those that wait. Until then nothing is read. */
   async function open(socket: WebSocket, stream: Socket, id: string) {
     socket.pause()
+    const presented = recordOf(socket.protocol)
     const writer: Writer = {
       id: randomUUID(),
       socket,
@@ -101,16 +105,20 @@ export function serverRTC(server: Server) {
       stream,
       received: 0,
       _path_to_edited_doc: id,
-      credentials: credentialsFrom(socket.protocol),
+      credentials: credentialsOf(presented),
     }
     writers.add(writer)
     dev.logverbose(`sharewss: a new client ${writer.id} connected.`)
     socket.on('pong', () => (writer.isAlive = true))
-    socket.on('close', () => writers.delete(writer))
+    socket.on('close', () => {
+      writers.delete(writer)
+      endLastWords(writer, { thrown_out: writer.thrown_out === true })
+    })
     socket.on('error', (error) =>
       dev.error(`sharewss: client connection errored for ${writer.id} with error = ${error}`),
     )
     if (await refuse(writer)) return
+    grantLastWords(writer, id, presented.last_words)
     const agent = relay.listen(streamOf(writer))
     agent.custom = { document: id, end: (code: number) => end(writer, code) }
     socket.resume()
@@ -121,6 +129,9 @@ export function serverRTC(server: Server) {
     if (code) end(writer, code)
     return code !== undefined
   }
+
+  /** Whose right has ended has a moment to store what they wrote until then. */
+  const throwOut = async (writer: Writer) => (writer.thrown_out = await refuse(writer))
 
   function end({ socket }: Writer, code: number) {
     socket.resume() // a paused socket would never read the answer to its closing
@@ -180,7 +191,7 @@ export function serverRTC(server: Server) {
     forgetResting(path_to_folder, changed_data)
     const rights_changed = path_to_folder === ROOT || rights_fields.some((field) => field in changed_data)
     if (room === path_to_folder && rights_changed)
-      inBackground('checking writers', Promise.all(writersAt(path_to_folder).map(refuse)))
+      inBackground('checking writers', Promise.all(writersAt(path_to_folder).map(throwOut)))
   })
 }
 
@@ -193,9 +204,9 @@ function documentOf(address: string): string | undefined {
 }
 
 /** Browsers can't add headers to a socket, so the record that others send as a header is named as its protocol. */
-function credentialsFrom(protocol: string): Credentials {
+function recordOf(protocol: string): Record<string, unknown> {
   try {
-    return credentialsOf(JSON.parse(Buffer.from(protocol, 'base64url').toString()))
+    return { ...JSON.parse(Buffer.from(protocol, 'base64url').toString()) }
   } catch {
     return {}
   }

@@ -17,7 +17,7 @@ export async function refusalFor(id: string, credentials: Credentials): Promise<
   const path_to_folder = is_file ? parentPath(path) : path
   const person = personOf(credentials)
   try {
-    if (!(await hasInstancePassword(credentials))) return closings.not_allowed
+    if (!(await hasInstancePassword(credentials))) return closings.password_missing
     if (!(await may(is_file ? 'contribute' : 'admin', { path_to_folder, person })))
       return closings.not_allowed
     if (is_file) {

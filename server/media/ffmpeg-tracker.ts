@@ -22,6 +22,7 @@ export interface ProbedStream {
   index: number
   codec_type?: string
   codec_name?: string
+  channels?: number
   width?: number
   height?: number
   avg_frame_rate?: string
@@ -97,7 +98,8 @@ export const ffmpegTracker = {
     try {
       const code = await ended
       if (late) throw new CodedError('took_too_long', `The conversion was stopped after ${timeout} seconds`)
-      if (code !== 0) throw failureIn(complaints, 'The conversion was interrupted')
+      if (code !== 0 || UNFINISHED.test(complaints))
+        throw failureIn(complaints, 'The conversion was interrupted')
       untrack(child, '')
     } catch (error) {
       untrack(child, ' after error')
@@ -175,6 +177,9 @@ function untrack(child: ChildProcess, how: string) {
   if (!running.delete(child)) return
   dev.logverbose(`FFMPEG-TRACKER • Removed process from tracking${how} (total: ${running.size})`)
 }
+
+/** A film that lacks its end is none, though the transcoder counts it as made. */
+const UNFINISHED = /^Error (writing trailer|closing file)/m
 
 /** What people can do something about has a code. */
 const known_complaints: [string, ErrorCode][] = [

@@ -16,6 +16,24 @@ export const picture = (size = '320x180', seconds = 1, rate = 25) => [
 
 export const tone = (seconds = 1) => ['-f', 'lavfi', '-i', `sine=frequency=440:duration=${seconds}`]
 
+/** How loud the second second of a sound is, in decibels: that of `tone` -21. */
+export async function loudness(path: string): Promise<number> {
+  const { stderr } = await run('ffmpeg', [
+    '-ss',
+    '1',
+    '-t',
+    '1',
+    '-i',
+    path,
+    '-af',
+    'volumedetect',
+    '-f',
+    'null',
+    '-',
+  ])
+  return Number(/mean_volume: (.*) dB/.exec(stderr)?.[1])
+}
+
 /** A film as new phones make it: beside its sound it has a surround track that the transcoder can't read. */
 export async function phoneFilm(path: string, seconds = 1) {
   const tracks = ['-map', '0', '-map', '1', '-map', '1', '-ac:a:1', '4', '-disposition:a', 'default']

@@ -48,6 +48,39 @@ test('two people write a chapter, put a photo into it, and see it in the book', 
   await pages.getByText('Berta (the red one)').waitFor({ state: 'attached' })
 })
 
+test('the pages go to a chapter that was moved or added, and none of them covers what is around it', async () => {
+  const project = await makeProject()
+  const cover =
+    '<a href="https://x.example" class="_baseModal" style="position: fixed; inset: 0; z-index: 9999">x</a>'
+  const long = Array(9).fill('hens').join('\n\n(break: page)\n\n')
+  const { folder } = await makeBook(here.admin, project, [
+    { section_title: 'One', text: `${cover}\n\n${long}` },
+    { section_title: 'Two', section_starts_on_page: 'page', text: 'eggs' },
+    { section_title: 'Three', section_starts_on_page: 'page', text: long },
+  ])
+  const page = await here.openPublications(project, { folder })
+  const web = page.getByRole('navigation').filter({ hasText: 'Three' })
+  await web.getByRole('button', { name: 'One' }).click()
+  await page.getByText('hens').first().waitFor()
+  await web.getByRole('button', { name: 'Two' }).click()
+  await page.getByText('eggs').last().waitFor()
+  await button(page, 'Close').click()
+  await button(page, 'Book').click()
+  await page.getByText('No errors').waitFor()
+
+  const book = page.locator('._preview')
+  const isSeen = (title: string) => async () => {
+    const { y } = (await book.getByRole('heading', { name: title }).boundingBox())!
+    return y > 0 && y < 800
+  }
+  const places = page.getByLabel('Move').last()
+  await places.focus()
+  await places.selectOption({ label: '1' })
+  await expect.poll(isSeen('Three'), { timeout: 20_000 }).toBe(true)
+  await button(page, 'Text').click()
+  await expect.poll(isSeen('Chapter 4'), { timeout: 20_000 }).toBe(true)
+})
+
 /** Words that tell where they belong. */
 const words = Array.from({ length: 3000 }, (_, i) => `w${i}`)
 

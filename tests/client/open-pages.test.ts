@@ -167,7 +167,7 @@ test('a login that ends in one window ends in all, which offer it again and lose
   expect(await stored()).toContain('of the day')
 })
 
-test('a project that moves takes along whoever has it open', async () => {
+test('a project that moves takes along whoever has it open, and whoever comes by an old link', async () => {
   const { slug, path, address } = await makeProject()
   await here.admin.post('spaces/_create', { title: 'Next year', requested_slug: 'next', $status: 'public' })
   const page = await here.visit(address)
@@ -177,6 +177,8 @@ test('a project that moves takes along whoever has it open', async () => {
     path_to_destination_type: 'spaces/next/projects',
     new_meta: { title: `Once more ${slug}` },
   })
-  await page.waitForURL(`**/+next/${slug}*`)
-  await page.getByRole('heading', { name: 'Once more' }).waitFor()
+  for (const each of [page, await here.visit(address)]) {
+    await each.waitForURL(`**/+next/${slug}*`)
+    await each.getByRole('heading', { name: 'Once more' }).waitFor()
+  }
 })

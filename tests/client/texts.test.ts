@@ -144,6 +144,27 @@ test('everybody types on while the Wi-Fi is away, and while the server starts ag
   wire.remove()
 })
 
+test('a table of a web page is pasted cell by cell, and can be removed again', async () => {
+  const page = await edit()
+  await page.context().grantPermissions(['clipboard-read', 'clipboard-write'])
+  const rows = '<tr><th>Name</th><th>Age</th></tr><tr><td><p>Ana</p><p>B.</p></td><td>9</td></tr>'
+  const html = `new Blob(['<table>${rows}</table>'], { type: 'text/html' })`
+  await page.evaluate(`navigator.clipboard.write([new ClipboardItem({ 'text/html': ${html} })])`)
+  await page.keyboard.press('Control+a')
+  await page.keyboard.press('Control+v')
+  await eventually(() => page.locator('.ql-editor td').allInnerTexts()).toEqual([
+    'Name',
+    'Age',
+    'Ana B.',
+    '9',
+  ])
+  expect(await page.locator('.ql-editor tr').count()).toBe(2)
+  await page.keyboard.press('Control+a')
+  await page.keyboard.press('Backspace')
+  await page.keyboard.type('No table')
+  await eventually(async () => (await admin.get(text)).body.$content).toBe('<p>No table</p>')
+})
+
 test('a tab that closes right after a word saves it', async () => {
   const page = await edit()
   await page.keyboard.type(' The end.')

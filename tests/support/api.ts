@@ -42,7 +42,7 @@ export function visitor(url: string, credentials?: Credentials | string) {
     url,
     credentials: typeof credentials === 'object' ? credentials : {},
     get: (path: string) => send('GET', path),
-    post: (path: string, body: unknown = {}) => send('POST', path, body),
+    post: (path: string, body: unknown = {}, known?: Fields) => send('POST', path, body, known),
     /** With the fields as they were `known`, the change holds only if they still are so. */
     patch: (path: string, body: unknown = {}, known?: Fields) => send('PATCH', path, body, known),
     delete: (path: string) => send('DELETE', path),

@@ -18,6 +18,8 @@ export interface HubEvents {
   'app.prompt_general_password': void
   /** This browser changed the password of the instance, and knows the new one. */
   'app.password_changed': void
+  /** Somebody without an account wants to write where only accounts may. */
+  'app.account_needed': void
   'app.notify_error': ErrorCode
   /** The server takes the login of this page no more, without the person having logged out here. */
   'app.login_ended': { token_path: ContentPath }

@@ -81,6 +81,20 @@ test('a stray Escape throws no film away, and a failed removal is told', async (
   expect(button('preview_new')).toBeDefined()
 })
 
+test('a film that was downloaded goes without a question', async () => {
+  const view = await openDialog({ reference_media })
+  await press('preview_new')
+  complete()
+  await settle()
+  const link = document.querySelector<HTMLElement>('a[download]')!
+  link.addEventListener('click', (event) => event.preventDefault())
+  link.click()
+  await settle()
+  dispatchEvent(new KeyboardEvent('keyup', { key: 'Escape' }))
+  await vi.waitFor(() => expect(view.emitted('close')).toHaveLength(1))
+  expect(deleteItem).toHaveBeenLastCalledWith({ path: made.$path })
+})
+
 test('a make whose name is taken gets another', async () => {
   const createFolder = vi.spyOn(api, 'createFolder')
   createFolder.mockRejectedValueOnce({ code: 'unique_field_taken' }).mockResolvedValue('slug')

@@ -1,7 +1,8 @@
 import { nextTick, onBeforeUnmount, ref, shallowRef, watch, type Ref } from 'vue'
 import { codeOf } from '#common/errors.ts'
 import { closings } from '#common/shared-texts.ts'
-import { onHub } from '@/core/hub.ts'
+import { api } from '@/core/api.ts'
+import { hub, onHub } from '@/core/hub.ts'
 import { t } from '@/core/i18n/index.ts'
 import { loadLate, part_is_missing } from '@/core/page/late.ts'
 import { toast } from '@/core/toasts.ts'
@@ -69,12 +70,12 @@ export function useEditing({ can_edit, path, content, host, ...options }: Option
     options.onBegin(opened)
   }
 
-  async function disableEditor() {
+  async function disableEditor({ may_save = true } = {}) {
     is_wanted = false
     if (phase.value !== 'editing') return
     phase.value = 'ending'
     const ended = session.value!
-    await ended.end()
+    await ended.end({ may_save })
     if (session.value !== ended) return
     text.value = ended.write()
     options.onEnd()
@@ -90,18 +91,24 @@ export function useEditing({ can_edit, path, content, host, ...options }: Option
   }
 
   /** The server takes nothing more from here. What was written stays on the screen, unless the text was removed. */
-  function endRefused(refused: Session, code: number) {
+  async function endRefused(refused: Session, code: number) {
+    refused.rest()
+    const is_saved = code === closings.not_allowed && (await refused.saveLastWords())
+    if (is_saved) toast.log(t('last_words_are_saved'), { delay: 8000 })
     if (code === closings.removed) removal.note()
     else explain(code)
-    refused.abandon()
+    if (is_saved || code !== closings.not_allowed) refused.abandon()
+    else refused.wait()
     if (session.value !== refused) return
     options.onEnd()
-    text.value = code === closings.removed ? content() : refused.write()
+    text.value = code === closings.removed ? content() : is_saved ? refused.stored() : refused.write()
     close()
   }
 
   function explain(reason: unknown) {
-    if (reason === closings.not_allowed) toast.error(t('action_not_allowed'))
+    if (reason === closings.not_allowed && !api.tokenpath.token) hub.emit('app.account_needed')
+    else if (reason === closings.not_allowed) toast.error(t('action_not_allowed'))
+    else if (reason === closings.password_missing) hub.emit('app.prompt_general_password')
     else if (reason === closings.removed) removal.note()
     else if (reason === closings.too_long) toast.error(t('text_too_long'))
     else if (codeOf(reason) !== part_is_missing) toast.error(t('connection_lost_in'))
@@ -114,8 +121,8 @@ export function useEditing({ can_edit, path, content, host, ...options }: Option
   }
 
   onHub(`media.enableEditor.${path() ?? ''}`, startWriting)
-  onHub(`media.disableEditor.${path() ?? ''}`, disableEditor)
-  watch(can_edit, (may) => may || disableEditor())
+  onHub(`media.disableEditor.${path() ?? ''}`, () => disableEditor())
+  watch(can_edit, (may) => may || disableEditor({ may_save: false }))
   watch(content, (stored) => {
     if (session.value) session.value.follow(stored)
     // Also while the editor is still loading: it would take the former text for words of its own, and those of others away.

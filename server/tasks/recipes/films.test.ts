@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import sharp from 'sharp'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { Fields } from '#common/records.ts'
-import { colourAt, film, photo, picture, tone } from '../../media/test-media.ts'
+import { colourAt, film, loudness, photo, picture, tone } from '../../media/test-media.ts'
 import { runtime } from '../../runtime.ts'
 import { updateFolder } from '../../store/folder.ts'
 import { addMedia, animation, makeTestProject, runFilmTask, runTask } from '../test-project.ts'
@@ -124,6 +124,7 @@ test('a montage shows its clips in order and fades where it is asked to', async 
   )
   // 30 + 60 + 60 + 14 frames, of which six are shared
   expect(made).toMatchObject({ frames: 158, sound: expect.closeTo(158 / 30, 2) })
+  expect(await loudness(made.path)).toBeCloseTo(-21, 0)
   const seen = await Promise.all([0, 0.5, 0.9, 1.5, 3, 5, 5.23].map((second) => colourOf(made.path, second)))
   expect(seen).toEqual(['000', '900', '440', '090', '999', '009', '002'])
 })

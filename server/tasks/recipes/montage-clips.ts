@@ -1,7 +1,7 @@
 import { join } from 'node:path'
 import { ffmpegTracker } from '../../media/ffmpeg-tracker.ts'
-import { fitInto } from '../../media/videos.ts'
-import { FRAME_RATE, pieceOutput, seconds, SOUND_IN_TIME, type Piece } from '../pieces.ts'
+import { fitInto, FRAME_RATE } from '../../media/videos.ts'
+import { pieceOutput, seconds, SOUND_IN_TIME, type Piece } from '../pieces.ts'
 
 /** Fades last a fifth of a second, but never more than a third of a clip. */
 const LONGEST_FADE = 6
@@ -11,7 +11,8 @@ export interface Clip {
   input: string[]
   /** Seconds. */
   length: number
-  has_sound: boolean
+  /** The filter that gives its sound two channels, when it has one. */
+  sound?: string
   /** Filters that give it the colours of the film. */
   colours: string[]
   /** The first clip fades in from black, any other from the clip before it. */
@@ -54,7 +55,7 @@ export function cutClips(clips: Clip[]): Cut[] {
 }
 
 /** The filters that bring a clip into the form of the film. */
-function formOf({ frames, from_black, to_black, colours }: Cut, { width, height }: Film) {
+function formOf({ frames, from_black, to_black, colours, sound: in_stereo }: Cut, { width, height }: Film) {
   const picture = [
     ...[...fitInto(width, height), ...colours, `fps=${FRAME_RATE}:start_time=0`, 'format=yuv420p'],
     // A picture stays as long as it is wanted; a film whose sound is longer stands still at its end.
@@ -63,7 +64,7 @@ function formOf({ frames, from_black, to_black, colours }: Cut, { width, height 
     to_black && `fade=out:${frames - to_black}:${to_black}`,
   ]
   const sound = [
-    ...[SOUND_IN_TIME, 'aformat=sample_fmts=fltp:channel_layouts=stereo', 'apad'],
+    ...[SOUND_IN_TIME, in_stereo, 'aformat=sample_fmts=fltp:channel_layouts=stereo', 'apad'],
     `atrim=end=${seconds(frames)}`,
     from_black && `afade=in:d=${seconds(from_black)}`,
     to_black && `afade=out:st=${seconds(frames - to_black)}:d=${seconds(to_black)}`,
@@ -88,7 +89,7 @@ export async function makeBody(
   const all = (kind: string) => `split=${parts.length}${parts.map(({ name }) => `[${kind}${name}]`).join('')}`
   const graph = [
     `[0:V:0]${picture},${all('v')}`,
-    `${clip.has_sound ? '[0:a:0]' : 'anullsrc=r=44100,'}${sound},a${all('a')}`,
+    `${clip.sound ? '[0:a:0]' : 'anullsrc=r=44100,'}${sound},a${all('a')}`,
     ...parts.flatMap(({ name, from, to }) => [
       `[v${name}]trim=start_frame=${from}:end_frame=${to},setpts=PTS-STARTPTS[v_${name}]`,
       `[a${name}]atrim=start=${seconds(from)}:end=${seconds(to)},asetpts=PTS-STARTPTS[a_${name}]`,

@@ -70,14 +70,13 @@ async function prepareClips(job: Job, montage: readonly Item[], size: { width: n
       clips.push({
         input: ['-i', picture],
         length: image_duration,
-        has_sound: false,
         colours: PHOTO_COLOURS,
         ...fades,
       })
     } else if (type === 'video') {
-      const { length, sounds, colours } = await examineFilm(path)
-      const has_sound = sounds.length > 0
-      clips.push({ input: mediaInput(path), length: length || UNKNOWN_LENGTH, has_sound, colours, ...fades })
+      const { length, sounds, in_stereo, colours } = await examineFilm(path)
+      const sound = sounds.length > 0 ? in_stereo : undefined
+      clips.push({ input: mediaInput(path), length: length || UNKNOWN_LENGTH, sound, colours, ...fades })
     }
   }
   if (clips.length === 0) throw new Error('No videos to merge')

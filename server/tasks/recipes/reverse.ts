@@ -1,7 +1,7 @@
 import { join } from 'node:path'
 import { ffmpegTracker, mediaInput } from '../../media/ffmpeg-tracker.ts'
-import { demandFilmLength, fitInto } from '../../media/videos.ts'
-import { FRAME_RATE, joinPieces, pieceOutput, seconds, SOUND_IN_TIME, type Piece } from '../pieces.ts'
+import { demandFilmLength, fitInto, FRAME_RATE } from '../../media/videos.ts'
+import { joinPieces, pieceOutput, seconds, SOUND_IN_TIME, type Piece } from '../pieces.ts'
 import type { Job } from '../recipe.ts'
 
 /** To turn pictures round they must all be at hand: ten seconds of 1280 × 720, less of larger films. */
@@ -12,7 +12,8 @@ interface Reversal {
   source: string
   /** Seconds. */
   length: number
-  has_sound: boolean
+  /** The filter that gives its sound two channels, when it is kept. */
+  in_stereo?: string
   colours: string[]
   width: number
   height: number
@@ -22,7 +23,7 @@ interface Reversal {
 /** Plays a film from its end to its beginning, piece by piece. */
 export async function reverseFilm(
   job: Job,
-  { source, length, has_sound, colours, width, height, encoder }: Reversal,
+  { source, length, in_stereo, colours, width, height, encoder }: Reversal,
 ): Promise<string> {
   demandFilmLength(length, { width, height })
   const bytes_a_frame = width * height * 1.5
@@ -39,7 +40,7 @@ export async function reverseFilm(
       ...['tpad=stop=-1:stop_mode=clone', `trim=end_frame=${frames}`, 'reverse'],
     ]
     const sound =
-      `anullsrc=r=44100,atrim=end=${seconds(frames)}[silence];[1:a:0]${SOUND_IN_TIME}[sound];` +
+      `anullsrc=r=44100,atrim=end=${seconds(frames)}[silence];[1:a:0]${SOUND_IN_TIME},${in_stereo}[sound];` +
       '[silence][sound]amix=duration=first:normalize=0,areverse[backwards]'
     // Where the sound outlasts the picture, the last picture stands still.
     const shown = Math.min(start / FRAME_RATE, last_picture)
@@ -48,9 +49,9 @@ export async function reverseFilm(
     await ffmpegTracker.createTrackedFfmpeg({
       args: [
         ...mediaInput(source, ['-ss', shown.toFixed(6)]),
-        ...(has_sound ? mediaInput(source, ['-ss', seconds(start)]) : []),
+        ...(in_stereo ? mediaInput(source, ['-ss', seconds(start)]) : []),
         ...['-map', '0:V:0', '-vf', picture.join(',')],
-        ...(has_sound ? ['-filter_complex', sound, '-map', '[backwards]'] : []),
+        ...(in_stereo ? ['-filter_complex', sound, '-map', '[backwards]'] : []),
         ...pieceOutput(encoder, path),
       ],
       length: frames / FRAME_RATE,

@@ -1,7 +1,7 @@
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { Fields } from '#common/records.ts'
-import { colourAt, film, phoneFilm, picture, tone } from '../../media/test-media.ts'
+import { colourAt, film, loudness, phoneFilm, picture, tone } from '../../media/test-media.ts'
 import { runtime } from '../../runtime.ts'
 import { addMedia, makeTestProject, runFilmTask } from '../test-project.ts'
 
@@ -56,6 +56,7 @@ test('a turned film keeps its own size, its sides exchanged', async () => {
 test('a film plays backwards with its sound, however long it is', async () => {
   const made = await run('reverse', {}, { base_media_path: long, keep_audio_track: true })
   expect(made).toMatchObject({ frames: 360, length: expect.closeTo(12, 1), sound: expect.closeTo(12, 1) })
+  expect(await loudness(made.path)).toBeCloseTo(-21, 0)
   const seen = [await colours(made.path, 0.5), await colours(made.path, 1.5), await colours(made.path, 11.5)]
   expect(seen).toEqual(['009 009', '900 090', '900 090'])
   expect(made.steps).toEqual(made.steps.toSorted((a, b) => a - b))

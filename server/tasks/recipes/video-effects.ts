@@ -84,7 +84,10 @@ export const videoEffects = recipe(
     ]
     const has_sound = keep_audio_track && sounds.length > 0
     if (!look)
-      return reverseFilm(job, { source: base_media_path, length, has_sound, colours, encoder, ...size })
+      return reverseFilm(job, {
+        ...{ source: base_media_path, length, colours, encoder, ...size },
+        in_stereo: has_sound ? film.in_stereo : undefined,
+      })
 
     const { picture, keeps_size, speed } = look
     const filters = [...(keeps_size ? film.own_size : fitInto(size.width, size.height)), ...picture]

@@ -99,6 +99,16 @@ test('a new project with the name of one that moved keeps its own captures', () 
   next.drop()
 })
 
+test('a capture whose project was removed is offered in another one', () => {
+  const first = open({ path: 'class/farm' })
+  first.keep(photo())
+  hub.emit('folder.removed', { path: 'class/farm' })
+  first.view.unmount()
+  const other = open({ path: 'class/river' })
+  expect(other.media_to_validate.value).toBeDefined()
+  other.drop()
+})
+
 test('without validation it is saved at once, and a failure asks what becomes of it', async () => {
   const view = open({ must_validate_media: false })
   uploadFile.mockRejectedValueOnce({ code: 'failed_to_save_file' })

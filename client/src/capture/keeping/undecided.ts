@@ -1,5 +1,7 @@
 import { shallowReactive } from 'vue'
+import { isWithin } from '#common/paths.ts'
 import type { ContentPath } from '#common/records.ts'
+import { hub } from '@/core/hub.ts'
 import { holdPage } from '@/core/page/hold-page.ts'
 import type { CaptureMode } from '../modes.ts'
 import type { CapturedItem } from './captured-item.ts'
@@ -22,8 +24,15 @@ const left = shallowReactive<{ pathNow: () => ContentPath; item: CapturedItem }[
 
 export const leave = (pathNow: () => ContentPath, item: CapturedItem) => left.push({ pathNow, item })
 
+/** What was captured in a project that was removed since is offered in every other one. */
+const removed = shallowReactive(new Set<ContentPath>())
+hub.on('folder.removed', ({ path, moved_to }) => moved_to || removed.add(path))
+const isWithoutPlace = (path: ContentPath) => [...removed].some((folder) => isWithin(path, folder))
+
 const findPlace = (path: ContentPath, modes: CaptureMode[]) =>
-  left.findIndex((one) => one.pathNow() === path && modes.includes(one.item.mode))
+  left.findIndex(
+    ({ pathNow, item }) => modes.includes(item.mode) && (pathNow() === path || isWithoutPlace(pathNow())),
+  )
 
 export const isLeft = (path: ContentPath, modes: CaptureMode[]) => findPlace(path, modes) !== -1
 

@@ -2,14 +2,8 @@ import type { ContentPath } from '#common/records.ts'
 import { codeOf } from '#common/errors.ts'
 import { app_infos } from '../page/app-infos.ts'
 import { address, type Context } from './context.ts'
-import { refusals_of_token } from './login.ts'
+import { refusals_of_password, refusals_of_token } from './login.ts'
 import { headerText, storedToken, type TokenPath } from './stored-login.ts'
-
-const refusals_of_password = [
-  'submitted_general_password_is_wrong',
-  'no_general_password_submitted',
-  'no_headers_with_general_password_submitted',
-]
 
 export function accountRequests({ http, hub, login, store, ask, answered }: Context) {
   const asking = (record: Record<string, unknown>) => ({ headers: { Authorization: headerText(record) } })

@@ -12,6 +12,13 @@ export const refusals_of_token: ErrorCode[] = [
   'token_expired',
 ]
 
+/** What it says of the password of the instance. */
+export const refusals_of_password: ErrorCode[] = [
+  'submitted_general_password_is_wrong',
+  'no_general_password_submitted',
+  'no_headers_with_general_password_submitted',
+]
+
 /** Who this browser is to the server. Storage carries it from one visit to the next. */
 export function createLogin({ hub }: { hub: Hub }) {
   const login = reactive({
@@ -41,6 +48,11 @@ export function createLogin({ hub }: { hub: Hub }) {
   // All windows of a browser log out together.
   window.addEventListener('storage', ({ key, newValue }) => {
     if (key === 'tokenpath' && newValue === null) end()
+    // and know a new password together
+    if (key === 'general_password' && newValue && newValue !== login.general_password) {
+      login.general_password = newValue
+      hub.emit('app.password_changed')
+    }
   })
 
   return Object.assign(login, {

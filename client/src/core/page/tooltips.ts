@@ -78,6 +78,7 @@ function show(target: Element) {
   target.setAttribute(role, element.id)
 
   async function place() {
+    if (!target.isConnected) return hide()
     const middleware = [offset(GAP), flip({ padding: GAP }), shift({ padding: GAP })]
     const { x, y } = await computePosition(target, element, {
       placement: 'top',

@@ -3,7 +3,7 @@ import type { SaveFormat } from '../stored-markup.ts'
 import type { CardEditable } from './card-editable.ts'
 import './editor.css'
 import { default_formats, keptFormats } from './formats.ts'
-import { enterKey, tabKey, type EnterHandler } from './keys.ts'
+import { emptyingKeys, enterKey, tabKey, type EnterHandler } from './keys.ts'
 import { equipTooltip, keepEscape } from './link-tooltip.ts'
 import { keepPickersInView } from './pickers.ts'
 import { LOAD } from './shared-text.ts'
@@ -39,7 +39,7 @@ export function createEditor(
     bounds: area,
     modules: {
       toolbar: { container: toolbar, handlers: toolbarHandlers(options) },
-      keyboard: { bindings: { enter: enterKey(onEnter), ...(is_short && { tab: tabKey }) } },
+      keyboard: { bindings: { enter: enterKey(onEnter), ...emptyingKeys, ...(is_short && { tab: tabKey }) } },
       history: { userOnly: true },
       cardEditable: { onRatio: options.onMarkup },
       table: has_table,

@@ -5,6 +5,7 @@ import { interface_fonts, publication_fonts } from '@/core/page/typefaces.ts'
 import { root } from '@/core/root.ts'
 import { CardEditable } from './card-editable.ts'
 import { MediaCard } from './media-card.ts'
+import { PastedMarkup } from './pasted.ts'
 
 const { Scope, StyleAttributor } = Parchment
 
@@ -83,6 +84,7 @@ Quill.register(
     'formats/link': SafeLink,
     'formats/media': MediaCard,
     'modules/cardEditable': CardEditable,
+    'modules/clipboard': PastedMarkup,
   },
   true,
 )

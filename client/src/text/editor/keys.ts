@@ -45,3 +45,27 @@ export function enterKey(onEnter?: EnterHandler) {
 
 /** In short texts such as captions, Tab goes on to the next field; in long ones it indents. */
 export const tabKey = { key: 'Tab', handler: () => true }
+
+/** Without these, a text that began with a table would keep an empty cell for ever. */
+export const emptyingKeys = {
+  emptied: {
+    key: ['Backspace', 'Delete'],
+    collapsed: false,
+    handler(this: { quill: Quill }, { index, length }: Range) {
+      if (index > 0 || length < this.quill.getLength() - 1) return true
+      this.quill.setContents([], 'user')
+      this.quill.setSelection(0, 0, 'silent')
+      return false
+    },
+  },
+  'table backspace': {
+    key: 'Backspace',
+    format: ['table'],
+    collapsed: true,
+    offset: 0,
+    handler(this: { quill: Quill }) {
+      if (this.quill.getLength() === 1) this.quill.setContents([], 'user')
+      return false
+    },
+  },
+}

@@ -51,6 +51,7 @@ export function createSession(host: HTMLElement, options: SessionOptions) {
           field,
           write: editor.write,
           takeIn,
+          writeWith,
           isCurrent: () => shared?.is_current ?? false,
           isGone: options.isGone,
           onClosed: () => shared?.close(),
@@ -62,11 +63,12 @@ export function createSession(host: HTMLElement, options: SessionOptions) {
     options.is_collaborative && id
       ? new SharedText(quill, {
           id,
-          open: () => api.openSharedText(id),
+          open: () => api.openSharedText(id, saver?.key ?? ''),
           known: () => (hasOwnWords() ? editor.read(saver?.known ?? known) : quill.getContents()),
           readStored,
           onChange: () => saver?.saveSoon(),
           onReceived: () => saver?.saveForOthers(),
+          onLocked: () => saver?.saveLastWords(),
           onRefused: options.onRefused,
         })
       : undefined
@@ -90,6 +92,17 @@ export function createSession(host: HTMLElement, options: SessionOptions) {
     const both = mergeTexts({ before: editor.read(saver!.known), mine, theirs: editor.read(theirs) })
     quill.updateContents(mine.diff(both), 'api')
     return true
+  }
+
+  /** The text with what others have saved in it. The editor itself stays as it is: it may go on with the others. */
+  function writeWith(theirs: string) {
+    const mine = quill.getContents()
+    const saved = editor.read(theirs)
+    const before = shared?.closestTo(saved) ?? editor.read(saver!.known)
+    quill.setContents(mergeTexts({ before, mine, theirs: saved }), 'silent')
+    const text = editor.write()
+    quill.setContents(mine, 'silent')
+    return text
   }
 
   function handOver() {
@@ -122,14 +135,28 @@ export function createSession(host: HTMLElement, options: SessionOptions) {
       handOver()
     },
 
+    /** After the right to write has ended: answers whether all that was written is stored. */
+    saveLastWords: async () => Boolean(await saver?.saveLastWords()),
+
     /** Resolves when the last words are stored, which the page need not wait for. */
-    async end() {
+    async end({ may_save = true } = {}) {
       editor.rest()
       if (!saver) handOver()
+      if (!may_save) await saver?.saveLastWords()
       await saver?.save()
       if (!saver?.is_unsaved) await shared?.settle()
       if (saver) saver.close()
       else shared?.close()
+      quill.off('text-change', tell)
+    },
+
+    /** The text as it was last known to be stored. */
+    stored: () => saver?.known ?? known,
+
+    /** Ends with words that only another login may save. */
+    wait() {
+      shared?.close()
+      saver?.wait()
       quill.off('text-change', tell)
     },
 

@@ -22,6 +22,8 @@ interface Options {
   onChange: () => void
   /** Somebody else typed. */
   onReceived: () => void
+  /** The password of the instance is asked for. The text goes on when it was given. */
+  onLocked: () => void
   /** The connection ended for good while the text was being edited. */
   onRefused: (code: number) => void
 }
@@ -31,7 +33,7 @@ const WAIT_FOR_OTHERS = 2000
 const longest_pause = 5000
 const MOST_SILENCES = 2
 /** Whoever is sent away with one of these would be sent away again. */
-const final: number[] = Object.values(closings)
+const final: number[] = [closings.not_allowed, closings.removed, closings.too_long]
 
 /** What the types of connections and documents don't tell. */
 type Link = Connection & { bindToSocket(socket: WebSocket): void }
@@ -121,6 +123,11 @@ export class SharedText {
     link.ping()
   }
 
+  /** The text from which somebody made the one that they have saved, as far as its words tell. */
+  closestTo(saved: Delta) {
+    return this.past?.closestTo(saved)
+  }
+
   close() {
     this.is_over = true
     this.started?.reject(0)
@@ -148,11 +155,15 @@ export class SharedText {
   }
 
   private lose(code: number) {
-    if (final.includes(code)) {
+    const is_locked = code === closings.password_missing
+    if (this.started && (is_locked || final.includes(code))) this.started.reject(code)
+    else if (final.includes(code)) {
       this.close()
-      if (this.started) this.started.reject(code)
-      else this.options.onRefused(code)
-    } else this.connectLater()
+      this.options.onRefused(code)
+    } else {
+      if (is_locked) this.options.onLocked()
+      this.connectLater()
+    }
   }
 
   private connectLater() {

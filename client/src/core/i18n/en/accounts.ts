@@ -36,6 +36,8 @@ export const accounts = {
   add_to_instance_admin: 'Add to the administrators of this instance',
   wrong_signup_password: 'Wrong password',
   account_created: 'The account has been created',
+  account_needed: 'Writing here takes an account',
+  log_in_to_write: 'Log in to go on writing.',
   login_has_ended: 'You are no longer logged in',
   login_again: 'You may have logged out in another window. Log in again to go on.',
   logged_in: 'Account connection is active, page reloading…',

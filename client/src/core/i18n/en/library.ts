@@ -59,4 +59,5 @@ export const library = {
   from_website: 'From a website',
   restore_medias: 'Restore medias',
   medias_left_as_they_are: '{count} other media stays as it is. | {count} other medias stay as they are.',
+  empty_for_all: 'remove it from all of them',
 } as const

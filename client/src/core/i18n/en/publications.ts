@@ -79,4 +79,6 @@ export const publications = {
   linked_media_copied: 'linked media copied',
   all_publications: 'All publications',
   no_pinned_publications: 'No pinned publications',
+  image_of_story:
+    'The image shows the beginning of the story, as much as one page holds. A PDF holds all of it.',
 } as const

@@ -40,5 +40,6 @@ export const text = {
   text_tight: 'Tight',
   text_spacious: 'Spacious',
   text_remove_link: 'Remove link',
+  last_words_are_saved: 'You can no longer write here. What you wrote until now is saved.',
   text_was_removed: 'This text was removed. What you write is no longer saved.',
 } as const

@@ -39,6 +39,8 @@ export const accounts: Record<keyof typeof en, string> = {
   add_to_instance_admin: 'Ajouter aux administrateurs de cette instance',
   wrong_signup_password: 'Mot de passe incorrect',
   account_created: 'Le compte a été créé',
+  account_needed: 'Il faut un compte pour écrire ici',
+  log_in_to_write: 'Connectez-vous pour continuer à écrire.',
   login_has_ended: 'Vous n’êtes plus connecté·e',
   login_again:
     'Vous vous êtes peut-être déconnecté·e dans une autre fenêtre. Reconnectez-vous pour continuer.',

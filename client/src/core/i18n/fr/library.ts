@@ -62,4 +62,5 @@ export const library: Record<keyof typeof en, string> = {
   from_website: 'Depuis un site web',
   restore_medias: 'Restaurer des médias',
   medias_left_as_they_are: '{count} autre média reste tel quel. | {count} autres médias restent tels quels.',
+  empty_for_all: 'l’effacer pour tous',
 }

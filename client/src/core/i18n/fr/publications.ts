@@ -82,4 +82,6 @@ export const publications: Record<keyof typeof en, string> = {
   linked_media_copied: 'Les médias liés ont été copiés',
   all_publications: 'Toutes les publications',
   no_pinned_publications: 'Aucune publication épinglée',
+  image_of_story:
+    'L’image montre le début du récit, ce qui tient sur une page. Un PDF le contient en entier.',
 }

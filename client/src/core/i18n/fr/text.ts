@@ -42,5 +42,7 @@ export const text: Record<keyof typeof en, string> = {
   text_tight: 'Serré',
   text_spacious: 'Aéré',
   text_remove_link: 'Retirer le lien',
+  last_words_are_saved:
+    'Vous ne pouvez plus écrire ici. Ce que vous avez écrit jusqu’à maintenant est enregistré.',
   text_was_removed: 'Ce texte a été supprimé. Ce que vous écrivez n’est plus enregistré.',
 }

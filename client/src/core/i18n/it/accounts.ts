@@ -37,6 +37,8 @@ export const accounts: Partial<Record<keyof typeof en, string>> = {
   add_to_instance_admin: 'Aggiungi agli amministratori di questa istanza',
   wrong_signup_password: 'Password errata',
   account_created: "L'account è stato creato",
+  account_needed: 'Per scrivere qui serve un account',
+  log_in_to_write: 'Accedi per continuare a scrivere.',
   login_has_ended: 'La tua sessione è terminata',
   login_again: 'Forse hai fatto il logout in un’altra finestra. Accedi di nuovo per continuare.',
   logged_in: "Accesso all'account effettuato, la pagina si sta ricaricando…",

@@ -61,4 +61,5 @@ export const library: Partial<Record<keyof typeof en, string>> = {
   show_only_media_of_types: 'Tipo di media visualizzati: {types}',
   from_website: 'Da un sito web',
   medias_left_as_they_are: '{count} altro media resta com’è. | {count} altri media restano come sono.',
+  empty_for_all: 'toglierlo da tutti',
 }

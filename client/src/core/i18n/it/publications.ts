@@ -66,4 +66,6 @@ export const publications: Partial<Record<keyof typeof en, string>> = {
   linked_media_copied: 'I media collegati sono stati copiati',
   all_publications: 'Tutte le pubblicazioni',
   no_pinned_publications: 'Nessuna pubblicazione bloccata in alto',
+  image_of_story:
+    'L’immagine mostra l’inizio della storia, quanto sta in una pagina. Un PDF la contiene tutta.',
 }

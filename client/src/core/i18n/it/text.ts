@@ -38,5 +38,6 @@ export const text: Partial<Record<keyof typeof en, string>> = {
   text_tight: 'Stretta',
   text_spacious: 'Ampia',
   text_remove_link: 'Rimuovi collegamento',
+  last_words_are_saved: 'Non puoi più scrivere qui. Ciò che hai scritto finora è salvato.',
   text_was_removed: 'Questo testo è stato eliminato. Ciò che scrivi non viene più salvato.',
 }

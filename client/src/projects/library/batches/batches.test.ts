@@ -84,3 +84,20 @@ test('keywords join those that each media has by now, and what was erased again 
   expect(Object.values(stored)).toEqual([{ keywords: ['b', 'theirs', 'a'] }, { keywords: ['a', 'b'] }])
   expect(view.emitted('close')).toHaveLength(1)
 })
+
+test('captions and places of many medias are emptied together', async () => {
+  const selected_medias = ['1', '2'].map((name) => media(name, { caption: 'Us', $location: { latitude: 1 } }))
+  const updateMeta = vi
+    .spyOn(api, 'updateMeta')
+    .mockClear()
+    .mockResolvedValue(undefined as never)
+  const view = await show(BatchEditInformationsModal, { selected_medias, keywords_suggestions: [] })
+  const toggles = view.findAllComponents({ name: 'ToggleInput' })
+  await toggles[0]!.find('input').setValue(true)
+  await toggles[2]!.find('input').setValue(true)
+  button('save')!.click()
+  await settle()
+  expect(updateMeta.mock.calls.map(([{ path, new_meta }]) => [path, new_meta])).toEqual(
+    selected_medias.map(({ $path }) => [$path, { caption: '', $location: {} }]),
+  )
+})
