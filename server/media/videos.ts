@@ -172,13 +172,48 @@ export const evenQuality = (video_bitrate: number, quality = 23) => [
  * transcoder prefers those. A part, in seconds, begins with the picture that is shown then, which may have come long
  * before: filters find it by `fps` with `start_time=0`.
  */
-export function filmInput(path: string, part?: { start: number; end: number }): string[] {
-  if (!part) return [...mediaInput(path), '-map', '0:V:0?', '-map', '0:a:0?']
+export function filmInput(path: string, part?: Part, picture = '0:V:0?'): string[] {
+  if (!part) return [...mediaInput(path), '-map', picture, '-map', '0:a:0?']
   const { start, end } = part
   const from = ['-ss', `${start}`]
   const inputs = [...mediaInput(path, ['-noaccurate_seek', ...from]), ...mediaInput(path, from)]
-  return [...inputs, '-map', '0:V:0?', '-map', '1:a:0?', '-t', `${end - start}`]
+  return [...inputs, '-map', picture, '-map', '1:a:0?', '-t', `${end - start}`]
 }
+
+interface Part {
+  start: number
+  end: number
+}
+
+/**
+ * Writes the two stills of a film while it is made, beside it and under the names of its thumbnails: to open it twice
+ * again takes longer. One that isn't there, since the film is shorter than it says, is made when it is asked for.
+ */
+function withStills(film: string, length: number, filters: string[]) {
+  const half = Math.round((length / 2) * FRAME_RATE)
+  const stills = [
+    { name: '0', frame: 0 },
+    { name: '50pc', frame: half },
+  ]
+  const graph = [
+    `[0:V:0]${filters.join()},split=3[film]${stills.map(({ name }) => `[at${name}]`).join('')}`,
+    ...stills.map(
+      ({ name, frame }) =>
+        `[at${name}]trim=start_frame=${frame}:end_frame=${frame + 1},${STILL_COLOURS}[still${name}]`,
+    ),
+  ]
+  const outputs = stills.flatMap(({ name }) => [
+    ...['-map', `[still${name}]`, ...STILL, ...ONE_PICTURE, `${film}.${name}.jpeg`],
+  ])
+  return { graph: graph.join(';'), outputs }
+}
+
+/** Pictures a second of the films that are made. */
+export const FRAME_RATE = 30
+
+const STILL_COLOURS = 'scale=out_color_matrix=bt601:out_range=pc'
+const STILL = ['-c:v', 'mjpeg', '-q:v', '2']
+const ONE_PICTURE = ['-frames:v', '1', '-f', 'image2pipe']
 
 /** Players may begin before they have all of it. */
 export const MP4 = ['-movflags', '+faststart', '-f', 'mp4']
@@ -217,19 +252,26 @@ export async function convertVideoToStandardFormat({
       ? ['-an']
       : ['-c:a', 'aac', '-b:a', `${audio_bitrate}k`, '-af', 'aresample=44100']
   const picture: string[] = []
+  const seconds = is_cut ? Math.min(trim_end, length) - trim_start : length
+  let stills: ReturnType<typeof withStills> | undefined
 
-  if (video_bitrate === 'no_video') {
+  if (video_bitrate === 'no_video' || !film.size.width) {
     picture.push('-vn', '-avoid_negative_ts', 'make_zero')
   } else {
     const wished = image_width && image_height ? { width: image_width, height: image_height } : undefined
     const size = wished ? fitInto(wished.width, wished.height) : film.own_size
-    const filters = [...size, ...colours, 'fps=30:start_time=0', 'format=yuv420p']
-    picture.push('-vf', filters.join(','), ...h264(wished ?? film.size), ...evenQuality(video_bitrate))
+    const filters = [...size, ...colours, `fps=${FRAME_RATE}:start_time=0`, 'format=yuv420p']
+    stills = withStills(destination, seconds, filters)
+    picture.push(...h264(wished ?? film.size), ...evenQuality(video_bitrate))
     picture.push('-preset', 'fast')
   }
   await ffmpegTracker.createTrackedFfmpeg({
-    args: [...filmInput(source, part), ...picture, ...sound, ...MP4, destination],
-    length: is_cut ? Math.min(trim_end, length) - trim_start : length,
+    args: [
+      ...(stills ? ['-filter_complex', stills.graph] : []),
+      ...filmInput(source, part, stills && '[film]'),
+      ...[...picture, ...sound, ...MP4, destination, ...(stills?.outputs ?? [])],
+    ],
+    length: seconds,
     reportProgress,
   })
   dev.logverbose('Video conversion completed')
@@ -243,12 +285,9 @@ export async function makeVideoScreenshot(
   part: number,
 ) {
   const input = mediaInput(video, ['-ss', `${duration * part}`])
-  const colours = [
-    ...coloursOf(pictureOf(streams as ProbedStream[])),
-    'scale=out_color_matrix=bt601:out_range=pc',
-  ]
+  const colours = [...coloursOf(pictureOf(streams as ProbedStream[])), STILL_COLOURS]
   const filters = [SQUARE_PIXELS, ...colours, 'setsar=1']
-  const frame = ['-map', '0:V:0', '-vf', filters.join(), '-c:v', 'mjpeg', '-q:v', '2']
+  const frame = ['-map', '0:V:0', '-vf', filters.join(), ...STILL]
   await screenshotJob(() => onePicture(screenshot, [...input, ...frame]))
 }
 
@@ -265,6 +304,6 @@ export async function makeWaveform(sound: string, screenshot: string) {
 
 async function onePicture(screenshot: string, args: string[]) {
   await writeAside(screenshot, (aside) =>
-    ffmpegTracker.createTrackedFfmpeg({ args: [...args, '-frames:v', '1', '-f', 'image2pipe', aside] }),
+    ffmpegTracker.createTrackedFfmpeg({ args: [...args, ...ONE_PICTURE, aside] }),
   )
 }

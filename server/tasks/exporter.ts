@@ -1,9 +1,11 @@
 import { randomUUID } from 'node:crypto'
 import { codeOf, type ErrorCode } from '#common/errors.ts'
+import { basename, dirname } from 'node:path'
 import type { TaskEnd } from '#common/notices.ts'
 import { joinPath } from '#common/paths.ts'
 import type { ContentPath, Fields } from '#common/records.ts'
 import { dev } from '../log/dev-log.ts'
+import { copyAllThumbsForFile, fullPathTo } from '../media/thumbs/thumb-files.ts'
 import { notices } from '../notices.ts'
 import { addFileToFolder, getFileWhereItIs } from '../store/file.ts'
 import { followFolders } from '../store/folder.ts'
@@ -110,14 +112,22 @@ export class Exporter {
 
   async #store(full_path_to_file: string, recipe: string): Promise<ContentPath> {
     const { suggested_file_name, additional_meta } = this.instructions
-    const meta_filename = await this.#folders.stay(this.folder_to_export_to, (path_to_folder) =>
-      addFileToFolder({
+    const meta_filename = await this.#folders.stay(this.folder_to_export_to, async (path_to_folder) => {
+      const name = await addFileToFolder({
         full_path_to_file,
         desired_filename: suggested_file_name ? slug(suggested_file_name) : recipe,
         path_to_folder,
         additional_meta: { ...(additional_meta as Fields | undefined) },
-      }),
-    )
+      })
+      // films bring their stills along
+      await copyAllThumbsForFile({
+        full_path_to_thumb: dirname(full_path_to_file),
+        full_path_to_new_thumb: fullPathTo(path_to_folder),
+        media_filename: basename(full_path_to_file),
+        new_filename: name.replace(/\.meta\.txt$/, ''),
+      })
+      return name
+    })
     const path_to_meta = joinPath(this.folder_to_export_to, meta_filename)
     const file = await getFileWhereItIs(this.#folders, path_to_meta)
     this.#tellEnd({ task_id: this.id, event: 'completed', message: { file } })

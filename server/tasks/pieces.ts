@@ -1,15 +1,13 @@
 import { writeFile } from 'node:fs/promises'
 import { basename, join, sep } from 'node:path'
 import { ffmpegTracker } from '../media/ffmpeg-tracker.ts'
-import { MP4 } from '../media/videos.ts'
+import { FRAME_RATE, MP4 } from '../media/videos.ts'
 import type { Job } from './recipe.ts'
 
 /**
  * Long films are made in pieces, which keeps the memory they take small. Everything is counted in frames, so that
  * picture and sound stay together however many pieces there are.
  */
-export const FRAME_RATE = 30
-
 export const seconds = (frames: number) => (frames / FRAME_RATE).toFixed(6)
 
 /** Recorders may begin the sound late or leave holes in it: silence fills them, so that it stays with its picture. */

@@ -1,7 +1,7 @@
 import { join } from 'node:path'
 import { ffmpegTracker } from '../../media/ffmpeg-tracker.ts'
-import { fitInto } from '../../media/videos.ts'
-import { FRAME_RATE, pieceOutput, seconds, SOUND_IN_TIME, type Piece } from '../pieces.ts'
+import { fitInto, FRAME_RATE } from '../../media/videos.ts'
+import { pieceOutput, seconds, SOUND_IN_TIME, type Piece } from '../pieces.ts'
 
 /** Fades last a fifth of a second, but never more than a third of a clip. */
 const LONGEST_FADE = 6

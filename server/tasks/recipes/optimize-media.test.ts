@@ -1,9 +1,13 @@
 import { copyFile, writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
 import sharp from 'sharp'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { Fields } from '#common/records.ts'
 import { colourAt, film, photo, picture, tone } from '../../media/test-media.ts'
-import { addMedia, makeTestProject, runFilmTask, runTask } from '../test-project.ts'
+import { fullPathTo } from '../../media/thumbs/thumb-files.ts'
+import { getVideoMetaData, makeVideoScreenshot } from '../../media/videos.ts'
+import { runtime } from '../../runtime.ts'
+import { addMedia, makeTestProject, project, runFilmTask, runTask } from '../test-project.ts'
 
 let clean: () => Promise<void>
 const media: Record<string, string> = {}
@@ -43,6 +47,14 @@ beforeAll(async () => {
     'stamp.png': (path) => photo(path, { colour: '#0000' }),
     'plain.webp': (path) => sharp(embedded).webp().toFile(path),
     'clip.mov': (path) => film(path, ...picture('320x180', 2), ...tone(2), '-c:a', 'pcm_s16le'),
+    'sunset.webm': (path) =>
+      film(
+        path,
+        '-f',
+        'lavfi',
+        '-i',
+        'color=red:s=320x180:d=1[a];color=navy:s=320x180:d=1.5[b];[a][b]concat',
+      ),
     'song.wav': (path) => film(path, ...tone(3)),
   }
   for (const [name, make] of Object.entries(makers)) media[name] = await addMedia(name, make)
@@ -90,4 +102,22 @@ test.each([
   const made = await runFilmTask({ recipe: 'optimize_media', base_media_path: media[name], ...wishes })
   expect(made.path).toMatch(new RegExp(`\\.${ext}$`))
   expect(made).toMatchObject({ size, length: expect.closeTo(length, 1) })
+})
+
+test('a film brings its stills along, as they would be taken from it', async () => {
+  const { path, name } = await optimize('sunset.webm')
+  const infos = await getVideoMetaData({ path: path! })
+  const taken = join(runtime.pathToCache, 'taken.jpeg')
+  for (const [still, part] of [
+    ['0', 0],
+    ['50pc', 0.5],
+  ] as const) {
+    await makeVideoScreenshot(path!, taken, infos, part)
+    const brought = join(fullPathTo(project), `${name}.${still}.jpeg`)
+    const [one, other] = await Promise.all([brought, taken].map((picture) => colourAt(picture, 160, 90)))
+    expect(
+      one!.every((value, i) => Math.abs(value - other![i]!) < 6),
+      `${one} is not ${other}`,
+    ).toBe(true)
+  }
 })

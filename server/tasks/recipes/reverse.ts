@@ -1,7 +1,7 @@
 import { join } from 'node:path'
 import { ffmpegTracker, mediaInput } from '../../media/ffmpeg-tracker.ts'
-import { demandFilmLength, fitInto } from '../../media/videos.ts'
-import { FRAME_RATE, joinPieces, pieceOutput, seconds, SOUND_IN_TIME, type Piece } from '../pieces.ts'
+import { demandFilmLength, fitInto, FRAME_RATE } from '../../media/videos.ts'
+import { joinPieces, pieceOutput, seconds, SOUND_IN_TIME, type Piece } from '../pieces.ts'
 import type { Job } from '../recipe.ts'
 
 /** To turn pictures round they must all be at hand: ten seconds of 1280 × 720, less of larger films. */
