@@ -1,3 +1,4 @@
+import { unless } from '#common/errors.ts'
 import { isChat, parentPath, ROOT } from '#common/paths.ts'
 import type { ContentPath } from '#common/records.ts'
 import { binName } from '../store/schema.ts'
@@ -27,5 +28,6 @@ export async function demandOpenMedias(instructions: unknown, person: ContentPat
     if (isChat(parentPath(path)) || path.split('/').includes(binName())) paths.add(path)
     return value
   })
-  for (const path of paths) await demandOpenMedia(path, person)
+  // words such as `chats/cows/pigs` only look like one
+  for (const path of paths) await demandOpenMedia(path, person).catch(unless('ENOENT'))
 }

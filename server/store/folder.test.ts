@@ -198,7 +198,8 @@ test('records stay short, since every look at a list carries them all', async ()
     // as it was written when nobody counted
     await updateFolder({ path_to_folder, admin_meta: long(300_000) })
     expect(await copy(other)).toBeTruthy()
-    await expect(change({ name: 'A longer name', title: 'A longer title' })).rejects.toThrow()
+    expect(await change({ name: 'A longer name', title: 'A longer title' })).toHaveProperty('$date_modified')
+    await expect(change(long(300_001))).rejects.toMatchObject({ code: 'record_too_long' })
     expect(await change(long(250_000))).toHaveProperty('$location')
   }
 })

@@ -4,9 +4,8 @@ import express from 'express'
 import { expect, test } from 'vitest'
 import { slowEachAddress } from './slow-down.ts'
 
-test('each device of a class counts for itself', async () => {
+test('each device of a class counts for itself, also behind a proxy', async () => {
   const app = express()
-  app.set('trust proxy', true)
   app.use(slowEachAddress(60), (req, res) => {
     res.json((req as unknown as { slowDown: { used: number } }).slowDown.used)
   })

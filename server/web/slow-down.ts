@@ -1,4 +1,5 @@
 import { slowDown } from 'express-slow-down'
+import { addressOf } from '../store/transfer/network.ts'
 
 /** Lets each address send so many requests a minute at full speed; the others wait a little. */
 export const slowEachAddress = (delayAfter: number) =>
@@ -7,7 +8,7 @@ export const slowEachAddress = (delayAfter: number) =>
     delayAfter,
     delayMs: () => 100,
     maxDelayMs: 1000,
-    // by default all devices of a school's network would count as one
-    ipv6Subnet: false,
+    // as a whole: by default, all devices of a school's network would count as one
+    keyGenerator: addressOf,
     validate: false,
   })

@@ -36,6 +36,8 @@ test('private words stay among those who may open the topic, whichever way other
   expect((await ben.patch('authors/ben?cover', { path_to_meta: message })).status).toBe(401)
   const film = { recipe: 'video_assemblage', montage: [{ path: `/${topic}/message-1.txt`, type: 'image' }] }
   expect((await ben.post('authors/ben/_export', film)).status).toBe(401)
+  const words = { recipe: 'stopmotion', additional_meta: { caption: 'chats/chiens/lapins' } }
+  expect((await ben.post('authors/ben/_export', words)).status).toBe(200)
   await ana.patch(message, { $content: 'message_removed' })
 
   const admin = await login(server.url)

@@ -12,7 +12,7 @@ import { protectPassword } from '../records/fields.ts'
 import { forgetTree } from '../records/forget.ts'
 import { inTurnOfType } from '../records/turns.ts'
 import { binName } from '../schema.ts'
-import { added_by_copies, cleanFields, demandSameKind, demandShortRecord } from './fields.ts'
+import { cleanFields, demandSameKind, demandShortRecord } from './fields.ts'
 import { followFolders } from './follow.ts'
 import { placeFolder, withFolderAside } from './place.ts'
 import { readFolderMeta } from './read.ts'
@@ -70,7 +70,7 @@ export async function copyFolder({
       const fields = await protectPassword(await clean(path_to_type))
       const { $list_of_remixes: _of_the_source, ...inherited } = stored
       const meta = { ...inherited, ...fields, $date_created: now, $date_modified: now }
-      demandShortRecord(path_to_type, meta, { stored, added: added_by_copies })
+      demandShortRecord(path_to_type, meta, stored)
       await storeContent({ full_path: path.join(aside, FOLDER_META), meta })
       return placeFolder(aside, {
         path_to_type,

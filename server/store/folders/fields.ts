@@ -38,23 +38,22 @@ export async function cleanFields({
 /** Every look at a list carries the records of all that is in it: accounts, spaces, the projects of a space. */
 const longest_record = 200_000
 
+/** As long as a title, a date or a status may be. */
+const short_field = 1000
+
 /**
- * Refuses a change that makes a record longer than that. Longer ones of earlier times stay; a copy or a move may add
- * something of its own to them. What lies in a project is made of lists that grow while people work, so it is free.
+ * Refuses a change that makes a record longer than that. In longer ones of earlier times, short fields still change.
+ * What lies in a project is made of lists that grow while people work, so it is free.
  */
-export function demandShortRecord(
-  path_to_type: ContentPath,
-  meta: Fields,
-  { stored = {}, added = 0 }: { stored?: Fields; added?: number } = {},
-) {
+export function demandShortRecord(path_to_type: ContentPath, meta: Fields, stored: Fields = {}) {
   if (path_to_type === ROOT || path_to_type.split('/').length > 3) return
-  const { length } = JSON.stringify(meta)
-  if (length > longest_record && length > JSON.stringify(stored).length + added)
+  if (lengthOf(meta) <= longest_record) return
+  const hasGrown = (name: string) => lengthOf(meta[name]) > Math.max(short_field, lengthOf(stored[name]))
+  if (Object.keys(meta).some(hasGrown))
     throw new CodedError('record_too_long', `The record of a folder in ${path_to_type} may hold 200 kB`)
 }
 
-/** A title of its own, dates, and where it comes from. */
-export const added_by_copies = 1000
+const lengthOf = (value: unknown) => JSON.stringify(value ?? null).length
 
 /** Folders go to folders of their own kind: a project in its own publications would hold itself. */
 export function demandSameKind(path_to_type: ContentPath, path_to_destination_type: ContentPath) {

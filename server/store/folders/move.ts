@@ -8,7 +8,7 @@ import { getPathToFolder } from '../paths.ts'
 import { protectPassword } from '../records/fields.ts'
 import { forgetTree } from '../records/forget.ts'
 import { inTurnOfFolder, inTurnOfType } from '../records/turns.ts'
-import { added_by_copies, cleanFields, demandSameKind, demandShortRecord } from './fields.ts'
+import { cleanFields, demandSameKind, demandShortRecord } from './fields.ts'
 import { departure } from './follow.ts'
 import { placeFolder } from './place.ts'
 import { readFolderMeta } from './read.ts'
@@ -41,7 +41,7 @@ export async function moveFolder({
         context: 'update',
       })
       const meta = { ...stored, ...(await protectPassword(fields)), $date_modified: new Date() }
-      demandShortRecord(path_to_destination_type, meta, { stored, added: added_by_copies })
+      demandShortRecord(path_to_destination_type, meta, stored)
       await saveMetaAtPath({ relative_path: path_to_folder, meta })
       const moved = await placeFolder(getPathToFolder(path_to_folder), {
         path_to_type: path_to_destination_type,

@@ -75,7 +75,7 @@ export async function updateFolder({
         $date_modified: new Date(),
       }
       // what the server notes by itself is short, and nobody would learn that it failed
-      if (Object.keys(data).length > 0) demandShortRecord(path_to_type, meta, { stored })
+      if (Object.keys(data).length > 0) demandShortRecord(path_to_type, meta, stored)
       await saveMetaAtPath({ relative_path: path_to_folder, meta })
       forgetFolder(path_to_folder)
       return changedFields(stored, meta)
