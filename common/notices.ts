@@ -55,7 +55,8 @@ export interface KnownFolder {
 
 /** What the server tells whoever asks for a folder at a place that it left. */
 export interface Moved {
-  moved: { path_to_folder: ContentPath; moved_to: ContentPath }
+  /** Without the new place for those who may not open it. */
+  moved: { path_to_folder: ContentPath; moved_to?: ContentPath }
 }
 
 /** The record that a socket presents when it connects. */

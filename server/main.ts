@@ -39,7 +39,7 @@ export async function main2() {
 
 /** They say themselves what to do. */
 const isForPeople = (error: unknown): error is CodedError =>
-  ['content_incomplete', 'settings_unusable'].includes(codeOf(error))
+  ['content_incomplete', 'content_unwritable', 'settings_unusable'].includes(codeOf(error))
 
 async function start() {
   const { settings, shell, appInfos } = runtime
@@ -66,10 +66,11 @@ async function start() {
   try {
     demandUsable(settings)
     await findContent()
-    const neighbour = await findNeighbour(runtime.pathToUserContent)
-    if (neighbour) return await join(neighbour, window)
+    if (await joinNeighbour(window)) return
     await setupApp()
     await startServer({ slow_down_after: settings.slow_down_after ?? 60 })
+    // two starts at once don't find each other before one of them listens
+    if (await joinNeighbour(window)) return
   } catch (error) {
     const text = isForPeople(error) ? error.message : `Error: ${error}`
     await shell?.showBox({ title: 'Failed to start the application', text, button: 'OK' })
@@ -90,11 +91,14 @@ async function start() {
 }
 
 /** Somebody serves this content already: whoever starts a second server there is led to the first. */
-async function join(address: string, window?: { loadURL(address: string): Promise<unknown> }) {
+async function joinNeighbour(window?: { loadURL(address: string): Promise<unknown> }): Promise<boolean> {
+  const address = await findNeighbour(runtime.pathToUserContent)
+  if (!address) return false
   initExitHandler()
   console.log(`\n  tresk already runs with this content. Open   ${address}\n`)
   if (window) await window.loadURL(address)
   else stopProcess()
+  return true
 }
 
 async function findContent() {

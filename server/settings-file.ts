@@ -65,8 +65,8 @@ export function demandUsable(settings: Settings) {
   if (!isPort(desired_port)) refuse('desired_port', 'the number of a port, such as 8080')
   if (redirect_port !== '' && !isPort(redirect_port))
     refuse('redirect_port', 'the number of a port, such as 80, or ""')
-  for (const name of ['lruCacheMax', 'lruCacheMaxSize'] as const)
-    if (!Number.isInteger(settings[name]) || settings[name] < 0) refuse(name, 'a number')
+  for (const [name, least] of [['lruCacheMax', 0] as const, ['lruCacheMaxSize', 1] as const])
+    if (!Number.isInteger(settings[name]) || settings[name] < least) refuse(name, `a number from ${least} on`)
   // "D:\tresk" holds a tab, since \t is one
   if (typeof contentPath !== 'string' || /[\u0000-\u001f]/.test(contentPath))
     refuse('contentPath', 'the path of a folder, with / in place of \\, such as "D:/tresk"')

@@ -91,7 +91,7 @@ export const ffmpegTracker = {
     }, timeout * 1000)
 
     const ended = new Promise<number | null>((resolve, reject) => {
-      child.once('error', () => reject(new Error(`${program} can't be started`)))
+      child.once('error', (cause) => reject(new Error(`${program} can't be started`, { cause })))
       child.once('close', resolve)
     })
     if (child.pid) track(child, priority)

@@ -31,8 +31,10 @@ export function runProcess({ command, args, timeout_ms = 10_000, allow_non_zero_
 }
 
 /** Whether something failed only because a program isn't installed yet. */
-export const lacksProgram = (error: unknown) =>
-  codeOf(error) === 'ENOENT' && String((error as NodeJS.ErrnoException).syscall).startsWith('spawn')
+export function lacksProgram(error: unknown): boolean {
+  const { cause = error } = error as Error
+  return codeOf(cause) === 'ENOENT' && String((cause as NodeJS.ErrnoException).syscall).startsWith('spawn')
+}
 
 function failed(message: string, exit_code: number) {
   return Object.assign(new Error(message), { code: 'process_non_zero_exit', exit_code })

@@ -2,6 +2,7 @@ import { createPrivateKey, X509Certificate } from 'node:crypto'
 import { existsSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs'
 import { hostname } from 'node:os'
 import path from 'node:path'
+import { createSecureContext } from 'node:tls'
 import { dev } from '../log/dev-log.ts'
 import { stamp } from '../log/journal.ts'
 import { runtime, type Settings } from '../runtime.ts'
@@ -27,11 +28,15 @@ export function loadHttpsOptions(settings: TLSSettings, folder: string) {
   try {
     if (!existsSync(key)) throw new Error(`SSL key file not found: ${key}`)
     if (!existsSync(cert)) throw new Error(`SSL certificate file not found: ${cert}`)
-    return { key: readFileSync(key), cert: readFileSync(cert), passphrase: settings.passphrase || '' }
+    const passphrase = String(settings.passphrase || '')
+    const options = { key: readFileSync(key), cert: readFileSync(cert), passphrase }
+    // a wrong passphrase, or the key of another certificate, would show only after everything else
+    createSecureContext(options)
+    return options
   } catch (error) {
     console.error(`\n❌ SSL certificate error:\n   ${(error as Error).message}\n`)
     console.error(
-      '   Check privateKeyPath and certificatePath in settings.json. Leave both empty to let tresk make its own.',
+      '   Check privateKeyPath, certificatePath and passphrase in settings.json. Leave them empty to let tresk make its own.',
     )
     process.exit(1)
   }

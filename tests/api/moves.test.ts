@@ -97,7 +97,7 @@ test('whoever asks at the old place of a folder learns where it went, and reache
   teacher = await login(again.url)
   expect(await ask(teacher, from, read_at)).toEqual([404, { moved }])
   await move(moved_to, 'closed')
-  expect(await ask(visitor(again.url), from, read_at)).toEqual([404, undefined])
+  expect(await ask(visitor(again.url), from, read_at)).toEqual([404, { moved: { path_to_folder: from } }])
   await move('spaces/closed/projects/robots', 'new')
   await teacher.delete(moved_to)
   expect(await ask(teacher, from, read_at)).toEqual([404, undefined])

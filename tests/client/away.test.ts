@@ -113,3 +113,16 @@ test('the first Back on a project leads back, also for visitors', async () => {
   await own.goBack()
   await own.getByText('Choose a pane to start!').waitFor()
 })
+
+test('nobody reads “deleted” of a project that moved to where they may not see it', async () => {
+  await here.admin.post('spaces/_create', { title: 'Own', requested_slug: 'own', $status: 'private' })
+  const project = await here.makeProject()
+  const page = await here.visit(`/+class/${lastSegment(project)}`)
+  await page.getByRole('heading', { name: lastSegment(project) }).waitFor()
+  await page.context().setOffline(true)
+  const move = { path_to_destination_type: 'spaces/own/projects', remove_source: true }
+  await here.admin.post(`${project}/_copy`, { ...move, new_meta: { $admins: [], $status: 'private' } })
+  await page.context().setOffline(false)
+  await page.getByText('This project has moved to a place that isn’t open to you').waitFor()
+  await page.waitForURL(`${here.server.url}/+class`)
+})

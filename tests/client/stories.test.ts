@@ -100,6 +100,29 @@ test('a long chapter draws what is near the window, and all of it for a printer'
   await expect.poll(() => modules(page).count()).toBe(60)
 })
 
+test('what one scrolled to stays there while things above it appear, also where the browser doesn’t see to it', async () => {
+  const { open } = await makeStory(
+    Array.from({ length: 40 }, (_, place) => `m${place}. ${'bees '.repeat(place * 7)}`),
+  )
+  const page = await open()
+  await page.addInitScript(`
+    const supports = CSS.supports
+    CSS.supports = (name, value) => name !== 'overflow-anchor' && supports.call(CSS, name, value)
+    addEventListener('DOMContentLoaded', () =>
+      document.head.insertAdjacentHTML('beforeend', '<style>* { overflow-anchor: none !important }</style>'))
+  `)
+  await page.reload()
+  const place = page.locator('[data-entry]').nth(25)
+  await place.evaluate((entry) => entry.scrollIntoView({ block: 'center' }))
+  for (const text of ['m25.', 'm21.']) await module(page, text).waitFor()
+  await expect
+    .poll(async () => {
+      const { y, height } = (await place.boundingBox())!
+      return Math.abs(y + height / 2 - 400)
+    })
+    .toBeLessThan(100)
+})
+
 test('a long text beside another one pushes down what follows', async () => {
   const { path, open } = await makeStory(['long '.repeat(300), 'two', 'three'])
   const { $files } = (await here.admin.get(path)).body

@@ -53,7 +53,7 @@ export function createApi({
     hasHeardSince: (room, read_at) => rooms.hasHeardSince(room, read_at),
   })
   http.knownFolder = store.knownFolder
-  http.onMoved = store.folderRemoved
+  http.onMoved = (moved) => store.folderRemoved(moved, { is_hidden: !moved.moved_to })
   const rooms = createRooms({ hub, login, store: () => store })
 
   const context: Context = { http, hub, login, store, ask, answered }
@@ -137,8 +137,6 @@ export function createApi({
     },
   }
 }
-
-export type Api = ReturnType<typeof createApi>
 
 export const http = createHttp({ base_url: `${location.origin}/_api2`, send: sendByBrowser })
 export const api = createApi({ http, hub })

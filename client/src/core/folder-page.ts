@@ -19,7 +19,7 @@ export function useFolderPage({
   path: ContentPath
   folder: Ref<FolderRecord | undefined>
   /** A folder that was moved goes on at the given path. */
-  onRemoved: (removed: ContentPath, goes_on_at?: ContentPath) => void
+  onRemoved: (removed: ContentPath, goes_on_at?: ContentPath, is_hidden?: boolean) => void
 }) {
   reportPage(path)
   watch(
@@ -32,6 +32,7 @@ export function useFolderPage({
     // Also an old link leads to where the folder went.
     if (is_removed || !isWithin(path, removed.path) || !(folder.value || removed.moved_to)) return
     is_removed = true
-    onRemoved(removed.path, removed.moved_to && movedAlong(path, removed.path, removed.moved_to))
+    const goes_on_at = removed.moved_to && movedAlong(path, removed.path, removed.moved_to)
+    onRemoved(removed.path, goes_on_at, removed.is_hidden)
   })
 }

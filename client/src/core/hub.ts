@@ -36,7 +36,8 @@ export interface HubEvents {
   'folder.closed': { path: ContentPath; code: ErrorCode }
   /** A folder has come or changed; told by the rooms of lists also for folders that this page doesn't hold. */
   'folder.changed': { path: ContentPath }
-  'folder.removed': { path: ContentPath; moved_to?: ContentPath }
+  /** `is_hidden`: it moved to where this person may not see it. */
+  'folder.removed': { path: ContentPath; moved_to?: ContentPath; is_hidden?: boolean }
   'file.created': { meta: FileRecord }
 
   'task.started': { task_id: string; instructions: Record<string, unknown> }

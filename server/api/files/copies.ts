@@ -2,7 +2,6 @@ import { CodedError } from '#common/errors.ts'
 import { joinPath, parentPath } from '#common/paths.ts'
 import type { ContentPath } from '#common/records.ts'
 import { may } from '../../rights/allow.ts'
-import { demandOpenTopic } from '../../rights/messages.ts'
 import { own_fields, shownTo } from '../../rights/shown.ts'
 import * as store from '../../store/file.ts'
 import { followFolders, type Followed } from '../../store/folder.ts'
@@ -26,7 +25,6 @@ export const copyFile = action({
   failure: ({ place }) => `Failed to copy file ${place.meta_filename} from ${place.path_to_folder}`,
   async run({ place, caller: { person }, body }) {
     const { path_to_folder, path_to_meta, meta_filename } = place
-    await demandOpenTopic(path_to_folder, person)
     const path_to_destination_folder = String(body.path_to_destination_folder || path_to_folder)
     if (!(await may('contribute', { path_to_folder: path_to_destination_folder, person })))
       throw new CodedError('not_allowed_to_copy_to_folder')

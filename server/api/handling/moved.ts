@@ -35,8 +35,10 @@ export async function refusalOf(path_to_folder: ContentPath, caller: Caller, rea
   for (const from of folderLine(path_to_folder).toReversed()) {
     const to = await whereIs(from, read_at)
     if (to === from) continue
-    if (to && (await opens(to, caller.person)))
-      refusal.err_infos = { moved: { path_to_folder: from, moved_to: to } } satisfies Moved
+    const moved_to = to && (await opens(to, caller.person)) ? to : undefined
+    // strangers learn of nothing that they can't see
+    if (moved_to || (to && read_at))
+      refusal.err_infos = { moved: { path_to_folder: from, moved_to } } satisfies Moved
     break
   }
   return refusal

@@ -13,7 +13,6 @@ import { sideBySide } from '../../store/disk/slices.ts'
 import { getPathToUserContent } from '../../store/paths.ts'
 import { makeTestContent } from '../../store/testing/content.ts'
 import { inner } from '../../store/transfer/network.ts'
-import { ffmpegTracker } from '../ffmpeg-tracker.ts'
 import { mediaMaker } from '../media-maker.ts'
 import { colourAt, film, pdf, photo, picture, tone } from '../test-media.ts'
 
@@ -109,17 +108,25 @@ test('what has no preview is tried again only after its thumbnails were removed'
   expect(Object.keys(await mediaMaker.makeThumbForMedia(media('video', 'broken.mp4')))).toHaveLength(2)
 })
 
-test('a film that comes before the transcoder is installed gets everything afterwards', async () => {
+test('a film and a sound that come before the transcoder is installed get everything afterwards', async () => {
   await film(at('early.mp4'), ...picture('320x180', 3))
-  const missing = Object.assign(new Error('spawn ffmpeg ENOENT'), { code: 'ENOENT', syscall: 'spawn ffmpeg' })
-  const runs = [
-    vi.spyOn(ffmpegTracker, 'ffprobe').mockRejectedValue(missing),
-    vi.spyOn(ffmpegTracker, 'createTrackedFfmpeg').mockRejectedValue(missing),
-  ]
-  await expect(mediaMaker.makeThumbForMedia(media('video', 'early.mp4'))).rejects.toThrow('ENOENT')
-  expect(await mediaMaker.getInfosForFile(media('video', 'early.mp4'))).not.toHaveProperty('duration')
-  for (const run of runs) run.mockRestore()
+  await film(at('early.mp3'), ...tone())
+  const { platform } = process
+  const pretend = (value: string) => Object.defineProperty(process, 'platform', { value })
+  // only there, the search path decides whether it is found
+  pretend('win32')
+  vi.stubEnv('PATH', '')
+  try {
+    for (const early of [media('video', 'early.mp4'), media('audio', 'early.mp3')]) {
+      await expect(mediaMaker.makeThumbForMedia(early)).rejects.toThrow()
+      expect(await mediaMaker.getInfosForFile(early)).not.toHaveProperty('duration')
+    }
+  } finally {
+    pretend(platform)
+    vi.unstubAllEnvs()
+  }
   expect(Object.keys(await mediaMaker.makeThumbForMedia(media('video', 'early.mp4')))).toHaveLength(2)
+  expect(Object.keys(await mediaMaker.makeThumbForMedia(media('audio', 'early.mp3')))).toHaveLength(1)
   expect(await mediaMaker.getInfosForFile(media('video', 'early.mp4'))).toMatchObject({ duration: 3 })
 })
 

@@ -93,3 +93,9 @@ test('a folder that cannot be written gives way to the one in the documents fold
   await put({ Documents: 'a file too' })
   await expect(prepare(at('occupied', 'content'))).rejects.toThrow('Cannot write to any content directory: ')
 })
+
+test('a place that holds work and cannot be written gives way to no empty one', async () => {
+  await put({ 'content/meta.txt': 'tresk_version = "10"', 'content/__test.txt/in-the-way': '' })
+  await expect(prepare(at('content'))).rejects.toMatchObject({ code: 'content_unwritable' })
+  expect(await readdir(folder)).toEqual(['content', 'default'])
+})

@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs'
 import { copyFile, mkdir, readdir, readFile } from 'node:fs/promises'
 import path from 'node:path'
-import { CodedError, codeOf } from '#common/errors.ts'
+import { CodedError, codeOf, full_disk } from '#common/errors.ts'
 import { dev } from '../../log/dev-log.ts'
 import { stamp } from '../../log/journal.ts'
 import { runtime } from '../../runtime.ts'
@@ -53,6 +53,8 @@ async function writableFolder(contentPath: string): Promise<string> {
     return folder
   } catch (error) {
     dev.error('-> failed to write to content path', error)
+    // elsewhere, an empty place would look as if all work were gone
+    if (existsSync(path.join(folder, FOLDER_META))) throw unwritable(folder, error)
     await runtime.shell?.showBox({
       title: `Failed to write to content path: ${folder}`,
       text: `Error: ${error}\n\nPlease check if the path is correct and if you have the necessary permissions to write to it. tresk will start with the default Documents/tresk folder`,
@@ -67,8 +69,18 @@ async function writableFolder(contentPath: string): Promise<string> {
   } catch (cause) {
     dev.error('-> failed to write to fallback path', cause)
     const reason = (cause as Error).message + adviceOnRefusal(cause)
-    throw new Error(`Cannot write to any content directory: ${reason}`, { cause })
+    throw new CodedError('content_unwritable', `Cannot write to any content directory: ${reason}`)
   }
+}
+
+function unwritable(folder: string, error: unknown) {
+  const advice = full_disk.includes(codeOf(error))
+    ? 'The disk is full. Make room on it'
+    : `It is write-protected (${codeOf(error)}). Allow this account to change it`
+  return new CodedError(
+    'content_unwritable',
+    `Nothing can be saved in the content folder: ${folder}\n${advice}, then start tresk again.${adviceOnRefusal(error)}`,
+  )
 }
 
 export async function contentFolderIsValid(folder: string): Promise<boolean> {

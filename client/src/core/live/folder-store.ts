@@ -161,7 +161,10 @@ export function createFolderStore({
     if (running) running.outdated = true
   }
 
-  function folderRemoved({ path_to_folder, moved_to }: ChangeNotices['folderRemoved']) {
+  function folderRemoved(
+    { path_to_folder, moved_to }: ChangeNotices['folderRemoved'],
+    { is_hidden = false } = {},
+  ) {
     const key = keyOf(path_to_folder)
     const type = parentPath(key)
     forgetWithin(key)
@@ -172,7 +175,7 @@ export function createFolderStore({
       const place = list?.findIndex(({ $path }) => $path === key) ?? -1
       if (place !== -1) list!.splice(place, 1)
     })
-    hub.emit('folder.removed', { path: path_to_folder, moved_to })
+    hub.emit('folder.removed', { path: path_to_folder, moved_to, ...(is_hidden && { is_hidden }) })
   }
 
   return {

@@ -77,3 +77,17 @@ test('a resting pointer opens it, and the click that follows is forgiven', async
   await root.trigger('mouseleave')
   expect(await after(500)).toBe(false)
 })
+
+test('a browser that can’t lift the menu above the page draws it at its end, and a click on it is none outside', async () => {
+  const liftable = Object.getOwnPropertyDescriptor(HTMLElement.prototype, 'popover')!
+  Reflect.deleteProperty(HTMLElement.prototype, 'popover')
+  const { trigger, isOpen } = await menu()
+  await trigger.trigger('click')
+  Object.defineProperty(HTMLElement.prototype, 'popover', liftable)
+  const entry = document.querySelector<HTMLElement>('#destination #entry')!
+  entry.focus()
+  expect(isOpen()).toBe(true)
+  entry.click()
+  await Promise.resolve()
+  expect([isOpen(), document.activeElement]).toEqual([false, trigger.element])
+})

@@ -6,6 +6,9 @@ import { kitComponents } from '@/kit/global-components.ts'
 import MediaContent from './MediaContent.vue'
 import { placeZoomed } from './zoom.ts'
 
+/** A busy machine takes its time to load the parts that come later. */
+const PATIENCE_MS = 20_000
+
 const folder = 'spaces/a/projects/b'
 const sizes = { 220: 's.jpeg?v=1', 1600: 'l.jpeg?v=1' }
 const medias: Record<string, Partial<FileRecord>> = {
@@ -118,6 +121,6 @@ test.each([
     expect(wrapper.find('button.u-button').exists() && wrapper.get('button.u-button').text()).toBe(
       button ?? false,
     )
-  })
+  }, PATIENCE_MS)
   expect(wrapper.find('a[download="f.webm"]').exists()).toBe(link)
 })

@@ -5,6 +5,8 @@ import { isWord, piecesOf } from './word-changes.ts'
 const most_changes = 2000
 /** Longer texts are compared with fewer of their former ones. */
 const most_compared = 3_000_000
+/** What is compared letter by letter, too. */
+const most_likely = 20
 /** A word that is kept for nothing is a nuisance, one that goes for nothing is a loss. */
 const weight_of_loss = 20
 
@@ -43,24 +45,30 @@ export class SharedPast {
     return this.at(Math.min(...missed.map(({ after }) => after!)))
   }
 
-  /** The one from which somebody made the given text, as far as its words tell. */
+  /** The one from which somebody made the given text, as far as its words tell, and then its letters. */
   closestTo(text: Delta): Delta {
     const words = countsOf(text)
     const pause = Math.ceil((this.changes.length * text.length()) / most_compared)
-    let [candidate, closest, shortest] = [
-      this.first,
-      this.first,
-      distanceBetween(countsOf(this.first), words),
-    ]
+    let candidate = this.first
+    let likely = [{ candidate, distance: distanceBetween(countsOf(candidate), words) }]
+    const takeBest = () => (likely = likely.sort((a, b) => a.distance - b.distance).slice(0, most_likely))
     for (const [place, { change }] of this.changes.entries()) {
       candidate = candidate.compose(change)
       if (place % pause && place < this.changes.length - 1) continue
-      const distance = distanceBetween(countsOf(candidate), words)
-      if (distance < shortest) [closest, shortest] = [candidate, distance]
+      likely.push({ candidate, distance: distanceBetween(countsOf(candidate), words) })
+      if (likely.length > 2 * most_likely) takeBest()
     }
-    return closest
+    takeBest()
+    const distances = likely.map(({ candidate }) => lettersBetween(candidate, text))
+    return likely[distances.indexOf(Math.min(...distances))]!.candidate
   }
 }
+
+const lettersBetween = (former: Delta, next: Delta) =>
+  former.diff(next).reduce((distance, { insert, delete: removed = 0 }) => {
+    const added = typeof insert === 'string' ? insert.length : insert ? 1 : 0
+    return distance + added + weight_of_loss * removed
+  }, 0)
 
 function countsOf(text: Delta) {
   const counts = new Map<unknown, number>()
@@ -72,7 +80,7 @@ function countsOf(text: Delta) {
   return counts
 }
 
-export function distanceBetween(former: Map<unknown, number>, next: Map<unknown, number>) {
+function distanceBetween(former: Map<unknown, number>, next: Map<unknown, number>) {
   let distance = 0
   for (const [word, count] of former) distance += weight_of_loss * Math.max(0, count - (next.get(word) ?? 0))
   for (const [word, count] of next) distance += Math.max(0, count - (former.get(word) ?? 0))
