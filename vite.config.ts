@@ -62,6 +62,8 @@ export default defineConfig(async ({ command }) => ({
   server: command === 'serve' ? await developmentServer() : undefined,
   plugins: [vue(), iconDrawings, fontSheets, textCatalogues, compileAtOnce, asciiSheets, compressedFiles],
   resolve: { alias: { '@': fileURLToPath(new URL('client/src', import.meta.url)) } },
+  // the development server looks for `input` below `client`
+  optimizeDeps: { entries: 'src/build.ts' },
   build: {
     target: oldest_browsers,
     outDir: '../dist/client',

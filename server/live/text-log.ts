@@ -55,8 +55,8 @@ export class TextLog {
   read(): { snapshot: Snapshot; operations: Operation[] }[] {
     const machine_start = Date.now() - uptime() * 1000
     const oldest = Math.max(machine_start, Date.now() - longest_absence)
+    if (!existsSync(this.folder)) return []
     try {
-      mkdirSync(this.folder, { recursive: true })
       return readdirSync(this.folder).flatMap((name) => {
         const file = path.join(this.folder, name)
         try {
@@ -86,9 +86,7 @@ export class TextLog {
   add(snapshot: Snapshot, operation: Operation) {
     const { id } = snapshot
     const stored = this.stored.get(id)
-    // whoever clears up caches may have taken it away
-    const goes_on = (this.lengths.get(id) ?? longest) < longest && existsSync(this.file(id))
-    if (goes_on) return this.write(id, operation)
+    if (this.goesOn(id)) return this.write(id, operation)
     this.lengths.set(id, 0)
     this.write(id, snapshot, ...(stored ? [{ stored }] : []))
   }
@@ -98,8 +96,11 @@ export class TextLog {
     const stored = digest(text)
     if (this.stored.get(id) === stored) return
     this.stored.set(id, stored)
-    if (this.lengths.has(id)) this.write(id, { stored })
+    if (this.goesOn(id)) this.write(id, { stored })
   }
+
+  /** The hourly clean-up takes folders that rested for a day. */
+  private goesOn = (id: string) => (this.lengths.get(id) ?? longest) < longest && existsSync(this.file(id))
 
   /** Whether the stored text is still the one that was noted: while no server ran, people may have changed the files. */
   isStored = (id: string, text: string) => this.stored.get(id) === digest(text)
@@ -122,7 +123,7 @@ export class TextLog {
 
   /** Leaves an empty file until the next start: its removal might come after the same text began anew. */
   forget(id: string) {
-    if (!this.lengths.delete(id)) return
+    if (!this.lengths.delete(id) || !existsSync(this.file(id))) return
     try {
       writeFileSync(this.file(id), '')
     } catch (error) {

@@ -60,7 +60,7 @@ async function load(full_path: string) {
     return
   }
   let changed = false
-  for (const [key, record] of Object.entries(JSON.parse(text) as Record<string, TokenRecord>)) {
+  for (const [key, record] of Object.entries(parse(text, full_path))) {
     const digested = key.startsWith(digest_mark)
     // an older version let people log in as a space, too
     const opens = isAccount(record.token_path)
@@ -68,6 +68,17 @@ async function load(full_path: string) {
     changed ||= !digested || !opens
   }
   if (changed) await updateTokensFile()
+}
+
+function parse(text: string, full_path: string): Record<string, TokenRecord> {
+  try {
+    return JSON.parse(text)
+  } catch {
+    throw new CodedError(
+      'content_incomplete',
+      `${full_path} is damaged. Remove it, then start tresk again: everybody will have to log in anew.`,
+    )
+  }
 }
 
 async function tidy(complaint: string) {

@@ -1,3 +1,4 @@
+import { writeSync } from 'node:fs'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { login, type Visitor } from '../support/api.ts'
 import { startTestServer, type TestServer } from '../support/server.ts'
@@ -11,6 +12,10 @@ beforeAll(async () => {
   admin = await login(server.url)
 })
 afterAll(() => server.stop())
+
+// past the runner, which keeps what it skips to itself
+if (!has_webkit)
+  writeSync(2, "\nNot tried in Safari's engine: Debian has it as webkit2gtk-driver, to be used with xvfb.\n")
 
 test.skipIf(!has_webkit)('two who write in one text in Safari keep their letters in order', async () => {
   const title = 'story'

@@ -2,8 +2,7 @@ import { CodedError } from '#common/errors.ts'
 import { joinPath, parentPath } from '#common/paths.ts'
 import type { ContentPath } from '#common/records.ts'
 import { may } from '../../rights/allow.ts'
-import { demandOpenTopic } from '../../rights/messages.ts'
-import { own_fields } from '../../rights/shown.ts'
+import { own_fields, shownTo } from '../../rights/shown.ts'
 import * as store from '../../store/file.ts'
 import { followFolders, type Followed } from '../../store/folder.ts'
 import { binOf } from '../../store/paths.ts'
@@ -26,7 +25,6 @@ export const copyFile = action({
   failure: ({ place }) => `Failed to copy file ${place.meta_filename} from ${place.path_to_folder}`,
   async run({ place, caller: { person }, body }) {
     const { path_to_folder, path_to_meta, meta_filename } = place
-    await demandOpenTopic(path_to_folder, person)
     const path_to_destination_folder = String(body.path_to_destination_folder || path_to_folder)
     if (!(await may('contribute', { path_to_folder: path_to_destination_folder, person })))
       throw new CodedError('not_allowed_to_copy_to_folder')
@@ -53,9 +51,10 @@ export const getFilesBin = action({
   event: 'get_files_bin',
   about: named('path_to_folder'),
   failure: ({ place }) => `Failed to get files bin content for ${place.path_to_folder}`,
-  async run({ place: { path_to_folder } }) {
+  async run({ place: { path_to_folder }, caller }) {
     const { items, ...bin } = await store.getFilesBin({ path_to_folder })
-    return { answer: { ...bin, items: withOpenPictures(binOf(path_to_folder), items) } }
+    const shown = await shownTo(caller.person, items)
+    return { answer: { ...bin, items: withOpenPictures(binOf(path_to_folder), shown) } }
   },
 })
 
