@@ -16,7 +16,7 @@ import * as tokens from '../rights/tokens.ts'
 import { runtime } from '../runtime.ts'
 import { makeTestContent } from '../store/testing/content.ts'
 import { placeOfLastWords } from './last-words.ts'
-import { serverRTC } from './relay.ts'
+import { serverRTC } from './text-relay.ts'
 
 const Delta = quillDelta.default
 const project = 'spaces/s/projects/p'
