@@ -1,4 +1,5 @@
 import { joinPath } from '#common/paths.ts'
+import { shownTo } from '../../rights/shown.ts'
 import * as store from '../../store/file.ts'
 import { followFolders } from '../../store/folder.ts'
 import { binOf } from '../../store/paths.ts'
@@ -10,9 +11,10 @@ export const getFilesBin = action({
   event: 'get_files_bin',
   about: named('path_to_folder'),
   failure: ({ place }) => `Failed to get files bin content for ${place.path_to_folder}`,
-  async run({ place: { path_to_folder } }) {
+  async run({ place: { path_to_folder }, caller }) {
     const { items, ...bin } = await store.getFilesBin({ path_to_folder })
-    return { answer: { ...bin, items: withOpenPictures(binOf(path_to_folder), items) } }
+    const shown = await shownTo(caller.person, items)
+    return { answer: { ...bin, items: withOpenPictures(binOf(path_to_folder), shown) } }
   },
 })
 
