@@ -77,6 +77,8 @@ export class TextLog {
     const is_new = length >= longest
     const line = `${JSON.stringify(is_new ? snapshot : operation)}\n`
     try {
+      // the hourly clean-up takes folders that rested for a day
+      if (is_new) mkdirSync(this.folder, { recursive: true })
       if (is_new) writeFileSync(this.file(id), line)
       else appendFileSync(this.file(id), line)
       this.lengths.set(id, (is_new ? 0 : length) + line.length)
