@@ -1,6 +1,6 @@
 import quillDelta from 'quill-delta'
 import { describe, expect, it } from 'vitest'
-import { placeOfSharedText, richText, sharedTextId, type Change } from './shared-texts.ts'
+import { placeOfSharedText, richText, sharedTextId, type Change } from '#common/shared-texts.ts'
 
 const Delta = quillDelta.default
 const type = richText(Delta)
