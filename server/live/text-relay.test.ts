@@ -17,8 +17,8 @@ import { runtime } from '../runtime.ts'
 import { cache } from '../store/records/cache.ts'
 import { makeTestContent } from '../store/testing/content.ts'
 import { placeOfLastWords } from './last-words.ts'
-import { serverRTC } from './relay.ts'
 import { placeOfLog } from './text-log.ts'
+import { serverRTC } from './text-relay.ts'
 
 const Delta = quillDelta.default
 const project = 'spaces/s/projects/p'

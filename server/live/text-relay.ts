@@ -21,7 +21,7 @@ import { dev } from '../log/dev-log.ts'
 import { notices } from '../notices.ts'
 import { credentialsOf, type Credentials } from '../rights/credentials.ts'
 import { readJSON } from '../store/transfer/json.ts'
-import { rights_fields } from './hub.ts'
+import { onChangedRights } from './changed-rights.ts'
 import { endLastWords, grantLastWords } from './last-words.ts'
 import { refusalFor, storedText } from './text-admission.ts'
 import { longest_absence, placeOfLog, TextLog } from './text-log.ts'
@@ -192,12 +192,12 @@ export function serverRTC(server: Server) {
   notices.on('fileUpdated', (_room, { path_to_meta, changed_data }) =>
     followStored(path_to_meta, changed_data),
   )
-  notices.on('folderUpdated', (room, { path_to_folder, changed_data }) => {
-    followStored(path_to_folder, changed_data)
-    const rights_changed = path_to_folder === ROOT || rights_fields.some((field) => field in changed_data)
-    if (room === path_to_folder && rights_changed)
-      inBackground('checking writers', Promise.all(writersAt(path_to_folder).map(refuse)))
-  })
+  notices.on('folderUpdated', (_room, { path_to_folder, changed_data }) =>
+    followStored(path_to_folder, changed_data),
+  )
+  onChangedRights('checking writers', (path_to_folder) =>
+    Promise.all(writersAt(path_to_folder).map(refuse)),
+  )
 }
 
 /** As the editor writes it, however a proxy has escaped it since; nothing when the address can't be read. */
