@@ -195,9 +195,7 @@ export function serverRTC(server: Server) {
   notices.on('folderUpdated', (_room, { path_to_folder, changed_data }) =>
     followStored(path_to_folder, changed_data),
   )
-  onChangedRights('checking writers', (path_to_folder) =>
-    Promise.all(writersAt(path_to_folder).map(refuse)),
-  )
+  onChangedRights('checking writers', (path_to_folder) => Promise.all(writersAt(path_to_folder).map(refuse)))
 }
 
 /** As the editor writes it, however a proxy has escaped it since; nothing when the address can't be read. */
