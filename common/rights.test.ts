@@ -1,6 +1,14 @@
 import { describe, expect, it } from 'vitest'
 import type { RightsFields } from './records.ts'
-import { canAdmin, canContribute, canCreate, canOpen, canSee, isInstanceAdmin } from './rights.ts'
+import {
+  canAdmin,
+  canContribute,
+  canOpen,
+  canSee,
+  isInstanceAdmin,
+  whyCreate,
+  type Standing,
+} from './rights.ts'
 
 const ana = 'authors/ana'
 const publication = 'spaces/s/projects/p/publications/x'
@@ -13,6 +21,7 @@ function rights(asked: {
   policy?: 'everyone' | 'logged-in'
 }) {
   const standing = { instance: {}, line: [{ $path: 'spaces/s' }], ...asked }
+  const canCreate = (standing: Standing) => whyCreate(standing) !== false
   return Object.entries({ canAdmin, canContribute, canCreate, canOpen, canSee })
     .filter(([, may]) => may(standing))
     .map(([name]) => name.slice(3).toLowerCase())

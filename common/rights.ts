@@ -25,9 +25,6 @@ export const canAdmin = (standing: Standing) => whyAdmin(standing) !== false
 /** May add and change what is in the folder. */
 export const canContribute = (standing: Standing) => whyContribute(standing) !== false
 
-/** May create a folder of the type of `policy` in the folder asked about. */
-export const canCreate = (standing: Standing) => whyCreate(standing) !== false
-
 export function isInstanceAdmin({ instance, person }: Pick<Standing, 'instance' | 'person'>): boolean {
   return canAdmin({ instance, line: [instance], person })
 }
@@ -70,6 +67,7 @@ export function whyContribute(standing: Standing): Reason {
   return whyAdmin(standing)
 }
 
+/** Why somebody may create a folder of the type of `policy` in the folder asked about. */
 export function whyCreate(standing: Standing): Reason {
   const { person, policy } = standing
   if (policy === 'everyone') return 'Folder contribution allowed to all according to schema'

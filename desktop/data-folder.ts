@@ -1,7 +1,9 @@
-import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, writeFileSync } from 'node:fs'
+import { readFile } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import path from 'node:path'
-import { rename } from '../server/store/disk/patience.ts'
+import { unless } from '../common/errors.ts'
+import { patiently, rename } from '../server/store/disk/patience.ts'
 
 /** Where programs of this person keep what is theirs. */
 function userData(): string {
@@ -28,18 +30,20 @@ interface Kept {
   window?: WindowPlace
 }
 
-export function recall(): Kept {
+/** Fails when the file can't be read: what is kept next would leave out the chosen folder. */
+export async function recall(): Promise<Kept> {
+  const text = await patiently(() => readFile(file, 'utf8')).catch(unless('ENOENT'))
   try {
-    return JSON.parse(readFileSync(file, 'utf8'))
+    return JSON.parse(text ?? '{}')
   } catch {
     return {}
   }
 }
 
 /** Nothing is at the place, or an empty folder where there were projects: a disk's own name stays on some systems. */
-export function isGone(content_path: string): boolean {
+export async function isGone(content_path: string): Promise<boolean> {
   if (!existsSync(content_path)) return true
-  const is_known = recall().known_content_path === content_path
+  const is_known = (await recall()).known_content_path === content_path
   return is_known && !readdirSync(content_path).some((name) => !name.startsWith('.'))
 }
 
@@ -47,7 +51,7 @@ let last: Promise<void> = Promise.resolve()
 
 /** Notes changes one after the other, or a moved window could take back the folder that was just chosen. */
 export function keep(changes: Kept): Promise<void> {
-  const next = last.catch(() => {}).then(() => store({ ...recall(), ...changes }))
+  const next = last.catch(() => {}).then(async () => store({ ...(await recall()), ...changes }))
   last = next
   return next
 }

@@ -25,7 +25,7 @@ export function createShell({ headless }: { headless: boolean }): DesktopShell {
     context.on('page', (page) => page.once('close', quitAfterTheLast))
     main.once('close', quitAfterTheLast)
     onExit('closing the window', () => context.close())
-    const chosen = recall().custom_content_path
+    const { custom_content_path: chosen } = await recall()
     if (chosen && (await isThere(chosen))) {
       runtime.settings.contentPath = chosen
       tell(`custom storage path is detected and will be used ${chosen}`)
@@ -38,7 +38,7 @@ export function createShell({ headless }: { headless: boolean }): DesktopShell {
   /** A chosen folder may lie on a disk that isn't plugged in: a new place there would look as if all work were gone. */
   async function isThere(chosen: string) {
     const again = 'Look again'
-    while (isGone(chosen)) {
+    while (await isGone(chosen)) {
       const answer = await showBox(main, {
         title: 'Your projects are not there',
         text: `They are kept in this folder, which is missing or empty:\n\n${chosen}\n\nIs it on a disk or a stick? Plug it in, then look again.`,
@@ -54,7 +54,7 @@ export function createShell({ headless }: { headless: boolean }): DesktopShell {
   }
 
   async function loadURL(home: string) {
-    const { custom_content_path } = recall()
+    const { custom_content_path } = await recall()
     if (custom_content_path === runtime.pathToUserContent)
       await keep({ known_content_path: custom_content_path })
     await context.grantPermissions(

@@ -28,7 +28,7 @@ export async function openWindow({ headless = false } = {}): Promise<{
   context: BrowserContext
   main: Page
 }> {
-  const { left, top, width, height } = recall().window ?? first_size
+  const { left, top, width, height } = (await recall()).window ?? first_size
   const is_root = process.getuid?.() === 0
   const context = await chromium.launchPersistentContext(path.join(data_folder, 'window'), {
     executablePath: findBrowser(),

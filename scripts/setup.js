@@ -34,8 +34,9 @@ function demandUsablePlace() {
 
 function installPackages() {
   if (packagesAreCurrent()) return
-  if (windows && isRunning(node))
-    stop('Tresk is still running. Stop it first: its packages are to be renewed.')
+  const is_running = windows && isRunning(node)
+  removeStarters()
+  if (is_running) stop('Tresk is still running. Stop it first: its packages are to be renewed.')
   console.log('Installing packages. The first time this takes a minute…')
   // npm must not run on the Node.js that it is about to replace
   const others = process.env.PATH.split(path.delimiter).filter((folder) => path.resolve(folder) !== bin)
@@ -46,10 +47,14 @@ function installPackages() {
     stdio: 'inherit',
     env: { ...process.env, PATH: others.join(path.delimiter) },
   })
-  // npm would start us on that Node.js, which Windows then replaces no more
-  if (windows)
-    for (const ending of ['', '.cmd', '.ps1']) rmSync(path.join(bin, `node${ending}`), { force: true })
+  removeStarters()
   if (status !== 0 || !packagesAreCurrent()) stop('The packages could not be installed.')
+}
+
+/** By them, npm would start us on the Node.js of the packages, which Windows then replaces no more. */
+function removeStarters() {
+  if (!windows) return
+  for (const ending of ['', '.cmd', '.ps1']) rmSync(path.join(bin, `node${ending}`), { force: true })
 }
 
 /** On Windows it is a script for the shell: there we ask the npm that started us. */

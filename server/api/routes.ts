@@ -15,19 +15,17 @@ import {
   instanceAdmin,
   instancePassword,
   notPrivate,
+  openTopic,
+  ownMessage,
 } from './handling/checks.ts'
 import { downloadFolder, downloadFolderType, downloadSources } from './downloads/downloads.ts'
-import { copyFile, getFilesBin, removeBinFile, restoreFileFromBin } from './files/copies.ts'
+import { getFilesBin, removeBinFile, restoreFileFromBin } from './files/bin.ts'
+import { copyFile } from './files/copies.ts'
 import { hadOpen, storeLastWords } from './files/last-words.ts'
 import { getFile, regenerateThumbs, removeFile, removeFiles, updateFile, uploadFile } from './files/files.ts'
+import { getFolderBin, removeBinFolder, restoreFolderFromBin } from './folders/bin.ts'
 import { createFolder, importFolder, removeFolder, removeFolders, updateFolder } from './folders/changes.ts'
-import {
-  copyFolder,
-  getFolderBin,
-  remixFolder,
-  removeBinFolder,
-  restoreFolderFromBin,
-} from './folders/copies.ts'
+import { copyFolder, remixFolder } from './folders/copies.ts'
 import {
   getFolder,
   getFolderHistory,
@@ -77,19 +75,19 @@ export const routes = [
   remove('TYPE/_bin/BINNED', [instancePassword, admin], removeBinFolder),
   get('TYPE.zip', [instancePassword, admin], downloadFolderType),
 
-  get('FOLDER/FILE', [instancePassword], getFile),
+  get('FOLDER/FILE', [instancePassword, openTopic], getFile),
   get('FOLDER/_bin', [instancePassword, admin], getFilesBin),
   post('FOLDER/_bin/FILE/_restore', [instancePassword, admin], restoreFileFromBin),
   remove('FOLDER/_bin/FILE', [instancePassword, admin], removeBinFile),
   post('_upload', [instancePassword, contribute], uploadFile),
   post('FOLDER/_upload', [instancePassword, contribute], uploadFile),
   post('FOLDER/FILE/_optimize', [instancePassword, contribute], optimizeFile),
-  patch('FOLDER/FILE', [instancePassword, contribute], updateFile),
+  patch('FOLDER/FILE', [instancePassword, contribute, ownMessage], updateFile),
   post('FOLDER/FILE/_lastWords', [hadOpen], storeLastWords),
   patch('FOLDER/FILE/_regenerateThumbs', [instancePassword, contribute], regenerateThumbs),
   remove('FILE', [instancePassword, contribute], removeFile),
-  remove('FOLDER/FILE', [instancePassword, contribute], removeFile),
-  post('FOLDER/FILE/_copy', [instancePassword], copyFile),
+  remove('FOLDER/FILE', [instancePassword, contribute, ownMessage], removeFile),
+  post('FOLDER/FILE/_copy', [instancePassword, openTopic], copyFile),
 
   get('TYPE', [instancePassword, notPrivate], getFolders),
   post('FIRST_FOLDER/_login', [instancePassword, account], loginToFolder),

@@ -53,6 +53,11 @@ describe('tokens', () => {
     expect(problem(token)).toBeUndefined()
   })
 
+  it('stop the start when their file is damaged, and say which one it is', async () => {
+    await writeFile(file(), '{')
+    await expect(tokens.init()).rejects.toThrow(file())
+  })
+
   it('written in clear by an older version are hidden when they are read, and those of spaces end', async () => {
     const [token, of_space] = ['ab'.repeat(32), 'cd'.repeat(32)]
     const issued = Date.now()

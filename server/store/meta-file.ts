@@ -10,6 +10,13 @@ import { copy, storable } from './records/copy.ts'
 
 export const FOLDER_META = 'meta.txt'
 
+/**
+ * Where two devices changed a meta file, sync programs leave a second one, such as `meta 2.txt`, `meta-LAPTOP.txt` or
+ * `a.jpg.meta (conflicted copy).txt`. A text that somebody gave such a name has a meta file of its own.
+ */
+export const mayBeSecondMeta = (name: string) =>
+  /(^|\.)meta([ (_-]|\.sync-conflict).*(?<!\.meta)\.txt$/i.test(name)
+
 /** No meta file comes near it; a small archive could unfold into more than the memory holds. */
 export const LARGEST_META = 16_000_000
 
@@ -44,9 +51,9 @@ export async function saveMetaAtPath(place: {
   await storeContent({ full_path: getPathToUserContent(relative_path, file_slug), meta })
 }
 
-/** Writes a record as TOML, a text as it is. */
-export async function storeContent({ full_path, meta }: { full_path: string; meta: Fields | string }) {
-  await writeWhole(full_path, typeof meta === 'string' ? meta : toToml(meta))
+/** Writes a record as TOML. Anything else goes through `writeWhole`. */
+export async function storeContent({ full_path, meta }: { full_path: string; meta: Fields }) {
+  await writeWhole(full_path, toToml(meta))
 }
 
 export function toToml(meta: Fields): string {

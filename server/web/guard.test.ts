@@ -1,4 +1,7 @@
+import { mkdir, writeFile } from 'node:fs/promises'
 import { expect, test } from 'vitest'
+import { getPathToUserContent } from '../store/paths.ts'
+import { makeTestContent } from '../store/testing/content.ts'
 import { isInternal } from './guard.ts'
 
 test.for([
@@ -6,6 +9,10 @@ test.for([
   '/spaces/x/meta.txt',
   '/SPACES/X/META.TXT',
   '/spaces/x/%6Deta.txt',
+  '/authors/ada/meta%202.txt',
+  '/authors/ada/meta-LAPTOP.txt',
+  '/tokens%202.json',
+  '/chats%202/a/message-1.txt',
   '/spaces/x/./meta.txt',
   '/tokens.json',
   '/tokens.json/.',
@@ -41,8 +48,20 @@ test.for([
   '/thumbs/spaces/x/a.jpg.50.jpeg',
   '/100%.jpg',
   '/spaces/x/projects/y/a~1.jpg',
+  '/spaces/x/projects/y/tokens-of-love.json',
+  '/spaces/x/projects/y/metals.txt',
 ])('%s is for everybody', (address) => {
   expect(isInternal(address)).toBe(false)
+})
+
+test('a text that somebody called "meta-notes" opens', async () => {
+  const clean = await makeTestContent()
+  const project = getPathToUserContent('spaces/x/projects/y')
+  await mkdir(project, { recursive: true })
+  await writeFile(`${project}/meta-notes.txt.meta.txt`, '')
+  expect(isInternal('/spaces/x/projects/y/meta-notes.txt')).toBe(false)
+  expect(isInternal('/spaces/x/projects/y/meta-LAPTOP.txt')).toBe(true)
+  await clean()
 })
 
 test('an address of points alone keeps nobody waiting', () => {

@@ -1,7 +1,10 @@
+import { existsSync } from 'node:fs'
 import path from 'node:path'
 import type { NextFunction, Request, Response } from 'express'
 import type { ContentPath } from '#common/records.ts'
 import { binAround, opensBin } from '../store/bin-keys.ts'
+import { mayBeSecondMeta } from '../store/meta-file.ts'
+import { getPathToUserContent } from '../store/paths.ts'
 
 /** Refuses the files of the content folder that only the server may read, and what was removed. */
 export function guard(req: Request, res: Response, next: NextFunction) {
@@ -28,13 +31,26 @@ export function isInternal(address: string): boolean {
     // nothing but points and spaces: a detour that some system may follow
     names.includes('') ||
     names.some((name) => name.startsWith('meta.txt')) ||
-    ['tokens.json', 'meta_archive.jsonl'].includes(last) ||
+    (mayBeSecondMeta(last) && !isText(names)) ||
+    last === 'tokens.json' ||
+    last.startsWith('meta_archive') ||
+    // `tokens 2.json`, as a sync program leaves it
+    /^tokens[^/]*\.json$/.test(names.join('/')) ||
     // Windows knows them, and the server's own notes, as `tokens~1.jso` too
     /~\d+(\.(jso|txt))?$/.test(last) ||
     // what was removed, what was said among a few, and who read it
-    /^(journal|archives|chats|thumbs\/chats)(\/|$)/.test(names.join('/')) ||
+    /^(journal|archives|chats|thumbs\/chats)( [^/]*)?(\/|$)/.test(names.join('/')) ||
     (names[0] === 'authors' && names[2]?.startsWith('chat-read-index') === true)
   )
+}
+
+/** Whether somebody made it, since it has a meta file of its own. */
+function isText(names: string[]): boolean {
+  try {
+    return existsSync(`${getPathToUserContent(names.join('/'))}.meta.txt`)
+  } catch {
+    return false
+  }
 }
 
 /** The names on the way to the place that an address opens. */

@@ -45,6 +45,7 @@ export function randomBook(seed: number): RandomBook {
     () => `<ul><li>${words(30)}<ul><li class="ql-indent-1">${words(50)}</li></ul></li></ul>`,
     () => `<div style="border: 1px solid; padding: 1em"><p>${words(70)}</p><p>${words(70)}</p></div>`,
     () => `${words(3)} ${syllables(400)} ${words(3)}`,
+    () => `<details><summary>${words(3)}</summary>${words(30)}</details>`,
     () => `<p dir="rtl">${words(90)}</p>`,
   ]
   const chapters = Array.from({ length: 4 }, () => ({

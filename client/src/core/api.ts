@@ -138,7 +138,5 @@ export function createApi({
   }
 }
 
-export type Api = ReturnType<typeof createApi>
-
 export const http = createHttp({ base_url: `${location.origin}/_api2`, send: sendByBrowser })
 export const api = createApi({ http, hub })

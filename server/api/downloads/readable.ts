@@ -4,10 +4,11 @@ import { isWithin, parentPath } from '#common/paths.ts'
 import { hidden_fields, visibleTo, without, withoutPersonal, type Reader } from '../../rights/shown.ts'
 import { runtime } from '../../runtime.ts'
 import { getEntries, META_ARCHIVE_FILENAME } from '../../store/history.ts'
-import { parseMeta, toToml } from '../../store/meta-file.ts'
+import { mayBeSecondMeta, parseMeta, toToml } from '../../store/meta-file.ts'
 
 /** Fields of a folder or a file. A text of somebody's own may be called `planmeta.txt`. */
-const holdsFields = (full_path: string) => /(^|[/\\.])meta\.txt$/.test(full_path)
+const holdsFields = (full_path: string) =>
+  /(^|[/\\.])meta\.txt$/.test(full_path) || mayBeSecondMeta(path.basename(full_path))
 
 const secret = ['$password']
 /** Hundreds of files have nothing to hide, and aren't even parsed. */

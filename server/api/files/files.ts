@@ -2,7 +2,7 @@ import { CodedError, codeOf, type ErrorCode } from '#common/errors.ts'
 import { isChat, joinPath, parentPath } from '#common/paths.ts'
 import { dev } from '../../log/dev-log.ts'
 import { may } from '../../rights/allow.ts'
-import { demandOpenTopic, demandOwnMessage } from '../../rights/messages.ts'
+import { demandOwnMessage } from '../../rights/messages.ts'
 import { Refusal } from '../../rights/refusal.ts'
 import { shownTo } from '../../rights/shown.ts'
 import * as store from '../../store/file.ts'
@@ -45,7 +45,6 @@ export const getFile = action({
   failure: ({ place }) => `Failed to get file ${place.path_to_meta}`,
   any_origin: true,
   async run({ place: { path_to_folder, path_to_meta }, caller: { person }, request }) {
-    await demandOpenTopic(path_to_folder, person)
     const { version } = request.query
     const chosen = typeof version === 'string' ? version : undefined
     const [file, $archives] = await Promise.all([
@@ -63,8 +62,7 @@ export const updateFile = action({
   event: 'update_file',
   about: named('path_to_meta'),
   failure: ({ place }) => `Failed to update file ${place.path_to_meta}`,
-  async run({ place: { path_to_folder, path_to_meta }, caller, body, request }) {
-    await demandOwnMessage(path_to_meta, caller.person)
+  async run({ place: { path_to_folder, path_to_meta }, body, request }) {
     const changed_data = await store.updateFile({
       path_to_meta,
       data: unsigned(path_to_folder, body),
@@ -99,8 +97,7 @@ export const removeFile = action({
   event: 'remove_file',
   about: named('path_to_folder', 'meta_filename'),
   failure: ({ place }) => `Failed to remove file ${place.meta_filename} from ${place.path_to_folder}`,
-  async run({ place: { path_to_meta }, caller }) {
-    await demandOwnMessage(path_to_meta, caller.person)
+  async run({ place: { path_to_meta } }) {
     await store.removeFile({ path_to_meta })
     return {
       answer: { status: 'ok' },

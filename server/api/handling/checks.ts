@@ -3,6 +3,7 @@ import { isAccount, ROOT } from '#common/paths.ts'
 import { dev } from '../../log/dev-log.ts'
 import { mayOpen, reasonFor, type Right } from '../../rights/allow.ts'
 import { demandInstancePassword } from '../../rights/instance-passwords.ts'
+import { demandOpenTopic, demandOwnMessage } from '../../rights/messages.ts'
 import { Refusal } from '../../rights/refusal.ts'
 import { readFolderMeta } from '../../store/folders/read.ts'
 import { refusalOf } from './moved.ts'
@@ -44,6 +45,12 @@ export const notPrivate: Check = async (call: Call) => {
   if (opens === undefined) throw await refusalOf(path_to_folder, call.caller)
   if (!opens) throw new Refusal(401, 'folder_private', 'User NOT allowed to open private folder')
 }
+
+/** Messages are read by those who may open their topic. All other files pass. */
+export const openTopic: Check = ({ place, caller }) => demandOpenTopic(place.path_to_folder, caller.person)
+
+/** Messages are changed by their author and the administrators of the topic. All other files pass. */
+export const ownMessage: Check = ({ place, caller }) => demandOwnMessage(place.path_to_meta, caller.person)
 
 /** Whoever set a password on a space could come back as the space when they are no longer among its people. */
 export const account: Check = async ({ place: { path_to_folder } }) => {

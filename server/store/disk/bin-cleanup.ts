@@ -7,6 +7,7 @@ import { dev } from '../../log/dev-log.ts'
 import { runtime } from '../../runtime.ts'
 import { retireSlug } from '../folders/slugs.ts'
 import { mediaMaker } from '../media-maker.ts'
+import { mayBeSecondMeta } from '../meta-file.ts'
 import { binName } from '../schema.ts'
 import { isAside } from './aside.ts'
 import { isClockTrusted } from './purge-clock.ts'
@@ -69,15 +70,11 @@ async function findBins(folder: string, now: number, bins: string[]): Promise<vo
   }
 }
 
-/** Such as `meta 2.txt`, `meta-LAPTOP.txt` and `a.jpg.meta (conflicted copy).txt`. */
-const conflict_copy = /(^|\.)meta([ (_-]|\.sync-conflict).*(?<!\.meta)\.txt$/i
-
-/** A sync program leaves two versions of what changed in two places, and only people can tell which one they want. */
+/** Only people can tell which of two versions they want. */
 function nameConflicts(folder: string, entries: Dirent[]) {
   const names = new Set(entries.map(({ name }) => name))
   for (const name of names)
-    // a text that somebody gave such a name has a meta file of its own
-    if (conflict_copy.test(name) && !names.has(`${name}.meta.txt`))
+    if (mayBeSecondMeta(name) && !names.has(`${name}.meta.txt`))
       dev.error('A sync program left a second version of a meta file:', path.join(folder, name))
 }
 

@@ -87,5 +87,3 @@ export function createEditor(
     },
   }
 }
-
-export type Editor = ReturnType<typeof createEditor>

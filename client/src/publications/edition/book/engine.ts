@@ -121,6 +121,10 @@ function setPages({
 }) {
   const { chunker, run } = openLibrary(css, name)
   chunker.hooks.filter.register(linkToChapters)
+  // Nobody can do so on paper.
+  chunker.hooks.filter.register((text) => {
+    for (const part of text.querySelectorAll('details')) part.open = true
+  })
   breakExactly(chunker)
   chunker.q.tick = (next) => void typingRests().then(next)
 

@@ -73,7 +73,8 @@ function seenOn(page: Element): Seen[] {
         range.setEnd(node, index + word.length)
       } else range.selectNode(node)
       const boxes = [...range.getClientRects()]
-      if (boxes.length && boxes.every(isOnPaper)) seen.push({ word, boxes, figure })
+      if (boxes.length && boxes.every(isOnPaper) && node.parentElement!.checkVisibility())
+        seen.push({ word, boxes, figure })
     }
   }
   return seen
