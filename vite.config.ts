@@ -4,6 +4,7 @@ import { compressedFiles } from './client/compressed-files.ts'
 import { fontSheets } from './client/font-sheets.ts'
 import { textCatalogues } from './client/text-catalogues.ts'
 import { iconDrawings } from './client/icon-drawings.ts'
+import { screens, type Screen } from './common/screens.ts'
 import { oldest_browsers } from './client/oldest-browsers.ts'
 import { defineConfig, type Plugin } from 'vite'
 import { loadHttpsOptions, makeOwnCertificate } from './server/web/load-ssl.ts'
@@ -16,6 +17,10 @@ async function developmentServer() {
   return { port: 5173, strictPort: true, origin: 'https://localhost:5173', cors: true, https }
 }
 
+const beginnings = Object.entries<Screen>(screens).flatMap(([name, { is_beginning }]) =>
+  is_beginning ? [name] : [],
+)
+
 /**
  * Each takes along what it builds on, unless one before it did. Left alone, the bundler makes a file of whatever some
  * views share, and the first screen needs a dozen of them. Paths are those of the system.
@@ -23,7 +28,7 @@ async function developmentServer() {
 const groups = [
   { name: 'build', test: /preload-helper|src[\\/]build\.ts$/ },
   { name: 'main', test: /(src[\\/]main\.ts|pages[\\/]FailedPage\.vue)$/ },
-  { name: 'ProjectView', test: /pages[\\/]ProjectView\.vue$/ },
+  ...beginnings.map((name) => ({ name, test: new RegExp(`pages[\\\\/]${name}\\.vue$`) })),
 ]
 
 /** Has browsers compile the first scripts while they arrive, not piece by piece while the page is drawn. */
@@ -33,7 +38,7 @@ const compileAtOnce: Plugin = {
     order: 'post', // it must be the first line
     handler(_options, bundle) {
       for (const part of Object.values(bundle))
-        if (part.type === 'chunk' && ['main', 'ProjectView'].includes(part.name))
+        if (part.type === 'chunk' && ['main', ...beginnings].includes(part.name))
           part.code = `//# allFunctionsCalledOnLoad\n${part.code}`
     },
   },

@@ -1,6 +1,7 @@
 import { fileURLToPath } from 'node:url'
 import vue from '@vitejs/plugin-vue'
 import { iconDrawings } from './client/icon-drawings.ts'
+import { withoutLivePlaces } from './client/live-places.ts'
 import { oldest_browsers } from './client/oldest-browsers.ts'
 import { defineConfig, type Plugin } from 'vite'
 
@@ -22,44 +23,12 @@ const stylesInsideScript: Plugin = {
   },
 }
 
-/** What an exported page never shows: in one single script, every one of them would carry it. */
-const for_live_pages = new RegExp(
-  '/(' +
-    [
-      'editor/session.ts',
-      'EmojiPicker.vue',
-      'EditorControls.vue',
-      'CropMedia.vue',
-      'ConversionOffer.vue',
-      'CaptureView.vue',
-      'FullUI.vue',
-      '(Home|Space|Project|UI|Page|Authors?|ResetPassword|NotFound)View.vue',
-      'PreviewMedia.vue',
-      'UploadFiles.vue',
-      'ImageSelect.vue',
-      'PickMediaFromProjects.vue',
-      'Publication(sList|Open|Preview).vue',
-      '(ExportPubliModal|DuplicatePublication|SharePublication).vue',
-      'tools/\\w+.vue',
-      '(ViewOptions|PositionPicker).vue',
-      '(ModuleCreator|MediaPicker|ResourcesPicker|SectionMenu|StorySettings|ChangeSectionForModule).vue',
-    ].join('|') +
-    ')$',
-)
-const withoutLivePages: Plugin = {
-  name: 'without-live-pages',
-  enforce: 'pre',
-  resolveId: (source) => (for_live_pages.test(source) ? '\0without-live-pages' : undefined),
-  load: (id) =>
-    id === '\0without-live-pages' ? 'export default {}; export const createSession = {}' : undefined,
-}
-
 /** One classic script for pages exported as files: a page opened from a disk may not load modules. */
 export default defineConfig({
   root: 'client',
   base: './',
   define: { 'process.env.NODE_ENV': '"production"' },
-  plugins: [withoutLivePages, vue(), iconDrawings, stylesInsideScript],
+  plugins: [withoutLivePlaces, vue(), iconDrawings, stylesInsideScript],
   resolve: { alias: { '@': fileURLToPath(new URL('client/src', import.meta.url)) } },
   build: {
     target: oldest_browsers,

@@ -8,11 +8,11 @@ import {
   type InstanceMeta,
   type PageGlobals,
 } from '#common/app_infos.ts'
-import type { ContentPath, FolderRecord } from '#common/records.ts'
+import type { FolderRecord } from '#common/records.ts'
 import type { SchemaItem } from '#common/schema.ts'
 import { notice_for_old_browsers } from './old-browsers.ts'
 import { runtime } from './runtime.ts'
-import { filesOfView } from './view-files.ts'
+import { filesOfView, screenAt } from './view-files.ts'
 
 export interface PageValues {
   /** Its path, decoded: what is shown there is loaded with the page. */
@@ -39,7 +39,7 @@ export async function renderPage(values: PageValues): Promise<string> {
   const address = values.address ?? ''
   const is_built = !standalone && !values.is_livereload
   /** The client turns on their typefaces when it shows one, or has time. */
-  const begins_without_publications = is_built && /^\/(\+[^/]+\/[^/]+)?$/.test(address)
+  const begins_without_publications = is_built && screenAt(address)?.is_beginning === true
   const instance_meta = { ...empty_instance, ...values.instance_meta }
   const app_infos: Omit<PageGlobals['app_infos'], 'is_desktop'> = {
     schema: values.schema ?? {},
@@ -99,16 +99,8 @@ function firstAnswers(address: string) {
         const answer = await fetch('/_api2/' + path, { headers })
         if (answer.ok) return { headers: Object.fromEntries(answer.headers), data: await answer.json() }
       }
-      for (const path of ${json(shownFirst(address))}) first_answers[path] = ask(path).catch(() => {})
+      for (const path of ${json(screenAt(address)?.folders ?? [])}) first_answers[path] = ask(path).catch(() => {})
     }</script>`
-}
-
-/** The folders and lists with which the page at an address begins. */
-function shownFirst(address: string): ContentPath[] {
-  if (address === '/') return ['', 'spaces']
-  const [, space, project] = /^\/\+([\w-]+)(?:\/([\w-]+))?$/.exec(address) ?? []
-  if (!space) return []
-  return [`spaces/${space}`, project ? `spaces/${space}/projects/${project}` : `spaces/${space}/projects`]
 }
 
 /** The browser asks for everything at once that the page will need. Only it knows which language is spoken. */

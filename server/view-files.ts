@@ -1,16 +1,24 @@
 import { readFile } from 'node:fs/promises'
 import path from 'node:path'
+import { screens, type Screen } from '#common/screens.ts'
 import { runtime } from './runtime.ts'
 
-/** What the client's router shows beside the home page. Where nothing is named, it finds the files by itself, later. */
-const views: [address: RegExp, name: string][] = [
-  [/^\/\+[^/]+$/, 'SpaceView'],
-  [/^\/\+[^/]+\/[^/]+$/, 'ProjectView'],
-  [/^\/\+[^/]+\/[^/]+\/publications\//, 'PublicationView'],
-  [/^\/@$/, 'AuthorsView'],
-  [/^\/@[^/]+$/, 'AuthorView'],
-  [/^\/p\/[^/]+$/, 'PageView'],
-]
+/** Finds the screen at an address, and what it shows at once. */
+export function screenAt(address: string): (Screen & { view: string }) | undefined {
+  for (const [view, screen] of Object.entries<Screen>(screens)) {
+    const pattern = screen.address.replace('+', '\\+').replace(/:(\w+)/g, '(?<$1>[^/]+)')
+    const found = new RegExp(`^${pattern}$`).exec(address)
+    if (!found) continue
+    const slugs = found.groups ?? {}
+    const are_slugs = Object.values(slugs).every((slug) => /^[\w-]+$/.test(slug))
+    const folders = are_slugs ? screen.folders : []
+    return {
+      ...screen,
+      view,
+      folders: folders?.map((path) => path.replace(/:(\w+)/g, (_name, name: string) => slugs[name]!)),
+    }
+  }
+}
 
 const languages = ['en', 'fr', 'it']
 
@@ -35,8 +43,8 @@ export async function filesOfView(address: string): Promise<ViewFiles> {
   const built = await manifest
   const named = (name: string) => Object.keys(built).filter((part) => built[part]!.name === name)
   const scriptsOf = (parts: string[]) => parts.map((part) => built[part]!.file)
-  const [, view] = views.find(([pattern]) => pattern.test(address)) ?? []
-  const needed = closure(built, [...named('main'), ...(view ? named(view) : [])])
+  const screen = screenAt(address)
+  const needed = closure(built, [...named('main'), ...(screen ? named(screen.view) : [])])
   return {
     scripts: scriptsOf(needed),
     sheets: [...new Set(needed.flatMap((part) => built[part]!.css ?? []))],

@@ -181,7 +181,10 @@ test('a stop closes the journal and removes the work folder; the next start find
     event: 'shutdown',
     from: 'journal',
   })
-  expect(readdirSync(path.join(first.folder, 'cache/tresk_cache'))).toEqual([])
+  // shared texts wait there for their writers
+  expect(readdirSync(path.join(first.folder, 'cache/tresk_cache'))).toEqual([
+    expect.stringMatching(/^texts-/),
+  ])
 
   const second = await startTestServer({
     folder: first.folder,

@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest'
-import * as bins from './files/copies.ts'
+import * as file_bins from './files/bin.ts'
 import * as files from './files/files.ts'
-import * as copies from './folders/copies.ts'
+import * as folder_bins from './folders/bin.ts'
 import * as folders from './folders/reads.ts'
 import * as downloads from './downloads/downloads.ts'
 import * as instance from './instance.ts'
@@ -24,8 +24,8 @@ it.each([
   ['GET', project, folders.getFolder],
   ['GET', `${space}/`, folders.getFolder],
   ['GET', `${space}/note.txt.meta.txt`, files.getFile],
-  ['GET', `${space}/_bin`, bins.getFilesBin],
-  ['GET', `${space}/projects/_bin`, copies.getFolderBin],
+  ['GET', `${space}/_bin`, file_bins.getFilesBin],
+  ['GET', `${space}/projects/_bin`, folder_bins.getFolderBin],
   ['GET', `${project}/_public`, folders.getPublicFolder],
   ['GET', 'spaces.zip', downloads.downloadFolderType],
   ['GET', `${space}.zip`, downloads.downloadFolder],
@@ -33,8 +33,8 @@ it.each([
   ['GET', '_logs/2026.jsonl', instance.downloadLog],
   ['PATCH', '_users/x', instance.updateUser],
   ['DELETE', 'logo.png.meta.txt', files.removeFile],
-  ['DELETE', `${project}/_bin/a.meta.txt`, bins.removeBinFile],
-  ['DELETE', `${space}/projects/_bin/p`, copies.removeBinFolder],
+  ['DELETE', `${project}/_bin/a.meta.txt`, file_bins.removeBinFile],
+  ['DELETE', `${space}/projects/_bin/p`, folder_bins.removeBinFolder],
   ['GET', 'a/b/c/d/e/f/g', passOn],
   ['POST', project, undefined],
   ['GET', 'a/b/c/d/e/f/g/h', undefined],

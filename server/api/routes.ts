@@ -19,17 +19,13 @@ import {
   ownMessage,
 } from './handling/checks.ts'
 import { downloadFolder, downloadFolderType, downloadSources } from './downloads/downloads.ts'
-import { copyFile, getFilesBin, removeBinFile, restoreFileFromBin } from './files/copies.ts'
+import { getFilesBin, removeBinFile, restoreFileFromBin } from './files/bin.ts'
+import { copyFile } from './files/copies.ts'
 import { hadOpen, storeLastWords } from './files/last-words.ts'
 import { getFile, regenerateThumbs, removeFile, removeFiles, updateFile, uploadFile } from './files/files.ts'
+import { getFolderBin, removeBinFolder, restoreFolderFromBin } from './folders/bin.ts'
 import { createFolder, importFolder, removeFolder, removeFolders, updateFolder } from './folders/changes.ts'
-import {
-  copyFolder,
-  getFolderBin,
-  remixFolder,
-  removeBinFolder,
-  restoreFolderFromBin,
-} from './folders/copies.ts'
+import { copyFolder, remixFolder } from './folders/copies.ts'
 import {
   getFolder,
   getFolderHistory,

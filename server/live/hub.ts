@@ -18,6 +18,7 @@ import { hasInstancePassword } from '../rights/instance-passwords.ts'
 import { visibleTo } from '../rights/shown.ts'
 import { binName } from '../store/schema.ts'
 import { isOpen } from '../tasks/exporter.ts'
+import { onChangedRights } from './changed-rights.ts'
 import { lastChangeOf, noteChange } from './last-changes.ts'
 import * as sessions from './sessions.ts'
 import { lastTold, remember } from './task-notices.ts'
@@ -36,7 +37,7 @@ interface Known {
 type Hub = Server<ClientToServerEvents, ServerToClientEvents, DefaultEventsMap, Known>
 type Window = Socket<ClientToServerEvents, ServerToClientEvents, DefaultEventsMap, Known>
 
-const relayed = [
+const passed_on = [
   'folderCreated',
   'folderUpdated',
   'folderRemoved',
@@ -48,7 +49,6 @@ const relayed = [
   'taskEnded',
 ] as const satisfies (keyof RoomNotices)[]
 
-export const rights_fields = ['$status', '$admins', '$contributors']
 const rooms_of_a_window = 1000
 const users_room = 'users'
 const contentRoom = (room: string) => `content/${room}`
@@ -60,7 +60,7 @@ export function init(server: WebServer) {
     next()
   })
   hub.on('connection', welcome)
-  relay(hub)
+  passOnNotices(hub)
   setInterval(() => sweep(hub), 5000).unref()
   dev.log('Sockets module initialized')
 }
@@ -158,8 +158,8 @@ async function mayListen(socket: Window, room: string, credentials: Credentials)
   }
 }
 
-function relay(hub: Hub) {
-  for (const name of relayed) {
+function passOnNotices(hub: Hub) {
+  for (const name of passed_on) {
     notices.on(name, (room: string, notice: RoomNotices[typeof name]) => {
       noteChange(room)
       if (name === 'taskStatus' || name === 'taskEnded') remember(room, { name, notice } as never)
@@ -174,11 +174,7 @@ function relay(hub: Hub) {
   notices.on('folderCreated', (_room, { path_to_folder }) =>
     inBackground('closing rooms', closeRooms(hub, path_to_folder)),
   )
-  notices.on('folderUpdated', (room, { path_to_folder, changed_data }) => {
-    const rights_changed = path_to_folder === ROOT || rights_fields.some((field) => field in changed_data)
-    if (room === path_to_folder && rights_changed)
-      inBackground('closing rooms', closeRooms(hub, path_to_folder))
-  })
+  onChangedRights('closing rooms', (path_to_folder) => closeRooms(hub, path_to_folder))
 }
 
 /** What is for somebody alone reaches their own windows; others hear of the rest. */

@@ -7,8 +7,8 @@ import { isAccount } from '#common/paths.ts'
 import type { ContentPath } from '#common/records.ts'
 import { dev } from '../log/dev-log.ts'
 import { runtime } from '../runtime.ts'
+import { writeWhole } from '../store/disk/aside.ts'
 import { patiently } from '../store/disk/patience.ts'
-import { storeContent } from '../store/meta-file.ts'
 import { digest_mark, digestOf, sameSecret } from './secrets.ts'
 
 type Purpose = 'auth' | 'password_reset'
@@ -182,9 +182,7 @@ async function removeTokens(ends: (record: TokenRecord, digest: string) => boole
 export async function updateTokensFile() {
   if (!file) throw new Error('Auth module not initialized. Call auth.init() first.')
   const full_path = file
-  await inTurn(full_path, () =>
-    storeContent({ full_path, meta: JSON.stringify(Object.fromEntries(tokens), null, 2) }),
-  )
+  await inTurn(full_path, () => writeWhole(full_path, JSON.stringify(Object.fromEntries(tokens), null, 2)))
 }
 
 const complain = (error: unknown) => dev.error('Failed to save tokens:', error)

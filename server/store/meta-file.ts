@@ -51,9 +51,9 @@ export async function saveMetaAtPath(place: {
   await storeContent({ full_path: getPathToUserContent(relative_path, file_slug), meta })
 }
 
-/** Writes a record as TOML, a text as it is. */
-export async function storeContent({ full_path, meta }: { full_path: string; meta: Fields | string }) {
-  await writeWhole(full_path, typeof meta === 'string' ? meta : toToml(meta))
+/** Writes a record as TOML. Anything else goes through `writeWhole`. */
+export async function storeContent({ full_path, meta }: { full_path: string; meta: Fields }) {
+  await writeWhole(full_path, toToml(meta))
 }
 
 export function toToml(meta: Fields): string {

@@ -2,6 +2,7 @@ import path from 'node:path'
 import express, { type RequestHandler, type Response } from 'express'
 import { runtime } from '../runtime.ts'
 import { LARGE_PIECE } from '../store/disk/pieces.ts'
+import { noteReader } from '../store/disk/readers.ts'
 
 /** For files whose address changes with their content. */
 const for_ever = 'public, max-age=31536000, immutable'
@@ -19,6 +20,7 @@ export function contentFiles(): RequestHandler {
     ...filesOnly,
     ...large_pieces,
     setHeaders(res, file) {
+      if (process.platform === 'win32') noteReader(res, file)
       res.type(path.extname(file))
       const is_for_ever = file.startsWith(thumbs) && hasMark(res as Response)
       if (is_for_ever && !(res as Response).req.query.bin_key) res.set('Cache-Control', for_ever)

@@ -95,5 +95,9 @@ test('what somebody has read is for them alone, also in notices', async () => {
   expect(JSON.stringify((await ben.get(`authors/ben/${copied.body.meta_filename}`)).body)).not.toContain(
     'secret',
   )
+  await ana.delete(path)
+  const bins = [ana, await login(server.url)].map((person) => person.get('authors/ana/_bin'))
+  const removed = (await Promise.all(bins)).map(({ body }) => body.items[0].chat_read_indexes)
+  expect(removed).toEqual([chat_read_indexes, undefined])
   for (const window of windows) window.close()
 })

@@ -6,6 +6,7 @@ import {
   type RouteLocation,
   type RouteRecordRaw,
 } from 'vue-router'
+import { screens } from '#common/screens.ts'
 import { api } from '@/core/api.ts'
 import { t } from '@/core/i18n/index.ts'
 import { loadPageAnew } from '@/core/page/late.ts'
@@ -25,23 +26,27 @@ const PublicationView = () => import('./pages/PublicationView.vue')
 
 /** Tried from top to bottom. Screens test these names. */
 const routes: RouteRecordRaw[] = [
-  { path: '/', name: 'Accueil', component: HomeView },
-  { path: '/+:space_slug', name: 'Espace', component: () => import('./pages/SpaceView.vue') },
-  { path: '/+:space_slug/:project_slug', name: 'Projet', component: () => import('./pages/ProjectView.vue') },
+  { path: screens.HomeView.address, name: 'Accueil', component: HomeView },
+  { path: screens.SpaceView.address, name: 'Espace', component: () => import('./pages/SpaceView.vue') },
+  { path: screens.ProjectView.address, name: 'Projet', component: () => import('./pages/ProjectView.vue') },
   {
-    path: '/+:space_slug/:project_slug/publications/:publication_slug',
+    path: screens.PublicationView.address,
     name: 'Publication',
     component: PublicationView,
     meta: { static: true },
   },
   { path: '/:exported(.*/export\\.html|export\\.html)', component: PublicationView, meta: { static: true } },
   {
-    path: '/@',
+    path: screens.AuthorsView.address,
     name: 'Tous les auteurs',
     component: () => import('@/accounts/pages/AuthorsView.vue'),
   },
-  { path: '/@:author_slug', name: 'Auteur', component: () => import('@/accounts/pages/AuthorView.vue') },
-  { path: '/p/:page_slug', name: 'Page', component: () => import('./pages/PageView.vue') },
+  {
+    path: screens.AuthorView.address,
+    name: 'Auteur',
+    component: () => import('@/accounts/pages/AuthorView.vue'),
+  },
+  { path: screens.PageView.address, name: 'Page', component: () => import('./pages/PageView.vue') },
   { path: '/_ui', name: 'UI (dev only)', component: () => import('@/kit/samples/UIView.vue') },
   {
     path: '/_previewmedia',

@@ -3,11 +3,8 @@ import { parentPath } from '#common/paths.ts'
 import type { ContentPath, Fields } from '#common/records.ts'
 import { makesAccounts, may, mayOpen } from '../../rights/allow.ts'
 import { demandSignupPassword } from '../../rights/instance-passwords.ts'
-import { shownTo } from '../../rights/shown.ts'
 import * as store from '../../store/folder.ts'
-import { binOf } from '../../store/paths.ts'
 import { action, named } from '../handling/action.ts'
-import { withOpenPictures } from '../handling/bin-pictures.ts'
 import { asRecord, type Call } from '../handling/router.ts'
 import { tellFolderCreated, tellFolderRemoved, tellFolderUpdated } from '../handling/tell.ts'
 
@@ -149,40 +146,5 @@ export const remixFolder = action({
         await tellFolderCreated(remix_folder_path)
       },
     }
-  },
-})
-
-export const getFolderBin = action({
-  event: 'get_folder_bin',
-  about: named('path_to_type'),
-  failure: ({ place }) => `Failed to get bin content for ${place.path_to_type}`,
-  async run({ place: { path_to_type }, caller }) {
-    const { items, ...bin } = await store.getFolderBinContent({ path_to_type })
-    const shown = await shownTo(caller.person, items)
-    return { answer: { ...bin, items: withOpenPictures(binOf(path_to_type), shown) } }
-  },
-})
-
-export const restoreFolderFromBin = action({
-  event: 'restore_folder_from_bin',
-  about: named('path_to_folder_in_bin'),
-  failure: () => 'Failed to restore from bin',
-  async run({ place: { path_to_folder_in_bin } }) {
-    const restored_folder_path = await store.restoreFromBin({ path_to_folder_in_bin })
-    return {
-      answer: { restored_folder_path },
-      details: { path_to_folder_in_bin, restored_folder_path },
-      afterwards: () => tellFolderCreated(restored_folder_path),
-    }
-  },
-})
-
-export const removeBinFolder = action({
-  event: 'remove_bin_folder',
-  about: named('path_to_folder_in_bin'),
-  failure: () => 'Failed to remove bin folder',
-  async run({ place: { path_to_folder_in_bin } }) {
-    await store.removeBinFolder({ path_to_folder_in_bin })
-    return { answer: { status: 'ok' } }
   },
 })

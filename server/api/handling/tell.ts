@@ -2,8 +2,8 @@ import { folderAbove, parentPath, ROOT } from '#common/paths.ts'
 import type { ContentPath, Fields, FileRecord } from '#common/records.ts'
 import { inBackground } from '../../log/background.ts'
 import { notices } from '../../notices.ts'
-import { getFilesCount } from '../../store/file.ts'
-import { getFolder, getFoldersCount, updateFolder } from '../../store/folder.ts'
+import { getFilesCount, getFileWhereItIs } from '../../store/file.ts'
+import { getFolder, getFoldersCount, updateFolder, type Followed } from '../../store/folder.ts'
 
 /** Those who show a folder hear of it, and those who show the list it is in. */
 const roomsOf = (path_to_folder: ContentPath) => new Set([path_to_folder, parentPath(path_to_folder)])
@@ -26,6 +26,12 @@ export function tellFolderRemoved(path_to_folder: ContentPath, moved_to?: Conten
 
 export function tellFileCreated(path_to_folder: ContentPath, meta: FileRecord) {
   notices.emit('fileCreated', path_to_folder, { path_to_folder, meta })
+}
+
+/** Tells of a new file where it is by now: its folder may have moved since `folders` are followed. */
+export async function tellFileArrived(path_to_meta: ContentPath, folders: Followed) {
+  const file = await getFileWhereItIs(folders, path_to_meta)
+  tellFileCreated(parentPath(file.$path), file)
 }
 
 export function tellFileUpdated(path_to_meta: ContentPath, changed_data: Fields) {

@@ -6,7 +6,8 @@ import { dev } from '../../log/dev-log.ts'
 import { stamp } from '../../log/journal.ts'
 import { runtime } from '../../runtime.ts'
 import { adviceOnRefusal, getDocumentsFolder } from '../../user-folders.ts'
-import { FOLDER_META, parseMeta, storeContent } from '../meta-file.ts'
+import { FOLDER_META, parseMeta } from '../meta-file.ts'
+import { writeWhole } from './aside.ts'
 import { findWork } from './incomplete.ts'
 import { patiently, rename } from './patience.ts'
 import { testWriteFileInFolder } from './write-probe.ts'
@@ -125,8 +126,7 @@ async function fill(folder: string, default_content: string) {
       dev.log(`-> ${file} was replaced, the former one lies in ${aside}`)
     }
     await mkdir(path.dirname(destination), { recursive: true })
-    if (file === FOLDER_META)
-      await storeContent({ full_path: destination, meta: await readFile(source, 'utf8') })
+    if (file === FOLDER_META) await writeWhole(destination, await readFile(source))
     else await copyFile(source, destination)
   }
 }

@@ -1,17 +1,22 @@
 import { readdir } from 'node:fs/promises'
+import { IncomingMessage, ServerResponse } from 'node:http'
+import { Socket } from 'node:net'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { getFiles, getFilesBin, importFile, removeFile, restoreFileFromBin, updateFile } from '../file.ts'
 import { copyFolder, createFolder, getFolders, moveFolder, removeFolder, restoreFromBin } from '../folder.ts'
 import { getPathToUserContent } from '../paths.ts'
 import { upload } from '../testing/content.ts'
 import { useTestContent } from '../testing/setup.ts'
+import { noteReader } from './readers.ts'
 
 /** Each file is held when somebody first wants to rename or remove it, as virus scanners hold what is new. */
 const held = vi.hoisted(() => new Set<string>())
+/** A film that somebody paused holds its folder until its response ends. */
+const paused = vi.hoisted(() => ({ in: '' }))
 vi.mock('node:fs/promises', async (load) => {
   const fs = await load<typeof import('node:fs/promises')>()
   const stumble = (full_path: string) => {
-    if (held.has(full_path)) return
+    if (held.has(full_path) && full_path !== paused.in) return
     held.add(full_path)
     throw Object.assign(new Error(`Held: ${full_path}`), { code: 'EBUSY' })
   }
@@ -54,4 +59,17 @@ test('what others hold for a moment is neither lost nor there twice', async () =
   const left = await readdir(getPathToUserContent('.'), { recursive: true })
   expect(left.filter((name) => name.includes('.aside-'))).toEqual([])
   expect(held.size).toBeGreaterThan(10)
+})
+
+test('a folder leaves its place though somebody has paused a film in it', async () => {
+  await createFolder({ path_to_type, data: { requested_slug: 'films' } })
+  paused.in = getPathToUserContent(path_to_type, 'films')
+  const response = new ServerResponse(new IncomingMessage(new Socket()))
+  response.once('close', () => (paused.in = ''))
+  noteReader(response, getPathToUserContent(path_to_type, 'films', 'film.mp4'))
+  const other = new ServerResponse(new IncomingMessage(new Socket()))
+  noteReader(other, getPathToUserContent(path_to_type, 'films-2', 'film.mp4'))
+  await removeFolder({ path_to_folder: `${path_to_type}/films` })
+  expect(response.destroyed).toBe(true)
+  expect(other.destroyed).toBe(false)
 })

@@ -3,6 +3,7 @@ import * as fs from 'node:fs/promises'
 import { setTimeout as wait } from 'node:timers/promises'
 import { codeOf, type ErrorCode } from '#common/errors.ts'
 import { dev } from '../../log/dev-log.ts'
+import { endReaders } from './readers.ts'
 
 /**
  * On Windows, and wherever a sync program looks after a folder, nobody can rename or remove a file that somebody else
@@ -24,7 +25,14 @@ export async function patiently<T>(work: () => T | Promise<T>, held = HELD): Pro
   }
 }
 
-export const rename = (from: string, to: string) => patiently(() => fs.rename(from, to))
+export function rename(from: string, to: string) {
+  let tries = 0
+  return patiently(() => {
+    // after a third of a second it is no scanner
+    if (++tries > 5) for (const place of [from, to]) endReaders(place)
+    return fs.rename(from, to)
+  })
+}
 
 /** A folder isn't empty yet while somebody still writes into it, or holds what was just removed from it. */
 export const rm = (full_path: string, options?: Parameters<typeof fs.rm>[1]) =>

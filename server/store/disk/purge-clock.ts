@@ -1,7 +1,7 @@
 import { readFile } from 'node:fs/promises'
 import { dev } from '../../log/dev-log.ts'
-import { storeContent } from '../meta-file.ts'
 import { getPathToUserContent } from '../paths.ts'
+import { writeWhole } from './aside.ts'
 
 const MONTH = 30 * 86_400_000
 const NOTES = '.bin-purge.json'
@@ -18,7 +18,7 @@ export async function isClockTrusted(): Promise<boolean> {
     const notes = await readFile(full_path, 'utf8').catch(() => '{}')
     const { seen = 0, rests_until = 0 } = JSON.parse(notes) as { seen?: number; rests_until?: number }
     const rest = Math.abs(now - seen) > MONTH ? now + MONTH : rests_until
-    await storeContent({ full_path, meta: JSON.stringify({ seen: now, rests_until: rest }) })
+    await writeWhole(full_path, JSON.stringify({ seen: now, rests_until: rest }))
     return now >= rest
   } catch (error) {
     dev.error('Bins are left as they are, since the date could not be noted:', error)

@@ -3,6 +3,7 @@ import { parentPath } from '#common/paths.ts'
 import type { ContentPath, Fields, FileRecord } from '#common/records.ts'
 import { dev } from '../../log/dev-log.ts'
 import { runtime } from '../../runtime.ts'
+import { writeWhole } from '../disk/aside.ts'
 import { storeContent } from '../meta-file.ts'
 import { getPathToMedia, getPathToMeta } from '../paths.ts'
 import { changedFields, protectPassword, validateMeta } from '../records/fields.ts'
@@ -86,5 +87,5 @@ async function updateTextContent({
   if ((await stat(full_path)).size > LONGEST_CONTENT) throw new Error('This text is too long to be edited')
   if ((await readFile(full_path, 'utf8')) === $content) return
   if (runtime.settings.versioning === true) await archiveVersion({ path_to_folder, media_filename })
-  await storeContent({ full_path, meta: $content })
+  await writeWhole(full_path, $content)
 }

@@ -2,8 +2,8 @@ import { appendFile, mkdir, readFile } from 'node:fs/promises'
 import path from 'node:path'
 import { unless } from '#common/errors.ts'
 import type { ContentPath } from '#common/records.ts'
+import { writeWhole } from '../disk/aside.ts'
 import { patiently } from '../disk/patience.ts'
-import { storeContent } from '../meta-file.ts'
 import { binOf, getPathToType } from '../paths.ts'
 import { firstFree, slug } from '../records/names.ts'
 import { schemaItemOf } from '../schema.ts'
@@ -63,7 +63,7 @@ async function nextSequentialSlug(path_to_type: ContentPath, living: string[], s
   while (living.includes(String(next))) next++
 
   await mkdirOfType(path_to_type)
-  await storeContent({ full_path: state, meta: JSON.stringify({ last_id: next }, null, 2) })
+  await writeWhole(state, JSON.stringify({ last_id: next }, null, 2))
   return String(next)
 }
 
