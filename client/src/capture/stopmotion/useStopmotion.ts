@@ -1,10 +1,10 @@
 import { reactive, ref, shallowRef, watch } from 'vue'
 import { codeOf } from '#common/errors.ts'
 import type { ContentPath } from '#common/records.ts'
-import { explain } from '@/core/explain.ts'
-import { getFilename } from '@/core/paths.ts'
+import { explain } from '@/core/telling/explain.ts'
+import { getFilename } from '@/core/values/paths.ts'
 import { madeBy } from '@/core/tasks.ts'
-import { toast } from '@/core/toasts.ts'
+import { toast } from '@/core/telling/toasts.ts'
 import { useDelay } from '@/kit/panes/useDelay.ts'
 import { beginAnimation, queueOf, takeWithoutPlace } from './picture-queue.ts'
 

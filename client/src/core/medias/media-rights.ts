@@ -1,6 +1,6 @@
 import type { ContentPath, FileRecord } from '#common/records.ts'
 import { app_infos } from '../page/app-infos.ts'
-import { getParent } from '../paths.ts'
+import { getParent } from '../values/paths.ts'
 import { canLoggedinContributeToFolder, canLoggedinSeeFolder, getFromCache } from '../rights.ts'
 
 /** Pages exported as files have no server that would do anything. */

@@ -9,7 +9,7 @@ import type {
 } from '#common/records.ts'
 import { app_infos } from '../page/app-infos.ts'
 import { publicAddress } from '../page/public-address.ts'
-import { getParent } from '../paths.ts'
+import { getParent } from '../values/paths.ts'
 
 /** Which of its pictures stands for a media that is no image; the first that was made counts. */
 const pictures: Partial<Record<MediaType, string[]>> = {

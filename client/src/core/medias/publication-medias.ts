@@ -1,9 +1,9 @@
 import { lastSegment } from '#common/paths.ts'
 import type { ContentPath, SourceMedia } from '#common/records.ts'
 import { api } from '../api.ts'
-import { getParent } from '../paths.ts'
+import { getParent } from '../values/paths.ts'
 import { root } from '../root.ts'
-import { tellFailure } from '../tell-failure.ts'
+import { tellFailure } from '../telling/tell-failure.ts'
 
 /**
  * The reference by which a publication shows a media. A media from elsewhere is copied first: into the project that

@@ -2,7 +2,7 @@ import { computed, type ComputedRef } from 'vue'
 import type { ContentPath, FileRecord, SourceMedia } from '#common/records.ts'
 import { getFromCache } from '../rights.ts'
 import { app_infos } from '../page/app-infos.ts'
-import { getFilename, getParent } from '../paths.ts'
+import { getFilename, getParent } from '../values/paths.ts'
 
 /** The media that a module of a publication points at: its record, or a notice whose `$status` is `missing`. */
 export function getSourceMedia({

@@ -3,8 +3,8 @@ import type { MakeRecord, MakeType } from '#common/makes.ts'
 import type { ContentPath, FileRecord, MediaType } from '#common/records.ts'
 import { api } from '@/core/api.ts'
 import { tValue } from '@/core/i18n/index.ts'
-import { getFilename, getParent } from '@/core/paths.ts'
-import { telling } from '@/kit/saving/tell-failure.ts'
+import { getFilename, getParent } from '@/core/values/paths.ts'
+import { telling } from '@/core/telling/tell-failure.ts'
 
 const MOST_ATTEMPTS = 20
 

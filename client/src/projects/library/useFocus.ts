@@ -1,6 +1,6 @@
 import { computed, nextTick, onBeforeUnmount, onMounted, ref, watch, type Ref } from 'vue'
 import type { FileRecord } from '#common/records.ts'
-import { getFilename } from '@/core/paths.ts'
+import { getFilename } from '@/core/values/paths.ts'
 import { isKeyFor } from '@/kit/panes/whose-key.ts'
 
 export const nameOf = ({ $path }: FileRecord) => getFilename($path)

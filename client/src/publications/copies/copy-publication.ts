@@ -2,7 +2,7 @@ import { lastSegment } from '#common/paths.ts'
 import type { MetaFilename, PublicationRecord } from '#common/publications.ts'
 import type { ContentPath, FileRecord } from '#common/records.ts'
 import { api } from '@/core/api.ts'
-import { getParent } from '@/core/paths.ts'
+import { getParent } from '@/core/values/paths.ts'
 import { projectMediasOf, renameProjectMedias } from './media-references.ts'
 
 const projectOf = (publication_path: ContentPath) => getParent(getParent(publication_path))

@@ -4,9 +4,9 @@ import type { ContentPath, Fields, FileRecord, SourceMedia } from '#common/recor
 import { api } from '@/core/api.ts'
 import { prepareMediaForPublication } from '@/core/medias/publication-medias.ts'
 import { getMediaInFolder } from '@/core/medias/source-medias.ts'
-import { getParent } from '@/core/paths.ts'
+import { getParent } from '@/core/values/paths.ts'
 import { root } from '@/core/root.ts'
-import { telling } from '@/kit/saving/tell-failure.ts'
+import { telling } from '@/core/telling/tell-failure.ts'
 import { discard } from '../structure/modules.ts'
 
 /** Where new modules go, and what each of them gets. */

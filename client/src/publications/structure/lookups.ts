@@ -9,7 +9,7 @@ import type {
 } from '#common/publications.ts'
 import type { FileRecord } from '#common/records.ts'
 import { getSourceMedia } from '@/core/medias/source-medias.ts'
-import { getParent } from '@/core/paths.ts'
+import { getParent } from '@/core/values/paths.ts'
 
 /** The fields that hold an ordered list of sections. */
 export type SectionsGroup = 'sections_list'

@@ -3,10 +3,10 @@ import type { MetaFilename, ModuleRecord, PublicationRecord } from '#common/publ
 import type { ContentPath, Fields, FolderRecord, SourceMedia } from '#common/records.ts'
 import { api } from '@/core/api.ts'
 import { getSourceMedia } from '@/core/medias/source-medias.ts'
-import { getParent } from '@/core/paths.ts'
+import { getParent } from '@/core/values/paths.ts'
 import { getFromCache } from '@/core/rights.ts'
 import { insertBefore, without } from '@/kit/lists/order.ts'
-import { telling } from '@/kit/saving/tell-failure.ts'
+import { telling } from '@/core/telling/tell-failure.ts'
 import { changeList, placeBefore } from './change-list.ts'
 import { getModulesForSection, type ModulesHolder } from './lookups.ts'
 

@@ -1,8 +1,8 @@
 import { onScopeDispose, ref, shallowReactive } from 'vue'
 import { codeOf } from '#common/errors.ts'
 import type { ContentPath, FileRecord } from '#common/records.ts'
-import { explain } from '@/core/explain.ts'
-import { getFilename } from '@/core/paths.ts'
+import { explain } from '@/core/telling/explain.ts'
+import { getFilename } from '@/core/values/paths.ts'
 
 /**
  * Does the same with many medias, one after the other. A failure stops the work and says where and why; another run

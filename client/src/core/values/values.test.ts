@@ -1,7 +1,7 @@
 import { describe, expect, it } from 'vitest'
 import { reactive } from 'vue'
 import { copy } from './copy.ts'
-import { transformURL } from './medias/embeds.ts'
+import { transformURL } from '../medias/embeds.ts'
 import { extractArr, move, roundToDec } from './lists.ts'
 import { safeLink } from './links.ts'
 import { createPath, createURLFromPath, decomposePath, getFilenameWithoutExt, getParent } from './paths.ts'
