@@ -1,9 +1,19 @@
 import { isMetaFilename } from '../store/paths.ts'
 import { lastSegment } from '#common/paths.ts'
-import { placeOfSharedText, type TextPlace } from '#common/shared-texts.ts'
+import { closings, placeOfSharedText, type TextPlace } from '#common/shared-texts.ts'
+import { longest_absence } from './text-log.ts'
 
-/** How long somebody has to store what they wrote until their right to it ended. */
-const time_to_store = 10_000
+const broken_off = 1006
+
+/**
+ * How long somebody has to store what they wrote until their right to it ended. Whose line is away hears of that when
+ * it is back.
+ */
+const times = new Map<number, number>([
+  [closings.not_allowed, 10_000],
+  [closings.password_missing, 10_000],
+  [broken_off, longest_absence],
+])
 
 /** The texts that people write now or wrote until a moment ago, by a secret that only the writer's page knows. */
 const places = new Map<string, { place: TextPlace; writer: object }>()
@@ -17,11 +27,13 @@ export function grantLastWords(writer: object, id: string, key: unknown) {
   if (isMetaFilename(lastSegment(place.path))) places.set(key, { place, writer })
 }
 
-export function endLastWords(writer: object, { thrown_out }: { thrown_out: boolean }) {
+/** To be called with the code that ended their connection. */
+export function endLastWords(writer: object, code: number) {
   const end = () => {
     for (const [key, one] of places) if (one.writer === writer) places.delete(key)
   }
-  if (thrown_out) setTimeout(end, time_to_store).unref()
+  const time = times.get(code)
+  if (time) setTimeout(end, time).unref()
   else end()
 }
 

@@ -1,5 +1,13 @@
 import { createHash } from 'node:crypto'
-import { appendFileSync, mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
+import {
+  appendFileSync,
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs'
 import { uptime } from 'node:os'
 import path from 'node:path'
 import type { Snapshot } from 'sharedb'
@@ -34,6 +42,8 @@ export class TextLog {
   private readonly folder: string
   /** The length of what stands there of each text: its state at some time, and all changes since. */
   private readonly lengths = new Map<string, number>()
+  /** What was last stored of each text, as a digest. */
+  private readonly stored = new Map<string, string>()
 
   constructor(folder: string) {
     this.folder = folder
@@ -45,19 +55,21 @@ export class TextLog {
   read(): { snapshot: Snapshot; operations: Operation[] }[] {
     const machine_start = Date.now() - uptime() * 1000
     const oldest = Math.max(machine_start, Date.now() - longest_absence)
+    if (!existsSync(this.folder)) return []
     try {
-      mkdirSync(this.folder, { recursive: true })
       return readdirSync(this.folder).flatMap((name) => {
         const file = path.join(this.folder, name)
         try {
           if (statSync(file).mtimeMs < oldest) throw new Error('Nobody waits for it')
           const lines = readFileSync(file, 'utf8')
-          const [snapshot, ...operations] = lines
+          const [snapshot, ...changes] = lines
             .trimEnd()
             .split('\n')
             .map((line) => JSON.parse(line))
           this.lengths.set(snapshot.id, lines.length)
-          return { snapshot, operations }
+          const stored = changes.findLast((change) => 'stored' in change)
+          if (stored) this.stored.set(snapshot.id, stored.stored)
+          return { snapshot, operations: changes.filter((change) => 'v' in change) }
         } catch (error) {
           dev.logverbose(`The shared text ${name} starts anew:`, error)
           inBackground('removing a shared text', discard(file))
@@ -73,15 +85,36 @@ export class TextLog {
   /** Notes a change together with what it made of the text. */
   add(snapshot: Snapshot, operation: Operation) {
     const { id } = snapshot
-    const length = this.lengths.get(id) ?? longest
-    const is_new = length >= longest
-    const line = `${JSON.stringify(is_new ? snapshot : operation)}\n`
+    const stored = this.stored.get(id)
+    if (this.goesOn(id)) return this.write(id, operation)
+    this.lengths.set(id, 0)
+    this.write(id, snapshot, ...(stored ? [{ stored }] : []))
+  }
+
+  /** Notes what is stored of a text that people write now. */
+  addStored(id: string, text: string) {
+    const stored = digest(text)
+    if (this.stored.get(id) === stored) return
+    this.stored.set(id, stored)
+    if (this.goesOn(id)) this.write(id, { stored })
+  }
+
+  /** The hourly clean-up takes folders that rested for a day. */
+  private goesOn = (id: string) => (this.lengths.get(id) ?? longest) < longest && existsSync(this.file(id))
+
+  /** Whether the stored text is still the one that was noted: while no server ran, people may have changed the files. */
+  isStored = (id: string, text: string) => this.stored.get(id) === digest(text)
+
+  private write(id: string, ...lines: object[]) {
+    const text = lines.map((line) => `${JSON.stringify(line)}\n`).join('')
+    const length = this.lengths.get(id)!
     try {
-      // the hourly clean-up takes folders that rested for a day
-      if (is_new) mkdirSync(this.folder, { recursive: true })
-      if (is_new) writeFileSync(this.file(id), line)
-      else appendFileSync(this.file(id), line)
-      this.lengths.set(id, (is_new ? 0 : length) + line.length)
+      if (length) appendFileSync(this.file(id), text)
+      else {
+        mkdirSync(this.folder, { recursive: true })
+        writeFileSync(this.file(id), text)
+      }
+      this.lengths.set(id, length + text.length)
     } catch (error) {
       dev.logverbose(`The shared text ${id} is not noted:`, error)
       this.forget(id)
@@ -90,7 +123,7 @@ export class TextLog {
 
   /** Leaves an empty file until the next start: its removal might come after the same text began anew. */
   forget(id: string) {
-    if (!this.lengths.delete(id)) return
+    if (!this.lengths.delete(id) || !existsSync(this.file(id))) return
     try {
       writeFileSync(this.file(id), '')
     } catch (error) {

@@ -1,5 +1,5 @@
 import { once } from 'node:events'
-import { mkdir, writeFile } from 'node:fs/promises'
+import { mkdir, rm, writeFile } from 'node:fs/promises'
 import { createServer, type Server } from 'node:http'
 import { createConnection, type AddressInfo } from 'node:net'
 import path from 'node:path'
@@ -14,8 +14,10 @@ import { longest_body, shared_texts, sharedTextId } from '#common/shared-texts.t
 import { notices } from '../notices.ts'
 import * as tokens from '../rights/tokens.ts'
 import { runtime } from '../runtime.ts'
+import { cache } from '../store/records/cache.ts'
 import { makeTestContent } from '../store/testing/content.ts'
 import { placeOfLastWords } from './last-words.ts'
+import { placeOfLog } from './text-log.ts'
 import { serverRTC } from './text-relay.ts'
 
 const Delta = quillDelta.default
@@ -161,6 +163,37 @@ describe('a shared text', () => {
     await leaveAll()
     vi.advanceTimersByTime(610_000)
     expect(await isKept()).toBe(false)
+  })
+
+  it('gives way to a file that somebody changed while no server ran', async () => {
+    const caption = sharedTextId({ path: poem, field: 'caption' })
+    const enter = () => open(connect(by_ana, caption).connection.get(shared_texts, caption))
+    const restart = async () => {
+      await leaveAll()
+      server.close()
+      cache.deleteBelow({ path: project })
+      await startRelay()
+    }
+    await create(await enter(), 'The sea\n')
+    const changed_data = { caption: 'The sea' }
+    await store(poem, 'caption = "The sea"')
+    notices.emit('fileUpdated', project, { path_to_folder: project, path_to_meta: poem, changed_data })
+    await restart()
+    expect(textOf(await enter())).toBe('The sea\n')
+    await store(poem, 'caption = "The lake"')
+    await restart()
+    expect((await enter()).type).toBeNull()
+  })
+
+  it('is noted again after somebody has cleared up the caches', async () => {
+    const { doc } = await edit()
+    await create(doc, 'The sea\n')
+    await rm(placeOfLog(), { recursive: true })
+    await type(doc, 7, ' is deep')
+    await leaveAll()
+    server.close()
+    await startRelay()
+    expect(textOf((await edit()).doc)).toBe('The sea is deep\n')
   })
 
   it('that was forgotten begins anew for an editor of before', async () => {
@@ -350,6 +383,16 @@ describe('writers', () => {
       'not_allowed',
     )
     expect(await outcome((answer) => doc.del({}, answer))).toBe('not_allowed')
+  })
+
+  it('still store their last words when their line breaks off first, but not after they have left', async () => {
+    const keys = ['a secret of one page alone', 'a secret of another page']
+    const [away, gone] = keys.map((last_words) => connect({ ...by_ana, last_words }))
+    for (const writer of [away!, gone!]) await admission(writer)
+    away!.socket.terminate()
+    gone!.socket.close()
+    await leaveAll()
+    expect(keys.map(placeOfLastWords)).toEqual([{ path: poem, field: '$content' }, undefined])
   })
 
   it('leave when they lose their right, or the text its file', async () => {

@@ -23,7 +23,7 @@ import { credentialsOf, type Credentials } from '../rights/credentials.ts'
 import { readJSON } from '../store/transfer/json.ts'
 import { onChangedRights } from './changed-rights.ts'
 import { endLastWords, grantLastWords } from './last-words.ts'
-import { refusalFor } from './text-admission.ts'
+import { refusalFor, storedText } from './text-admission.ts'
 import { longest_absence, placeOfLog, TextLog } from './text-log.ts'
 import { isLonger, piecesOf, TextStore, type } from './text-store.ts'
 
@@ -38,8 +38,6 @@ interface Writer {
   /** The one document that the connection is about. */
   _path_to_edited_doc: string
   credentials: Credentials
-  /** Their right to write has ended. */
-  thrown_out?: boolean
 }
 
 ShareDB.logger.setMethods({ info: dev.logverbose, warn: dev.logverbose, error: dev.error })
@@ -63,7 +61,8 @@ const sweeping = 5000
  */
 export function serverRTC(server: Server) {
   dev.log('init')
-  const texts = new TextStore(new TextLog(placeOfLog()))
+  const log = new TextLog(placeOfLog())
+  const texts = new TextStore(log)
   const relay = new ShareDB({ db: texts })
   relay.use('receive', admitOwnDocument)
   relay.use('submit', ({ id, op }, next) => {
@@ -110,14 +109,16 @@ export function serverRTC(server: Server) {
     writers.add(writer)
     dev.logverbose(`sharewss: a new client ${writer.id} connected.`)
     socket.on('pong', () => (writer.isAlive = true))
-    socket.on('close', () => {
+    socket.on('close', (code) => {
       writers.delete(writer)
-      endLastWords(writer, { thrown_out: writer.thrown_out === true })
+      endLastWords(writer, code)
     })
     socket.on('error', (error) =>
       dev.error(`sharewss: client connection errored for ${writer.id} with error = ${error}`),
     )
     if (await refuse(writer)) return
+    await forgotten
+    log.addStored(id, await storedText(id))
     grantLastWords(writer, id, presented.last_words)
     const agent = relay.listen(streamOf(writer))
     agent.custom = { document: id, end: (code: number) => end(writer, code) }
@@ -129,9 +130,6 @@ export function serverRTC(server: Server) {
     if (code) end(writer, code)
     return code !== undefined
   }
-
-  /** Whose right has ended has a moment to store what they wrote until then. */
-  const throwOut = async (writer: Writer) => (writer.thrown_out = await refuse(writer))
 
   function end({ socket }: Writer, code: number) {
     socket.resume() // a paused socket would never read the answer to its closing
@@ -158,12 +156,19 @@ export function serverRTC(server: Server) {
   const isEdited = (id: string) => [...writers].some((writer) => writer._path_to_edited_doc === id)
 
   /** Whoever saved a text that nobody is in did not see the one that is kept here. */
-  function forgetResting(path: ContentPath, fields: Fields) {
-    for (const field of Object.keys(fields)) {
+  function followStored(path: ContentPath, fields: Fields) {
+    for (const [field, value] of Object.entries(fields)) {
       const id = sharedTextId({ path, field })
-      if (!isEdited(id)) texts.forget(id)
+      if (isEdited(id)) log.addStored(id, String(value ?? ''))
+      else texts.forget(id)
     }
   }
+
+  /** While no server ran, somebody may have mended a file, or put back the content of yesterday. */
+  async function forgetChanged() {
+    for (const id of texts.ids()) if (!log.isStored(id, await storedText(id).catch(String))) texts.forget(id)
+  }
+  const forgotten = forgetChanged()
 
   /** Everybody who writes in a file or folder, or in what it holds. */
   const writersAt = (path: ContentPath) =>
@@ -185,14 +190,12 @@ export function serverRTC(server: Server) {
     else endAt(path_to_folder)
   })
   notices.on('fileUpdated', (_room, { path_to_meta, changed_data }) =>
-    forgetResting(path_to_meta, changed_data),
+    followStored(path_to_meta, changed_data),
   )
   notices.on('folderUpdated', (_room, { path_to_folder, changed_data }) =>
-    forgetResting(path_to_folder, changed_data),
+    followStored(path_to_folder, changed_data),
   )
-  onChangedRights('checking writers', (path_to_folder) =>
-    Promise.all(writersAt(path_to_folder).map(throwOut)),
-  )
+  onChangedRights('checking writers', (path_to_folder) => Promise.all(writersAt(path_to_folder).map(refuse)))
 }
 
 /** As the editor writes it, however a proxy has escaped it since; nothing when the address can't be read. */
