@@ -2,7 +2,7 @@ import { computed, onScopeDispose, reactive, ref, shallowRef, watch } from 'vue'
 import { codeOf } from '#common/errors.ts'
 import type { FileRecord } from '#common/records.ts'
 import { api } from './api.ts'
-import { explain } from './explain.ts'
+import { explain } from './telling/explain.ts'
 import { hub } from './hub.ts'
 import { t } from './i18n/index.ts'
 

@@ -2,7 +2,7 @@ import { easeOut } from 'ol/easing.js'
 import { createEmpty, extend, type Extent } from 'ol/extent.js'
 import type OlMap from 'ol/Map.js'
 import { ref } from 'vue'
-import { roundToDec } from '@/core/lists.ts'
+import { roundToDec } from '@/core/values/lists.ts'
 
 const PADDING = 50
 const GLIDE_MS = 1400

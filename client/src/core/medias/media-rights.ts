@@ -1,6 +1,6 @@
+import { parentPath } from '#common/paths.ts'
 import type { ContentPath, FileRecord } from '#common/records.ts'
 import { app_infos } from '../page/app-infos.ts'
-import { getParent } from '../paths.ts'
 import { canLoggedinContributeToFolder, canLoggedinSeeFolder, getFromCache } from '../rights.ts'
 
 /** Pages exported as files have no server that would do anything. */
@@ -14,6 +14,6 @@ export function canDownloadFrom(path: ContentPath): boolean {
 
 /** Whether one may have a media converted, or its preview made anew. */
 export function canChangeMedia({ $path }: FileRecord): boolean {
-  const folder = folderAt(getParent($path))
+  const folder = folderAt(parentPath($path))
   return folder !== undefined && canLoggedinContributeToFolder({ folder })
 }

@@ -1,6 +1,6 @@
 import { Previewer } from 'pagedjs'
 import { usePublicationFonts } from '@/core/page/publication-fonts.ts'
-import { wait } from '@/core/wait.ts'
+import { wait } from '@/core/values/wait.ts'
 import { handleAllChains } from '../grids/text-flow.ts'
 import { confine, readSheet } from '../styles/confine.ts'
 import { adaptSheet, withoutUnreadable } from './any-style.ts'
