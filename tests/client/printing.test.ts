@@ -135,9 +135,12 @@ test('a book of which something is on no page is not printed, and the class lear
   const project = await here.makeProject()
   const long = `<div style="white-space: nowrap">${words('w').join(' ')}</div>`
   const { path, chapters, addText } = await makeBook(here.admin, project, [{ text: 'hens' }, { text: long }])
-  const failure = async () =>
-    (await endOfExport(here, path, { recipe: 'pdf', view_mode: 'book' })).message.info
-  expect(await failure()).toMatch(
+  async function failure(language: string) {
+    const { message } = await endOfExport(here, path, { recipe: 'pdf', view_mode: 'book', language })
+    expect(message.code).toBe('pages_incomplete')
+    return message.info
+  }
+  expect(await failure('en')).toMatch(
     /^Error on chapter 2: a word or a picture doesn’t fit on its pages.*Shorten/,
   )
 
@@ -145,5 +148,5 @@ test('a book of which something is on no page is not printed, and the class lear
   const source_medias = [{ meta_filename: await addText(words('w').join(' ')) }]
   const grid = { section_type: 'grid', grid_areas: [{ id: 'A', ...place, source_medias }] }
   await here.admin.patch(`${path}/${chapters[1]}`, grid)
-  expect(await failure()).toMatch(/^Error on chapter 2: the text of area A is longer than its area.*enlarge/)
+  expect(await failure('fr')).toMatch(/^Erreur au chapitre 2\s: le texte de la zone A .* agrandissez/)
 })
