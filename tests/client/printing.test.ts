@@ -131,14 +131,19 @@ test.each([
   },
 )
 
-test('a book of which something is on no page is not printed, and the class learns which chapter it is', async () => {
+test('a book of which something is on no page is not printed, and the class learns where and what to do', async () => {
   const project = await here.makeProject()
-  const chapters = [
-    { text: 'hens' },
-    { text: `<div style="white-space: nowrap">${words('w').join(' ')}</div>` },
-  ]
-  const { path } = await makeBook(here.admin, project, chapters)
-  const end = await endOfExport(here, path, { recipe: 'pdf', view_mode: 'book' })
-  const info = 'Error on chapter 2: a word or a picture is on no page, or on two'
-  expect(end).toMatchObject({ event: 'failed', message: { info } })
+  const long = `<div style="white-space: nowrap">${words('w').join(' ')}</div>`
+  const { path, chapters, addText } = await makeBook(here.admin, project, [{ text: 'hens' }, { text: long }])
+  const failure = async () =>
+    (await endOfExport(here, path, { recipe: 'pdf', view_mode: 'book' })).message.info
+  expect(await failure()).toMatch(
+    /^Error on chapter 2: a word or a picture doesn’t fit on its pages.*Shorten/,
+  )
+
+  const place = { column_start: 1, column_end: 2, row_start: 1, row_end: 2 }
+  const source_medias = [{ meta_filename: await addText(words('w').join(' ')) }]
+  const grid = { section_type: 'grid', grid_areas: [{ id: 'A', ...place, source_medias }] }
+  await here.admin.patch(`${path}/${chapters[1]}`, grid)
+  expect(await failure()).toMatch(/^Error on chapter 2: the text of area A is longer than its area.*enlarge/)
 })

@@ -1,9 +1,9 @@
 import { computed, shallowRef, watch } from 'vue'
+import { parentPath } from '#common/paths.ts'
 import type { ContentPath, FileRecord, FolderRecord } from '#common/records.ts'
 import { api } from '../api.ts'
 import { app_infos } from '../page/app-infos.ts'
 import { is_captured } from '../page/publication-ready.ts'
-import { getParent } from '../values/paths.ts'
 import { canLoggedinContributeToFolder, canLoggedinSeeFolder, getFromCache } from '../rights.ts'
 
 /** Pages exported as files have no server that would do anything. */
@@ -39,6 +39,6 @@ export function useDownloadRight(path: () => ContentPath | undefined) {
 
 /** Whether one may have a media converted, or its preview made anew. */
 export function canChangeMedia({ $path }: FileRecord): boolean {
-  const folder = folderAt(getParent($path))
+  const folder = folderAt(parentPath($path))
   return folder !== undefined && canLoggedinContributeToFolder({ folder })
 }
