@@ -257,6 +257,26 @@ test('on a phone, a tap opens the pin below it while the page scrolls to the map
   await expect.poll(() => page.locator('._mapPopup').count()).toBe(0)
 })
 
+test('a place that was searched for is chosen and named also while a pin is open', async () => {
+  const { project, views } = await makeMap({ section_title: 'Walk' })
+  const source_medias = [{ meta_filename_in_project: await addPhoto(project, 900, 900) }]
+  await addModule(views[0]!, { source_medias, location: { longitude: 4, latitude: 45 } })
+  const page = await openMap(project)
+  await page.route(/search\?/, (route) =>
+    route.fulfill({
+      json: [1, 2, 3, 4, 5].map((at) => ({ display_name: `Lyon ${at}`, lat: '45.7', lon: '4.8' })),
+      headers: { 'access-control-allow-origin': '*' },
+    }),
+  )
+  await tap(page, 0.5, 0.5)
+  await page.locator('._mapPopup img').waitFor()
+  await page.getByRole('button', { name: 'Search' }).first().click()
+  await page.getByRole('searchbox').fill('Lyon')
+  await page.keyboard.press('Enter')
+  await page.getByRole('button', { name: 'Lyon 3' }).click()
+  await expect.poll(() => page.locator('._mapPopup').innerText()).toContain('Lyon 3')
+})
+
 test('a media is marked with the place where the tablet is', async () => {
   const project = await here.makeProject()
   const focus = await addPhoto(project, 40, 30)

@@ -16,7 +16,7 @@ async function expectShown(module: string, name: string, cases: (string | undefi
 }
 
 test('stored text comes out as markup that can do no harm', () =>
-  expectShown('client/src/core/sanitize.ts', 'sanitize', [
+  expectShown('client/src/core/values/sanitize.ts', 'sanitize', [
     ['<b style="color: red">a</b><script>b</script>', '<b style="color: red">a</b>'],
     ['<style>*{display:none}</style>a', 'a'],
     ['<form action="https://x.example"><i>a</i></form>', '<i>a</i>'],

@@ -11,8 +11,8 @@ import { api } from '@/core/api.ts'
 import { t } from '@/core/i18n/index.ts'
 import { loadPageAnew } from '@/core/page/late.ts'
 import { root } from '@/core/root.ts'
-import { toast } from '@/core/toasts.ts'
-import { wait } from '@/core/wait.ts'
+import { toast } from '@/core/telling/toasts.ts'
+import { wait } from '@/core/values/wait.ts'
 import HomeView from './pages/HomeView.vue'
 
 declare module 'vue-router' {

@@ -2,7 +2,7 @@ import { beforeEach, describe, expect, it, vi } from 'vitest'
 import { http } from './api.ts'
 import { app_infos } from './page/app-infos.ts'
 import { fakeServer, Refusal } from './fake-server.ts'
-import { toasts } from './toasts.ts'
+import { toasts } from './telling/toasts.ts'
 
 beforeEach(() => {
   localStorage.clear()

@@ -34,10 +34,6 @@ export const root = reactive({
   publication_include_mode: 'link' as 'link' | 'copy',
   /** Pixels per millimetre of printed pages; the server captures them with the same factor. */
   page_magnification: 3.7952,
-  default_new_module_width: 200,
-  default_new_module_height: 200,
-  default_new_module_left: 15,
-  default_new_module_top: 15,
 
   changeLocale,
   findMissingTranslations,

@@ -2,7 +2,7 @@ import { easeOut } from 'ol/easing.js'
 import { createEmpty, extend, type Extent } from 'ol/extent.js'
 import type OlMap from 'ol/Map.js'
 import { ref } from 'vue'
-import { roundToDec } from '@/core/lists.ts'
+import { roundToDec } from '@/core/values/lists.ts'
 
 const PADDING = 50
 const GLIDE_MS = 1400
@@ -22,8 +22,8 @@ export function useFraming({
   whole: () => Extent | undefined
   contents: () => (Extent | undefined)[]
   start_zoom: () => number | undefined
-  /** Pixels at the upper and the left edge that lie under buttons and panels. */
-  covered: () => { top: number; left: number }
+  /** Pixels at the edges that lie under buttons and panels. */
+  covered: () => { top: number; right: number; left: number }
 }) {
   const zoom = ref(0)
   let is_moved = false
@@ -32,9 +32,9 @@ export function useFraming({
   function padding() {
     const [width = 0, height = 0] = map.getSize() ?? []
     const least = Math.min(PADDING, width / 6, height / 6)
-    const { top, left } = covered()
+    const { top, right, left } = covered()
     const room = (covered: number, most: number) => Math.max(least, Math.min(covered, most))
-    return [room(top, height / 3), least, least, room(left, width / 2)]
+    return [room(top, height / 3), room(right, width / 5), least, room(left, width / 2)]
   }
 
   function frame() {

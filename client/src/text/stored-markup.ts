@@ -1,4 +1,4 @@
-import { sanitize } from '@/core/sanitize.ts'
+import { sanitize } from '@/core/values/sanitize.ts'
 
 /** Formatted texts are stored as markup, style sheets and markdown as they are typed. */
 export type SaveFormat = 'html' | 'raw'

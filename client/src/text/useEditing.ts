@@ -5,7 +5,7 @@ import { api } from '@/core/api.ts'
 import { hub, onHub } from '@/core/hub.ts'
 import { t } from '@/core/i18n/index.ts'
 import { loadLate, part_is_missing } from '@/core/page/late.ts'
-import { toast } from '@/core/toasts.ts'
+import { toast } from '@/core/telling/toasts.ts'
 import type { Session, SessionOptions } from './editor/session.ts'
 import { useRemoval } from './useRemoval.ts'
 

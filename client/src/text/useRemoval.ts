@@ -3,7 +3,7 @@ import type { ContentPath } from '#common/records.ts'
 import { api } from '@/core/api.ts'
 import { hub, onHub } from '@/core/hub.ts'
 import { t } from '@/core/i18n/index.ts'
-import { toast } from '@/core/toasts.ts'
+import { toast } from '@/core/telling/toasts.ts'
 
 /** What was removed from this page a moment ago. A text may have left the screen before its file went. */
 const removed_here = new Set<ContentPath>()

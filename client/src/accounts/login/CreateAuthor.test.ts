@@ -1,7 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { api } from '@/core/api.ts'
 import { app_infos } from '@/core/page/app-infos.ts'
-import { toasts } from '@/core/toasts.ts'
+import { toasts } from '@/core/telling/toasts.ts'
 import { button, settle, show } from '@/kit/test-page.ts'
 import CreateAuthor from './CreateAuthor.vue'
 

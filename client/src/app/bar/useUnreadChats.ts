@@ -1,5 +1,5 @@
 import { computed } from 'vue'
-import { useLiveFolders } from '@/core/live.ts'
+import { useLiveFolders } from '@/core/folders/live-folders.ts'
 import { canLoggedinSeeFolder, connected_as } from '@/core/rights.ts'
 import { root } from '@/core/root.ts'
 import { getIndexFromChatPath } from '@/projects/chats/read-index.ts'

@@ -1,4 +1,4 @@
-import { wait } from '@/core/wait.ts'
+import { wait } from '@/core/values/wait.ts'
 import { writeIndex } from './mp4-index.ts'
 import { writeDuration } from './webm-duration.ts'
 

@@ -3,8 +3,8 @@ import { hub } from '@/core/hub.ts'
 import { t } from '@/core/i18n/index.ts'
 import { holdPage } from '@/core/page/hold-page.ts'
 import { useWakeLock } from '@/core/page/wake-lock.ts'
-import { toast } from '@/core/toasts.ts'
-import { wait } from '@/core/wait.ts'
+import { toast } from '@/core/telling/toasts.ts'
+import { wait } from '@/core/values/wait.ts'
 import { startRecorder, type RecordedKind, type Recorder } from './recorder.ts'
 
 const TICK = 100

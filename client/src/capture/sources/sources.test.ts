@@ -1,6 +1,6 @@
 import { enableAutoUnmount, mount } from '@vue/test-utils'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { toasts } from '@/core/toasts.ts'
+import { toasts } from '@/core/telling/toasts.ts'
 import { kitComponents } from '@/kit/global-components.ts'
 import CaptureSettings from './CaptureSettings.vue'
 import { fakeDevices } from './fake-devices.ts'

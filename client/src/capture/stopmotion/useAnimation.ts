@@ -1,8 +1,8 @@
 import { computed } from 'vue'
+import { lastSegment } from '#common/paths.ts'
 import type { ContentPath, FileRecord } from '#common/records.ts'
-import { useLiveFolder } from '@/core/live.ts'
+import { useLiveFolder } from '@/core/folders/live-folders.ts'
 import { getFirstThumbURLForMedia, makeMediaFilePath } from '@/core/medias/media-urls.ts'
-import { getFilename } from '@/core/paths.ts'
 import { useStepSave } from '@/kit/saving/useStepSave.ts'
 import { readList, writeList, type Entry } from './images-list.ts'
 import { queueOf } from './picture-queue.ts'
@@ -30,7 +30,7 @@ export function useAnimation(path: () => ContentPath) {
   const queue = computed(() => queueOf(path()))
 
   const files = computed(
-    () => new Map(folder.value?.$files?.map((file): [string, FileRecord] => [getFilename(file.$path), file])),
+    () => new Map(folder.value?.$files?.map((file): [string, FileRecord] => [lastSegment(file.$path), file])),
   )
   /** The list may tell of a picture before the server answers whoever sent it. */
   const waiting = computed(() => {

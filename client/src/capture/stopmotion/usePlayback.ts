@@ -1,5 +1,5 @@
 import { onScopeDispose, ref } from 'vue'
-import { wait } from '@/core/wait.ts'
+import { wait } from '@/core/values/wait.ts'
 import type { Picture } from './useAnimation.ts'
 
 export const frame_rates = [2, 4, 8, 15, 24, 30]

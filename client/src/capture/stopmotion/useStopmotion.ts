@@ -1,10 +1,10 @@
 import { reactive, ref, shallowRef, watch } from 'vue'
 import { codeOf } from '#common/errors.ts'
+import { lastSegment } from '#common/paths.ts'
 import type { ContentPath } from '#common/records.ts'
-import { explain } from '@/core/explain.ts'
-import { getFilename } from '@/core/paths.ts'
+import { explain } from '@/core/telling/explain.ts'
 import { madeBy } from '@/core/tasks.ts'
-import { toast } from '@/core/toasts.ts'
+import { toast } from '@/core/telling/toasts.ts'
 import { useDelay } from '@/kit/panes/useDelay.ts'
 import { beginAnimation, queueOf, takeWithoutPlace } from './picture-queue.ts'
 
@@ -38,7 +38,7 @@ export function useStopmotion({
 
   /** Takes a name or a whole path; nothing closes the open one. */
   function open(wanted?: string) {
-    const next = wanted && getFilename(wanted)
+    const next = wanted && lastSegment(wanted)
     show_stopmotion_list.value = is_validating_stopmotion_video.value = false
     show_live_feed.value = true
     // To open what is open would close it.
@@ -79,7 +79,7 @@ export function useStopmotion({
   /** Tells the host of the film, should it still be there by then. */
   async function follow({ task_id }: { task_id: string }) {
     const film = await madeBy(task_id)
-    if (film) insertMedia(getFilename(film.$path))
+    if (film) insertMedia(lastSegment(film.$path))
   }
 
   return {

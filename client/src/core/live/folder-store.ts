@@ -4,9 +4,9 @@ import type { ContentPath, Fields, FileRecord, FolderRecord } from '#common/reco
 import { codeOf, type ErrorCode, type ErrorRecord } from '#common/errors.ts'
 import { folderAbove, isWithin, parentPath, ROOT } from '#common/paths.ts'
 import type { Hub } from '../hub.ts'
-import { isMissing } from '../missing.ts'
+import { isMissing } from '../telling/missing.ts'
 import { root } from '../root.ts'
-import { toast } from '../toasts.ts'
+import { toast } from '../telling/toasts.ts'
 import { normalizeRoomPath } from './room-name.ts'
 import { syncList, syncRecord, upsert } from './sync.ts'
 

@@ -1,3 +1,4 @@
+import { joinPath, parentPath, ROOT } from '#common/paths.ts'
 import type {
   ContentPath,
   Cover,
@@ -9,7 +10,6 @@ import type {
 } from '#common/records.ts'
 import { app_infos } from '../page/app-infos.ts'
 import { publicAddress } from '../page/public-address.ts'
-import { getParent } from '../paths.ts'
 
 /** Which of its pictures stands for a media that is no image; the first that was made counts. */
 const pictures: Partial<Record<MediaType, string[]>> = {
@@ -42,13 +42,13 @@ export function makeRelativeURLFromThumbs({
   const sizes = $type === 'image' ? ($thumbs as ThumbsBySize) : kind && kinds[kind]
   const name = sizes && sizes[resolution]
   if (!name) return false
-  return $path && !app_infos.page_is_standalone_html ? `./thumbs/${$path}/${name}` : `./thumbs/${name}`
+  return `./${joinPath('thumbs', app_infos.page_is_standalone_html ? '' : $path, name)}`
 }
 
 export function getFirstThumbURLForMedia({ file, resolution }: { file?: FileRecord; resolution: number }) {
   if (!file) return false
   const { $type, $path, $thumbs } = file
-  return makeRelativeURLFromThumbs({ $type, $path: getParent($path), $thumbs, resolution })
+  return makeRelativeURLFromThumbs({ $type, $path: parentPath($path), $thumbs, resolution })
 }
 
 /** A media file's path from the server's root; with a time stamp, a changed file is loaded anew. */
@@ -64,8 +64,8 @@ export function makeMediaFilePath({
   with_timestamp?: boolean
 }): string {
   if (app_infos.page_is_standalone_html) return `./medias/${$media_filename}`
-  const folder = getParent($path)
-  const path = `${folder && `/${folder}`}/${$media_filename}`
+  const folder = parentPath($path)
+  const path = `${folder === ROOT ? '' : `/${folder}`}/${$media_filename}`
   return with_timestamp ? `${path}?v=${$date_created ? +new Date($date_created) : Date.now()}` : path
 }
 

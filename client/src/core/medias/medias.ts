@@ -1,5 +1,5 @@
 import type { FileRecord } from '#common/records.ts'
-import { formatDate, formatDurationToHoursMinutesSeconds } from '../formats.ts'
+import { formatDate, formatDurationToHoursMinutesSeconds } from '../values/formats.ts'
 
 const heavy_formats =
   '.heic .cr3 .cr2 .raf .dng .rwl .nef .rw2 .x3f .arw .tif .tiff .webp ' +

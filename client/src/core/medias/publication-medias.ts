@@ -1,9 +1,8 @@
-import { lastSegment } from '#common/paths.ts'
+import { lastSegment, parentPath } from '#common/paths.ts'
 import type { ContentPath, SourceMedia } from '#common/records.ts'
 import { api } from '../api.ts'
-import { getParent } from '../paths.ts'
 import { root } from '../root.ts'
-import { tellFailure } from '../tell-failure.ts'
+import { tellFailure } from '../telling/tell-failure.ts'
 
 /**
  * The reference by which a publication shows a media. A media from elsewhere is copied first: into the project that
@@ -18,10 +17,10 @@ export async function prepareMediaForPublication({
   publication_path: ContentPath
   import_mode?: 'link' | 'copy'
 }): Promise<SourceMedia> {
-  const media_folder = getParent(path_to_source_media_meta)
+  const media_folder = parentPath(path_to_source_media_meta)
   if (media_folder === publication_path) return { meta_filename: lastSegment(path_to_source_media_meta) }
 
-  const home = import_mode === 'copy' ? publication_path : getParent(getParent(publication_path))
+  const home = import_mode === 'copy' ? publication_path : parentPath(parentPath(publication_path))
   const name =
     media_folder === home
       ? lastSegment(path_to_source_media_meta)

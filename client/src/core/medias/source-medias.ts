@@ -1,8 +1,8 @@
 import { computed, type ComputedRef } from 'vue'
+import { lastSegment, parentPath } from '#common/paths.ts'
 import type { ContentPath, FileRecord, SourceMedia } from '#common/records.ts'
 import { getFromCache } from '../rights.ts'
 import { app_infos } from '../page/app-infos.ts'
-import { getFilename, getParent } from '../paths.ts'
 
 /** The media that a module of a publication points at: its record, or a notice whose `$status` is `missing`. */
 export function getSourceMedia({
@@ -15,7 +15,7 @@ export function getSourceMedia({
 }): FileRecord | undefined {
   if (!source_media) return undefined
   const { _media, meta_filename, meta_filename_in_project, path } = source_media
-  const project_path = getParent(getParent(folder_path))
+  const project_path = parentPath(parentPath(folder_path))
   if (_media) return _media
   if (meta_filename) return getMediaInFolder({ folder_path, meta_filename })
   if (meta_filename_in_project)
@@ -23,7 +23,7 @@ export function getSourceMedia({
   if (path)
     return getMediaInFolder({
       folder_path: path.includes('publications') ? folder_path : project_path,
-      meta_filename: getFilename(path),
+      meta_filename: lastSegment(path),
     })
 }
 
@@ -42,8 +42,8 @@ function filesByPath(files: Files) {
 /** A file of a folder that the client holds. */
 export function getMediaInFolder({
   path_to_source_media_meta = '',
-  folder_path = getParent(path_to_source_media_meta),
-  meta_filename = getFilename(path_to_source_media_meta),
+  folder_path = parentPath(path_to_source_media_meta),
+  meta_filename = lastSegment(path_to_source_media_meta),
 }: {
   folder_path?: ContentPath
   meta_filename?: string

@@ -1,5 +1,5 @@
 import type { Http, HttpRequest } from '../api/http.ts'
-import { toast } from '../toasts.ts'
+import { toast } from '../telling/toasts.ts'
 
 const secrets = ['token', '$password', 'new_password', 'general_password', 'signup_password', 'sessionID']
 const in_headers = ['token', 'general_password', 'sessionID']

@@ -1,7 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import type { FolderRecord } from '#common/records.ts'
 import { api } from '@/core/api.ts'
-import { toasts } from '@/core/toasts.ts'
+import { toasts } from '@/core/telling/toasts.ts'
 import { button, settle, show } from '../test-page.ts'
 import BinFolder from './BinFolder.vue'
 import RemoveMenu from './RemoveMenu.vue'

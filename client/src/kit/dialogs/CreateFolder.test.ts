@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import { api } from '@/core/api.ts'
-import { toasts } from '@/core/toasts.ts'
+import { toasts } from '@/core/telling/toasts.ts'
 import { button, settle, show } from '../test-page.ts'
 import CreateFolder from './CreateFolder.vue'
 

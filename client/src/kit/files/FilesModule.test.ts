@@ -1,7 +1,7 @@
 import { flushPromises } from '@vue/test-utils'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { api } from '@/core/api.ts'
-import { toasts } from '@/core/toasts.ts'
+import { toasts } from '@/core/telling/toasts.ts'
 import { button, settle, show } from '../test-page.ts'
 import FilesModule from './FilesModule.vue'
 

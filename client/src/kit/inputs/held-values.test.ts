@@ -1,6 +1,6 @@
 import type { VueWrapper } from '@vue/test-utils'
 import { expect, test, vi } from 'vitest'
-import { toasts } from '@/core/toasts.ts'
+import { toasts } from '@/core/telling/toasts.ts'
 import { settle, show } from '../test-page.ts'
 import ColorInput from './ColorInput.vue'
 import NumberInput from './NumberInput.vue'

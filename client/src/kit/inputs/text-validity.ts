@@ -1,4 +1,4 @@
-import { withoutTags } from '@/core/strings.ts'
+import { withoutTags } from '@/core/values/strings.ts'
 
 export interface TextRules {
   required?: boolean

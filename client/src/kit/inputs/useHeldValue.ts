@@ -1,5 +1,5 @@
 import { computed, nextTick, shallowRef, watch } from 'vue'
-import { tellOnce } from '../saving/tell-failure.ts'
+import { tellOnce } from '../../core/telling/tell-failure.ts'
 
 export interface HeldValueOptions<T> {
   /** The value as its owner stores it. */

@@ -1,7 +1,7 @@
 import { beforeEach, describe, expect, test, vi } from 'vitest'
 import { effectScope, nextTick, ref } from 'vue'
 import { api } from '@/core/api.ts'
-import { toasts } from '@/core/toasts.ts'
+import { toasts } from '@/core/telling/toasts.ts'
 import { settle } from '../test-page.ts'
 import { useFieldSave, type FieldSaveOptions } from './useFieldSave.ts'
 

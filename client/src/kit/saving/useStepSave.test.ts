@@ -2,7 +2,7 @@ import { beforeEach, expect, test, vi } from 'vitest'
 import { effectScope, shallowRef } from 'vue'
 import type { Fields, FolderRecord } from '#common/records.ts'
 import { api } from '@/core/api.ts'
-import { toasts } from '@/core/toasts.ts'
+import { toasts } from '@/core/telling/toasts.ts'
 import { settle } from '../test-page.ts'
 import { listField, useStepSave } from './useStepSave.ts'
 

@@ -2,7 +2,7 @@ import { computed, shallowRef, watch } from 'vue'
 import { inTurn } from '#common/in-turn.ts'
 import type { ContentPath, Fields } from '#common/records.ts'
 import { changeMeta } from './change-meta.ts'
-import { tellFailure } from '@/core/tell-failure.ts'
+import { tellFailure } from '@/core/telling/tell-failure.ts'
 
 /** Gives the value after one change, or nothing when there is nothing to change. */
 export type Step<T> = (value: T) => T | undefined

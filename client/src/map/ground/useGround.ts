@@ -1,7 +1,7 @@
 import { onBeforeUnmount, onMounted, ref, shallowRef, watch } from 'vue'
 import type { FileRecord } from '#common/records.ts'
 import { t } from '@/core/i18n/index.ts'
-import { toast } from '@/core/toasts.ts'
+import { toast } from '@/core/telling/toasts.ts'
 import { createPictureGround, createTileGround, type Ground } from './ground.ts'
 import { loadPicture } from './picture.ts'
 

@@ -2,7 +2,7 @@ import type Layer from 'ol/layer/Layer.js'
 import type BaseLayer from 'ol/layer/Base.js'
 import OlMap from 'ol/Map.js'
 import { unByKey } from 'ol/Observable.js'
-import { withoutTags } from '@/core/strings.ts'
+import { withoutTags } from '@/core/values/strings.ts'
 import type { Ground } from '../ground/ground.ts'
 import type { Layout } from './formats.ts'
 

@@ -1,6 +1,6 @@
 import type { Position } from '#common/places.ts'
 import { t } from '@/core/i18n/index.ts'
-import { toast } from '@/core/toasts.ts'
+import { toast } from '@/core/telling/toasts.ts'
 
 /** Asks the device where it is, and says how that goes. */
 export function findOwnPosition(found: (position: Position) => void) {

@@ -1,7 +1,7 @@
 import type { FileRecord } from '#common/records.ts'
 import { api } from '@/core/api.ts'
 import { useTask } from '@/core/tasks.ts'
-import { telling } from '@/kit/saving/tell-failure.ts'
+import { telling } from '@/core/telling/tell-failure.ts'
 import { replaceOriginalWithNewFile } from '../edit/replace-original.ts'
 import { conversionOf, type Wishes } from './conversion.ts'
 

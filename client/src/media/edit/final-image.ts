@@ -1,5 +1,5 @@
 import type { FileRecord } from '#common/records.ts'
-import { getFilenameWithoutExt } from '@/core/paths.ts'
+import { getFilenameWithoutExt } from '@/core/values/paths.ts'
 
 /** PNG images stay what they are, with what is transparent in them; all others become JPEG. */
 export const staysPng = ({ $media_filename = '' }: FileRecord) => $media_filename.endsWith('.png')

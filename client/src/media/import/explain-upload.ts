@@ -1,5 +1,5 @@
 import { full_disk, type ErrorRecord } from '#common/errors.ts'
-import { explain } from '@/core/explain.ts'
+import { explain } from '@/core/telling/explain.ts'
 import { t } from '@/core/i18n/index.ts'
 
 const telling = [

@@ -1,14 +1,14 @@
 import { markRaw, reactive } from 'vue'
 import { codeOf, type ErrorRecord } from '#common/errors.ts'
+import { lastSegment } from '#common/paths.ts'
 import type { ContentPath, Fields, FileRecord } from '#common/records.ts'
 import { api } from '@/core/api.ts'
 import { connectionBack } from '@/core/page/connection-back.ts'
-import { cameLate, followPath } from '@/core/follow-path.ts'
+import { cameLate, followPath } from '@/core/folders/follow-path.ts'
 import { hub } from '@/core/hub.ts'
 import { t } from '@/core/i18n/index.ts'
-import { getFilename } from '@/core/paths.ts'
 import { connected_as } from '@/core/rights.ts'
-import { toast } from '@/core/toasts.ts'
+import { toast } from '@/core/telling/toasts.ts'
 import { explainUpload } from './explain-upload.ts'
 
 /** The names are keys of the texts that tell them. */
@@ -134,7 +134,7 @@ export function createUpload({
         $infos?.size === file.size &&
         $date_created &&
         +new Date($date_created) === file.lastModified &&
-        !isTaken(getFilename($path)),
+        !isTaken(lastSegment($path)),
     )
   }
 
@@ -144,7 +144,7 @@ export function createUpload({
     const folder = api.store[pathNow()]
     if (folder && !Array.isArray(folder))
       upload.sent_file = folder.$files?.find((known) => known.$path === $path)
-    return getFilename($path)
+    return lastSegment($path)
   }
 
   function rest() {

@@ -1,6 +1,6 @@
 import { computed, onScopeDispose, ref } from 'vue'
 import type { ContentPath, Fields } from '#common/records.ts'
-import { followPath } from '@/core/follow-path.ts'
+import { followPath } from '@/core/folders/follow-path.ts'
 import { holdPage } from '@/core/page/hold-page.ts'
 import { createUpload, type Upload } from './upload.ts'
 

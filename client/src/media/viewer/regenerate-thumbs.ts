@@ -1,9 +1,9 @@
 import { codeOf } from '#common/errors.ts'
 import type { ContentPath } from '#common/records.ts'
 import { api } from '@/core/api.ts'
-import { explain } from '@/core/explain.ts'
+import { explain } from '@/core/telling/explain.ts'
 import { t } from '@/core/i18n/index.ts'
-import { toast } from '@/core/toasts.ts'
+import { toast } from '@/core/telling/toasts.ts'
 
 /** Has the previews of a media made again, and says how it went. The new ones come with the folder's notices. */
 export async function regenerateThumbs(path: ContentPath) {

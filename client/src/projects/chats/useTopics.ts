@@ -1,6 +1,6 @@
 import { computed } from 'vue'
 import type { FolderRecord } from '#common/records.ts'
-import { useLiveFolders } from '@/core/live.ts'
+import { useLiveFolders } from '@/core/folders/live-folders.ts'
 import { canLoggedinSeeFolder } from '@/core/rights.ts'
 
 /** The topics that the person may see, the one that changed last first. */

@@ -1,7 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { reactive } from 'vue'
 import { api } from '@/core/api.ts'
-import { toasts } from '@/core/toasts.ts'
+import { toasts } from '@/core/telling/toasts.ts'
 import { settle, show } from '@/kit/test-page.ts'
 import DuplicateOrRemixProject from './DuplicateOrRemixProject.vue'
 

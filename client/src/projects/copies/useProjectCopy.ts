@@ -2,7 +2,7 @@ import { watch } from 'vue'
 import { codeOf } from '#common/errors.ts'
 import type { ContentPath, Fields } from '#common/records.ts'
 import { api } from '@/core/api.ts'
-import { useLiveFolders } from '@/core/live.ts'
+import { useLiveFolders } from '@/core/folders/live-folders.ts'
 import { setDefaultContentAdmins } from '@/core/rights.ts'
 
 export type CopyMode = 'duplicate' | 'move' | 'remix'

@@ -1,10 +1,10 @@
 import { codeOf } from '#common/errors.ts'
 import type { MakeRecord, MakeType } from '#common/makes.ts'
+import { lastSegment, parentPath } from '#common/paths.ts'
 import type { ContentPath, FileRecord, MediaType } from '#common/records.ts'
 import { api } from '@/core/api.ts'
 import { tValue } from '@/core/i18n/index.ts'
-import { getFilename, getParent } from '@/core/paths.ts'
-import { telling } from '@/kit/saving/tell-failure.ts'
+import { telling } from '@/core/telling/tell-failure.ts'
 
 const MOST_ATTEMPTS = 20
 
@@ -59,9 +59,9 @@ export const waysToMake = ({ $type }: FileRecord): Way[] => ($type && ways[$type
 
 export const createMakeFrom = ({ $path }: FileRecord, { type, field }: Way) =>
   createMake({
-    project_path: getParent($path),
+    project_path: parentPath($path),
     type,
     joint: '-',
     ...(type === 'video_effects' && { effect_type: 'black_and_white' }),
-    ...(field && { [field]: getFilename($path) }),
+    ...(field && { [field]: lastSegment($path) }),
   })

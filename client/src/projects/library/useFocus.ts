@@ -1,9 +1,9 @@
 import { computed, nextTick, onBeforeUnmount, onMounted, ref, watch, type Ref } from 'vue'
+import { lastSegment } from '#common/paths.ts'
 import type { FileRecord } from '#common/records.ts'
-import { getFilename } from '@/core/paths.ts'
 import { isKeyFor } from '@/kit/panes/whose-key.ts'
 
-export const nameOf = ({ $path }: FileRecord) => getFilename($path)
+export const nameOf = ({ $path }: FileRecord) => lastSegment($path)
 
 const steps: Record<string, 1 | -1> = { w: -1, z: -1, ArrowLeft: -1, s: 1, ArrowRight: 1 }
 

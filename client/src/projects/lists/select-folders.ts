@@ -1,6 +1,6 @@
 import type { FolderRecord } from '#common/records.ts'
 import { getAuthor } from '@/core/rights.ts'
-import { normalizeStringForSearch } from '@/core/strings.ts'
+import { normalizeStringForSearch } from '@/core/values/strings.ts'
 import type { PageFilter } from './page-filters.ts'
 
 export type FolderType = 'project' | 'author' | 'publication' | 'space'

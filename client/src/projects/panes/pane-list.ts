@@ -1,5 +1,5 @@
 import { app_infos } from '@/core/page/app-infos.ts'
-import { copy } from '@/core/copy.ts'
+import { copy } from '@/core/values/copy.ts'
 
 export type PaneType = 'capture' | 'collect' | 'make' | 'publish' | 'notes_todo' | 'chats'
 

@@ -2,7 +2,7 @@ import { computed, reactive } from 'vue'
 import { lastSegment } from '#common/paths.ts'
 import type { ContentPath, Fields, FileRecord, FolderRecord } from '#common/records.ts'
 import { api } from '@/core/api.ts'
-import { tellFailure } from '@/core/tell-failure.ts'
+import { tellFailure } from '@/core/telling/tell-failure.ts'
 import { stepsBy } from '@/kit/lists/order.ts'
 import { listField, useStepSave } from '@/kit/saving/useStepSave.ts'
 

@@ -1,11 +1,10 @@
-import { lastSegment } from '#common/paths.ts'
+import { lastSegment, parentPath } from '#common/paths.ts'
 import type { MetaFilename, PublicationRecord } from '#common/publications.ts'
 import type { ContentPath, FileRecord } from '#common/records.ts'
 import { api } from '@/core/api.ts'
-import { getParent } from '@/core/paths.ts'
 import { projectMediasOf, renameProjectMedias } from './media-references.ts'
 
-const projectOf = (publication_path: ContentPath) => getParent(getParent(publication_path))
+const projectOf = (publication_path: ContentPath) => parentPath(parentPath(publication_path))
 
 /** The medias that a publication shows and that lie in its project, as far as they are still there. */
 export async function linkedMedias(publication: PublicationRecord): Promise<MetaFilename[]> {

@@ -1,12 +1,12 @@
+import { parentPath } from '#common/paths.ts'
 import { positionOf } from '#common/places.ts'
 import type { MetaFilename, ModuleType, ShapeType } from '#common/publications.ts'
 import type { ContentPath, Fields, FileRecord, SourceMedia } from '#common/records.ts'
 import { api } from '@/core/api.ts'
 import { prepareMediaForPublication } from '@/core/medias/publication-medias.ts'
 import { getMediaInFolder } from '@/core/medias/source-medias.ts'
-import { getParent } from '@/core/paths.ts'
 import { root } from '@/core/root.ts'
-import { telling } from '@/kit/saving/tell-failure.ts'
+import { telling } from '@/core/telling/tell-failure.ts'
 import { discard } from '../structure/modules.ts'
 
 /** Where new modules go, and what each of them gets. */
@@ -24,7 +24,7 @@ export type JoiningMedia = Pick<FileRecord, '$path' | '$type' | '$infos' | '$loc
 
 /** Where medias are kept that are made for a publication. */
 export const homeOfNewMedias = (publication_path: ContentPath) =>
-  root.publication_include_mode === 'link' ? getParent(getParent(publication_path)) : publication_path
+  root.publication_include_mode === 'link' ? parentPath(parentPath(publication_path)) : publication_path
 
 /** What the client knows of medias that were just made. */
 export const joiningMedias = (paths: ContentPath[]): JoiningMedia[] =>

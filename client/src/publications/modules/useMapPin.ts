@@ -5,7 +5,7 @@ import type { ContentPath, Fields } from '#common/records.ts'
 import { api } from '@/core/api.ts'
 import { hub, onHub } from '@/core/hub.ts'
 import { scrollerOf } from '@/kit/layout/scroller-of.ts'
-import { telling } from '@/kit/saving/tell-failure.ts'
+import { telling } from '@/core/telling/tell-failure.ts'
 
 /** What the map of a publication says about its modules; only maps provide it. */
 export interface MapOptions {

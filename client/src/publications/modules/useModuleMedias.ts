@@ -1,11 +1,11 @@
 import { computed, ref } from 'vue'
+import { parentPath } from '#common/paths.ts'
 import type { ModuleRecord } from '#common/publications.ts'
 import type { FileRecord, SourceMedia } from '#common/records.ts'
 import { includeMedias } from '@/core/medias/publication-medias.ts'
 import { getSourceMedia } from '@/core/medias/source-medias.ts'
-import { getParent } from '@/core/paths.ts'
 import { getFromCache } from '@/core/rights.ts'
-import { telling } from '@/kit/saving/tell-failure.ts'
+import { telling } from '@/core/telling/tell-failure.ts'
 import { useStepSave } from '@/kit/saving/useStepSave.ts'
 import { deleteOwnMedias } from '../structure/modules.ts'
 import type { JoiningMedia } from './create-modules.ts'
@@ -32,8 +32,8 @@ export function useModuleMedias({
   /** The last media was taken out. */
   onEmptied: () => void
 }) {
-  const publication_path = getParent(module().$path)
-  const project_path = getParent(getParent(publication_path))
+  const publication_path = parentPath(module().$path)
+  const project_path = parentPath(parentPath(publication_path))
 
   const { value: entries, change } = useStepSave<readonly SourceMedia[]>({
     path: () => module().$path,

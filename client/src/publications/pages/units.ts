@@ -1,5 +1,5 @@
 import type { PublicationRecord } from '#common/publications.ts'
-import { roundToDec } from '@/core/lists.ts'
+import { roundToDec } from '@/core/values/lists.ts'
 import { root } from '@/core/root.ts'
 
 type LayoutMode = PublicationRecord['layout_mode']

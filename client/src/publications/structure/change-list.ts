@@ -2,7 +2,7 @@ import { inTurn } from '#common/in-turn.ts'
 import type { ContentPath, Fields } from '#common/records.ts'
 import { untilDone } from '@/core/page/connection-back.ts'
 import { changeMeta } from '@/kit/saving/change-meta.ts'
-import { telling } from '@/kit/saving/tell-failure.ts'
+import { telling } from '@/core/telling/tell-failure.ts'
 
 /**
  * Changes a list that several people change at once; a step that gives nothing leaves it alone. Answers whether there

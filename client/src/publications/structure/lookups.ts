@@ -1,4 +1,4 @@
-import { lastSegment } from '#common/paths.ts'
+import { lastSegment, parentPath } from '#common/paths.ts'
 import type {
   MetaFilename,
   ModuleRecord,
@@ -9,7 +9,6 @@ import type {
 } from '#common/publications.ts'
 import type { FileRecord } from '#common/records.ts'
 import { getSourceMedia } from '@/core/medias/source-medias.ts'
-import { getParent } from '@/core/paths.ts'
 
 /** The fields that hold an ordered list of sections. */
 export type SectionsGroup = 'sections_list'
@@ -118,7 +117,7 @@ export function getMediasAlreadyPresentInPublication({
 /** False when the module can't show medias, nothing when its media isn't there. */
 export function firstMedia(module?: ModuleRecord): FileRecord | false | undefined {
   if (!module || !Array.isArray(module.source_medias)) return false
-  return getSourceMedia({ source_media: module.source_medias[0], folder_path: getParent(module.$path) })
+  return getSourceMedia({ source_media: module.source_medias[0], folder_path: parentPath(module.$path) })
 }
 
 export function getModuleType(

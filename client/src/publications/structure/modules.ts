@@ -1,12 +1,11 @@
-import { lastSegment } from '#common/paths.ts'
+import { lastSegment, parentPath } from '#common/paths.ts'
 import type { MetaFilename, ModuleRecord, PublicationRecord } from '#common/publications.ts'
 import type { ContentPath, Fields, FolderRecord, SourceMedia } from '#common/records.ts'
 import { api } from '@/core/api.ts'
 import { getSourceMedia } from '@/core/medias/source-medias.ts'
-import { getParent } from '@/core/paths.ts'
 import { getFromCache } from '@/core/rights.ts'
 import { insertBefore, without } from '@/kit/lists/order.ts'
-import { telling } from '@/kit/saving/tell-failure.ts'
+import { telling } from '@/core/telling/tell-failure.ts'
 import { changeList, placeBefore } from './change-list.ts'
 import { getModulesForSection, type ModulesHolder } from './lookups.ts'
 
@@ -86,7 +85,7 @@ export async function deleteModule({
   module: ModuleRecord
   with_content: boolean
 }) {
-  const publication_path = getParent(module.$path)
+  const publication_path = parentPath(module.$path)
   // A move that broke off left it in two sections: it only leaves the one.
   const name = lastSegment(module.$path)
   const sections = (getFromCache(publication_path)?.$files ?? []) as ModulesHolder[]
@@ -103,7 +102,7 @@ export async function deleteModule({
 /** The same for many modules of one publication, in few requests. */
 export async function deleteModules(modules: ModuleRecord[]) {
   if (!modules.length) return
-  const publication_path = getParent(modules[0]!.$path)
+  const publication_path = parentPath(modules[0]!.$path)
   const medias = modules.flatMap(({ source_medias }) => source_medias ?? []).map(withoutPath)
   const own = [...new Set(medias.flatMap(({ meta_filename }) => meta_filename ?? []))]
   await telling(() => deleteOwnMedias({ publication_path, meta_filenames: own, except: modules })).catch(
@@ -156,7 +155,7 @@ export async function duplicateModuleWithSourceMedias({
   og_module: ModuleRecord
   addtl_meta_to_module?: Fields
 }): Promise<MetaFilename> {
-  const folder_path = getParent(og_module.$path)
+  const folder_path = parentPath(og_module.$path)
   const copies: MetaFilename[] = []
 
   async function copyOwn(source_media: SourceMedia): Promise<SourceMedia> {

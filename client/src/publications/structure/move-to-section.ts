@@ -4,7 +4,7 @@ import type { SectionRecord } from '#common/publications.ts'
 import type { ContentPath, Fields } from '#common/records.ts'
 import { api } from '@/core/api.ts'
 import { readNow } from '@/kit/saving/change-meta.ts'
-import { telling } from '@/kit/saving/tell-failure.ts'
+import { telling } from '@/core/telling/tell-failure.ts'
 import { changeList } from './change-list.ts'
 import { unlistModule } from './modules.ts'
 

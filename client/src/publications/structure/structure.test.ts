@@ -2,7 +2,7 @@ import { beforeEach, describe, expect, test, vi } from 'vitest'
 import type { PublicationRecord, SectionRecord } from '#common/publications.ts'
 import type { Fields, FileRecord, FolderRecord } from '#common/records.ts'
 import { api } from '@/core/api.ts'
-import { toasts } from '@/core/toasts.ts'
+import { toasts } from '@/core/telling/toasts.ts'
 import {
   deleteModule,
   discard,

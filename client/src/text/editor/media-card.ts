@@ -1,5 +1,5 @@
 import { BlockEmbed } from 'quill/blots/block.js'
-import { sanitize } from '@/core/sanitize.ts'
+import { sanitize } from '@/core/values/sanitize.ts'
 
 const tags = { image: 'img', video: 'video', audio: 'audio', text: 'blockquote' } as const
 

@@ -2,7 +2,7 @@ import Quill, { Delta, type EmitterSource } from 'quill'
 import { Connection, types } from 'sharedb/lib/client'
 import type { Doc } from 'sharedb/lib/sharedb'
 import { closings, richText, shared_texts, type Beginning, type Change } from '#common/shared-texts.ts'
-import { wait } from '@/core/wait.ts'
+import { wait } from '@/core/values/wait.ts'
 import { mergeTexts } from './merge-texts.ts'
 import { SharedPast } from './shared-past.ts'
 

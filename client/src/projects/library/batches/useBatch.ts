@@ -1,8 +1,8 @@
 import { onScopeDispose, ref, shallowReactive } from 'vue'
 import { codeOf } from '#common/errors.ts'
+import { lastSegment } from '#common/paths.ts'
 import type { ContentPath, FileRecord } from '#common/records.ts'
-import { explain } from '@/core/explain.ts'
-import { getFilename } from '@/core/paths.ts'
+import { explain } from '@/core/telling/explain.ts'
 
 /**
  * Does the same with many medias, one after the other. A failure stops the work and says where and why; another run
@@ -39,7 +39,7 @@ export function useBatch({
         await work(media)
         done.add(media.$path)
       } catch (error) {
-        const name = getFilename(media.$path).replace(/\.meta\.txt$/, '')
+        const name = lastSegment(media.$path).replace(/\.meta\.txt$/, '')
         failure.value = `${name}: ${refusal?.() ?? explain(codeOf(error))}`
         // It must not hold up the others: somebody may have removed it.
         in_turn = [...in_turn.filter((other) => other !== media), media]

@@ -1,4 +1,4 @@
-import { wait } from '@/core/wait.ts'
+import { wait } from '@/core/values/wait.ts'
 
 /** People rest so long between two words, but not between two letters. */
 const REST_MS = 300

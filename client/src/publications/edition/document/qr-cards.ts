@@ -1,5 +1,5 @@
 import type { FileRecord } from '#common/records.ts'
-import { formatDurationToHoursMinutesSeconds } from '@/core/formats.ts'
+import { formatDurationToHoursMinutesSeconds } from '@/core/values/formats.ts'
 import { t, tValue } from '@/core/i18n/index.ts'
 import { getFirstThumbURLForMedia, mediaPageAddress } from '@/core/medias/media-urls.ts'
 import { attributes, escapeMarkup } from './markup.ts'

@@ -1,5 +1,5 @@
 import DOMPurify from 'dompurify'
-import { rules } from '@/core/sanitize.ts'
+import { rules } from '@/core/values/sanitize.ts'
 
 /** A purifier of its own, so that its hooks change no other text. */
 const purifier = DOMPurify(window)

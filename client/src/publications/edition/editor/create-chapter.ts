@@ -2,7 +2,7 @@ import type { ChapterRecord, ChapterType, MetaFilename, PublicationRecord } from
 import { lastSegment } from '#common/paths.ts'
 import { api } from '@/core/api.ts'
 import { t } from '@/core/i18n/index.ts'
-import { telling } from '@/kit/saving/tell-failure.ts'
+import { telling } from '@/core/telling/tell-failure.ts'
 import { mainTextOf } from '../document/chapter-contents.ts'
 import { discard } from '../../structure/modules.ts'
 import { createSection2, removeSection2 } from '../../structure/sections.ts'

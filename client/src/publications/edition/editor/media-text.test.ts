@@ -4,7 +4,7 @@ import { readShortcodes } from '../document/shortcodes.ts'
 import { makeStringFromMedias, turnHtmlToMarkdown } from './media-text.ts'
 
 // It needs the parser of a real browser.
-vi.mock('@/core/sanitize.ts', () => ({ sanitize: (markup: string) => markup }))
+vi.mock('@/core/values/sanitize.ts', () => ({ sanitize: (markup: string) => markup }))
 
 test.each([
   ['<p>One</p><p>two <a href="https://x.org">here</a></p>', 'One\ntwo [here](https://x.org)'],

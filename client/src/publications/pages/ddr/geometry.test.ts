@@ -86,6 +86,7 @@ test.each([
   ['beyond the right edge', { x: 620, y: 50 }, { x: 400, y: 50 }],
   ['beyond the upper left corner', { x: -300, y: -90 }, { x: 0, y: 0 }],
   ['across an edge', { x: 450, y: -20 }, { x: 450, y: -20 }],
+  ['between two pixels', { x: 75.91, y: 20.4 }, { x: 75.91, y: 20.4 }],
 ])('a box that is let go %s can still be seen', (_case, dropped, place) => {
   const box = { width: 100, height: 80, rotation: 0 }
   expect(backOntoPage({ ...box, ...dropped }, { width: 500, height: 400 })).toEqual({ ...box, ...place })

@@ -73,14 +73,10 @@ export function backOntoPage(box: Geometry, page: { width: number; height: numbe
   const back = (axis: 'x' | 'y', length: number) => {
     const places = corners.map((corner) => corner[axis])
     const [first, last] = [Math.min(...places), Math.max(...places)]
-    if (first < length && last > 0) return 0
-    return last <= 0 ? -first : Math.max(length - last, -first)
+    if (first < length && last > 0) return box[axis]
+    return Math.round(box[axis] + (last <= 0 ? -first : Math.max(length - last, -first)))
   }
-  return {
-    ...box,
-    x: Math.round(box.x + back('x', page.width)),
-    y: Math.round(box.y + back('y', page.height)),
-  }
+  return { ...box, x: back('x', page.width), y: back('y', page.height) }
 }
 
 function snapSize(wanted: number, start: number, step: number) {

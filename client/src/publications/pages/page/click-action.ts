@@ -1,7 +1,7 @@
 import type { ModuleRecord } from '#common/publications.ts'
 import { hub } from '@/core/hub.ts'
 import { t } from '@/core/i18n/index.ts'
-import { openLink, safeLink } from '@/core/links.ts'
+import { openLink, safeLink } from '@/core/values/links.ts'
 import { withProtocol } from '@/core/medias/embeds.ts'
 
 interface Action {

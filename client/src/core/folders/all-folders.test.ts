@@ -1,9 +1,9 @@
 import { expect, test, vi } from 'vitest'
 import { effectScope } from 'vue'
 import type { FolderRecord } from '#common/records.ts'
-import { api } from './api.ts'
-import { useAllFolders } from './folders.ts'
-import { hub } from './hub.ts'
+import { api } from '../api.ts'
+import { useAllFolders } from './all-folders.ts'
+import { hub } from '../hub.ts'
 
 test('lists that were asked for while the server was out of reach come with it', async () => {
   vi.spyOn(api, 'join').mockResolvedValue()

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { toast, toasts } from './toasts.ts'
-import { init_title_popper } from './page/tooltips.ts'
+import { init_title_popper } from '../page/tooltips.ts'
 
 beforeEach(() => void vi.useFakeTimers())
 afterEach(() => {

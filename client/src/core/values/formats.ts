@@ -1,4 +1,4 @@
-import { language, t } from './i18n/index.ts'
+import { language, t } from '../i18n/index.ts'
 
 type Time = Date | string | number
 

@@ -8,8 +8,8 @@ import {
   formatDurationToHoursMinutesSecondsDeciseconds,
   formatRecentDateTime,
 } from './formats.ts'
-import { changeLocale } from './i18n/index.ts'
-import { groupFilesBy } from './medias/medias.ts'
+import { changeLocale } from '../i18n/index.ts'
+import { groupFilesBy } from '../medias/medias.ts'
 
 beforeAll(() => changeLocale('en'))
 beforeEach(() => vi.setSystemTime('2026-05-06T14:32:00'))

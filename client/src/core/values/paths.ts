@@ -1,5 +1,4 @@
 import type { ContentPath } from '#common/records.ts'
-import { lastSegment } from '#common/paths.ts'
 
 export interface Slugs {
   space_slug?: string
@@ -18,13 +17,6 @@ export function createURLFromPath(path: ContentPath): string {
   if (type === 'spaces') return `/+${rest!.replace(/^([^/]*)\/projects\//, '$1/')}`
   return path
 }
-
-/** The text before the last slash; nothing for a path of one segment. */
-export function getParent(path: string) {
-  return path.slice(0, Math.max(path.lastIndexOf('/'), 0))
-}
-
-export const getFilename: (path: string) => string = lastSegment
 
 export function getFilenameWithoutExt(filename: string) {
   return filename.slice(0, Math.max(filename.lastIndexOf('.'), 0))

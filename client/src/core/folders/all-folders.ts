@@ -1,8 +1,8 @@
 import { computed, onScopeDispose, reactive, ref, watch, watchEffect } from 'vue'
 import type { ContentPath, FolderRecord } from '#common/records.ts'
-import { api } from './api.ts'
-import { onHub } from './hub.ts'
-import { canLoggedinSeeFolder } from './rights.ts'
+import { api } from '../api.ts'
+import { onHub } from '../hub.ts'
+import { canLoggedinSeeFolder } from '../rights.ts'
 
 /** A copy of a folder with the folders below it; it doesn't follow changes. */
 export interface FolderBranch extends FolderRecord {

@@ -1,5 +1,5 @@
 import type { ErrorCode } from '#common/errors.ts'
-import { t, tValue, type MessageKey } from './i18n/index.ts'
+import { t, tValue, type MessageKey } from '../i18n/index.ts'
 
 /** Codes that mean the same to people. The text of any other has its name. */
 const texts: Partial<Record<ErrorCode, MessageKey>> = {

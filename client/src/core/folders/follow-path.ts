@@ -1,9 +1,9 @@
 import { codeOf } from '#common/errors.ts'
 import { isWithin, movedAlong } from '#common/paths.ts'
 import type { ContentPath } from '#common/records.ts'
-import { hub } from './hub.ts'
-import { isMissing } from './missing.ts'
-import { wait } from './wait.ts'
+import { hub } from '../hub.ts'
+import { isMissing } from '../telling/missing.ts'
+import { wait } from '../values/wait.ts'
 
 /** The server refuses what is sent to a folder's old place a little before it tells that the folder moved. */
 const NOTICE_MAY_TAKE = 1000

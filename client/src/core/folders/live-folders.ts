@@ -2,8 +2,8 @@ import { computed, ref, shallowRef, toValue, watch, type MaybeRefOrGetter } from
 import { codeOf, type ErrorCode } from '#common/errors.ts'
 import { folderAbove, isWithin, listsAbove } from '#common/paths.ts'
 import type { ContentPath, FolderRecord } from '#common/records.ts'
-import { api } from './api.ts'
-import { onHub } from './hub.ts'
+import { api } from '../api.ts'
+import { onHub } from '../hub.ts'
 
 type Path = MaybeRefOrGetter<ContentPath | undefined>
 

@@ -1,9 +1,9 @@
 import { watch, type Ref } from 'vue'
 import type { ContentPath, FolderRecord } from '#common/records.ts'
 import { isWithin, movedAlong } from '#common/paths.ts'
-import { api } from './api.ts'
-import { onHub } from './hub.ts'
-import { updateDocumentTitle } from './page/page-title.ts'
+import { api } from '../api.ts'
+import { onHub } from '../hub.ts'
+import { updateDocumentTitle } from '../page/page-title.ts'
 
 /** Tells the others which page this device shows. */
 export function reportPage(path: ContentPath | '/' | '404') {

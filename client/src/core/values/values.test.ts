@@ -1,10 +1,11 @@
 import { describe, expect, it } from 'vitest'
 import { reactive } from 'vue'
+import { parentPath } from '#common/paths.ts'
 import { copy } from './copy.ts'
-import { transformURL } from './medias/embeds.ts'
+import { transformURL } from '../medias/embeds.ts'
 import { extractArr, move, roundToDec } from './lists.ts'
 import { safeLink } from './links.ts'
-import { createPath, createURLFromPath, decomposePath, getFilenameWithoutExt, getParent } from './paths.ts'
+import { createPath, createURLFromPath, decomposePath, getFilenameWithoutExt } from './paths.ts'
 import { twoStringsMatch, twoStringsSearch } from './strings.ts'
 
 /** One row a case: what goes in, what comes out. */
@@ -37,10 +38,10 @@ describe('paths', () => {
     [{ space_slug: 's', project_slug: 'p' }, 'spaces/s/projects/p'],
     [{ project_slug: 'p' }, false],
   ])
-  table('parent', getParent, [
+  table('parent', parentPath, [
     ['spaces/s', 'spaces'],
-    ['spaces', ''],
-    ['', ''],
+    ['spaces', '.'],
+    ['', '.'],
   ])
   table('name without ending', getFilenameWithoutExt, [
     ['archive.tar.gz', 'archive.tar'],
