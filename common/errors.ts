@@ -37,6 +37,7 @@ export const errorCodes = [
   'not_allowed_to_copy_folder',
   'not_allowed_to_copy_to_folder',
   'not_found',
+  'pages_incomplete',
   'record_too_long',
   'required_field_missing',
   'session_not_found',

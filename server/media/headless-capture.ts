@@ -1,6 +1,6 @@
 import { setTimeout as wait } from 'node:timers/promises'
 import type { Browser, BrowserContextOptions } from 'playwright-core'
-import { CodedError } from '#common/errors.ts'
+import { codeOf, CodedError } from '#common/errors.ts'
 import { dev } from '../log/dev-log.ts'
 import { maskSecrets } from '../log/secrets.ts'
 import { runtime, type PageCapture, type PagePrinting } from '../runtime.ts'
@@ -168,6 +168,7 @@ interface Word {
   ready: boolean
   /** It can't show what it should. */
   error?: string
+  code?: string
 }
 
 async function openPage(browser: Browser, options: BrowserContextOptions, last_word?: Word) {
@@ -186,7 +187,7 @@ async function openPage(browser: Browser, options: BrowserContextOptions, last_w
   await context.addInitScript(() => {
     const page = globalThis as unknown as PageWindow
     page.addEventListener('READY_FOR_EXPORT', ({ detail }) =>
-      page.tellCapture({ ready: detail?.ready === true, error: detail?.error }),
+      page.tellCapture({ ready: detail?.ready === true, error: detail?.error, code: detail?.code }),
     )
   })
   const page = await context.newPage()
@@ -200,7 +201,7 @@ async function openPage(browser: Browser, options: BrowserContextOptions, last_w
     if (last_word && !last_word.ready) onUnready()
     do {
       while (last_word && !last_word.ready) {
-        if (last_word.error) throw new Error(last_word.error)
+        if (last_word.error) throw new CodedError(last_word.code ?? 'unknown_error', last_word.error)
         await nextWord()
       }
       await wait(patience.settling)
@@ -213,15 +214,12 @@ async function openPage(browser: Browser, options: BrowserContextOptions, last_w
 
 interface PageWindow {
   tellCapture(word: Word): void
-  addEventListener(
-    name: string,
-    listener: (event: { detail?: { ready?: unknown; error?: string } }) => void,
-  ): void
+  addEventListener(name: string, listener: (event: { detail?: Partial<Word> }) => void): void
 }
 
 /** The library adds a log of what it did, and names the address, which may carry a token. */
 function firstLineOf(error: Error): Error {
-  return new Error(maskSecrets(error.message.split('\n')[0]!))
+  return new CodedError(codeOf(error), maskSecrets(error.message.split('\n')[0]!))
 }
 
 export async function onExit() {

@@ -37,6 +37,7 @@ test('whatever a book holds, its pages hold every word and picture once, in thei
 const chapter = (content: string) => ({ title: '', content, column_count: 1, starts_on_page: 'page' })
 const picture = '(image: http://book.test/w1/900x1200.svg)'
 const chapters = [chapter('w0'), chapter(`${picture}\n\nw2`)]
+const marks = Array.from({ length: 500 }, (_, place) => `w${place}`)
 
 test.each<[what: string, css: string, found: object]>([
   [
@@ -54,4 +55,28 @@ test.each<[what: string, css: string, found: object]>([
 ])('a book is laid out with %s', async (_what, css, found) => {
   const printed = await print({ chapters, css, page_width: 148, page_height: 210 })
   expect(printed).toMatchObject({ marks: ['w0', 'w1', 'w2'], incomplete: [], unreadable: [], ...found })
+})
+
+test.each([
+  [
+    'a box that browsers never divide',
+    `<div class="box">${marks.join('<br>')}</div>`,
+    '.box { display: inline-block; overflow: auto }',
+  ],
+  [
+    'a paper of its own',
+    `<div>${marks.join(' ')}</div>`,
+    '@page wide { size: A3 landscape } div { page: wide }',
+  ],
+  ['words in a drawing', `<svg viewBox="0 0 9 9"><text x="8">beyond</text></svg>\n\n${marks.join(' ')}`, ''],
+])('a book loses nothing to %s', async (_what, content, css) => {
+  const printed = await print({ chapters: [chapter(content)], css, page_width: 148, page_height: 210 })
+  expect(printed).toMatchObject({ marks, incomplete: [] })
+})
+
+test('what fits on no page is told, and all the rest is on its pages', async () => {
+  const content = `w0\n\n<p class="far">beyond</p>\n\n${marks.slice(1).join(' ')}`
+  const css = '.far { position: absolute; left: 9999px }'
+  const printed = await print({ chapters: [chapter(content)], css, page_width: 148, page_height: 210 })
+  expect(printed).toMatchObject({ marks, incomplete: [{ chapter_number: 1 }] })
 })

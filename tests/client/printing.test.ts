@@ -131,14 +131,22 @@ test.each([
   },
 )
 
-test('a book of which something is on no page is not printed, and the class learns which chapter it is', async () => {
+test('a book of which something is on no page is not printed, and the class learns where and what to do', async () => {
   const project = await here.makeProject()
-  const chapters = [
-    { text: 'hens' },
-    { text: `<div style="white-space: nowrap">${words('w').join(' ')}</div>` },
-  ]
-  const { path } = await makeBook(here.admin, project, chapters)
-  const end = await endOfExport(here, path, { recipe: 'pdf', view_mode: 'book' })
-  const info = 'Error on chapter 2: a word or a picture is on no page, or on two'
-  expect(end).toMatchObject({ event: 'failed', message: { info } })
+  const long = `<div style="white-space: nowrap">${words('w').join(' ')}</div>`
+  const { path, chapters, addText } = await makeBook(here.admin, project, [{ text: 'hens' }, { text: long }])
+  async function failure(language: string) {
+    const { message } = await endOfExport(here, path, { recipe: 'pdf', view_mode: 'book', language })
+    expect(message.code).toBe('pages_incomplete')
+    return message.info
+  }
+  expect(await failure('en')).toMatch(
+    /^Error on chapter 2: a word or a picture doesn’t fit on its pages.*Shorten/,
+  )
+
+  const place = { column_start: 1, column_end: 2, row_start: 1, row_end: 2 }
+  const source_medias = [{ meta_filename: await addText(words('w').join(' ')) }]
+  const grid = { section_type: 'grid', grid_areas: [{ id: 'A', ...place, source_medias }] }
+  await here.admin.patch(`${path}/${chapters[1]}`, grid)
+  expect(await failure('fr')).toMatch(/^Erreur au chapitre 2\s: le texte de la zone A .* agrandissez/)
 })

@@ -113,3 +113,25 @@ test('a publication that moves to another project brings the pictures that it sh
   await moved.getByRole('heading', { name: 'Spring' }).waitFor()
   expect(await colours(moved)).toEqual(['red', 'blue'])
 })
+
+test('whoever reads a published story downloads the files that it offers, while its project is open to them', async () => {
+  const project = await makeStory()
+  const path = `${project}/publications/hens`
+  const { $files } = (await here.admin.get(path)).body
+  const module = $files.find((file: { module_type?: string }) => file.module_type)
+  await here.admin.patch(module.$path, { module_type: 'files' })
+  await here.admin.patch(path, { $public: true })
+  const address = `/+class/${project.split('/').at(-1)}/publications/hens`
+
+  const page = await here.visit(address)
+  const download = page.waitForEvent('download')
+  await button(page, 'Download all').click()
+  expect(await (await download).failure()).toBeNull()
+
+  await here.admin.patch(project, { $status: 'private', $admins: ['authors/admin'] })
+  const answer = page.waitForResponse((response) => response.url().includes('no_files'))
+  await page.reload()
+  expect((await answer).ok()).toBe(false)
+  await page.getByText('image.jpg').first().waitFor()
+  expect(await button(page, 'Download all').count()).toBe(0)
+})

@@ -53,6 +53,15 @@ it.each<[string, () => void, string]>([
       }),
     'disk_is_full',
   ],
+  [
+    'a book doesn’t fit on its pages',
+    () =>
+      hub.emit('task.ended', {
+        ...{ task_id: 'a', event: 'failed' },
+        message: { info: 'Error on chapter 2: shorten it', code: 'pages_incomplete' },
+      }),
+    'Error on chapter 2: shorten it',
+  ],
   ['a restarted server knows it no more', () => hub.emit('room.closed', { room: 'task_a' }), 'task_was_lost'],
 ])('says so when %s', async (_what, fail, failure) => {
   const task = await dialog()

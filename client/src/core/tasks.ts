@@ -1,5 +1,5 @@
 import { computed, onScopeDispose, reactive, ref, shallowRef, watch } from 'vue'
-import { codeOf } from '#common/errors.ts'
+import { codeOf, type ErrorCode } from '#common/errors.ts'
 import type { FileRecord } from '#common/records.ts'
 import { api } from './api.ts'
 import { explain } from './telling/explain.ts'
@@ -53,6 +53,10 @@ export function putAway(task: Task) {
   tasks.splice(place, 1)
 }
 
+/** A book that can't be printed says itself which chapter it is, and what helps. */
+const reasonOf = ({ code, info }: { code?: ErrorCode; info: string }) =>
+  code === 'pages_incomplete' ? info : explain(code ?? info)
+
 hub.on('task.started', ({ task_id, instructions }) => {
   const { recipe } = instructions
   follow(task_id, typeof recipe === 'string' ? recipe : undefined)
@@ -64,7 +68,7 @@ hub.on('task.status', ({ task_id, progress, is_waiting }) => {
 hub.on('task.ended', (ended) => {
   const { task_id, event: state } = ended
   if (ended.event === 'completed') end(task_id, { state, file: ended.message.file })
-  else end(task_id, { state, failure: explain(ended.message.code ?? ended.message.info) })
+  else end(task_id, { state, failure: reasonOf(ended.message) })
 })
 // After a lost connection the room is asked for again. A server that was restarted doesn't know it.
 hub.on('room.closed', ({ room }) => {

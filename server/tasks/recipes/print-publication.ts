@@ -16,6 +16,8 @@ const loadPageAndPrint = (format: 'pdf' | 'png') =>
       make_preview: flag,
       ...{ view_mode: optional(text), style: optional(text), display: optional(text), view: optional(text) },
       public_address: optional(text),
+      /** Of whoever wants it: what the page says may be for them. */
+      language: optional(text),
     },
     (
       { path_to_folder, report, reportBetween },

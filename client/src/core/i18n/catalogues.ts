@@ -32,8 +32,15 @@ const withOwnSites = (texts: Catalogue): Catalogue =>
     ]),
   )
 
+/** A page that is printed speaks as whoever prints it. */
+function languageOfPrint() {
+  const query = new URLSearchParams(location.search)
+  return query.has('captured_as') ? query.get('language') : undefined
+}
+
 /** The language chosen earlier, else the browser's. */
 export const firstLanguage = (): LanguageCode =>
+  codes.find((code) => code === languageOfPrint()) ??
   codes.find((code) => code === localStorage.getItem('language')) ??
   codes.find((code) => navigator.language.includes(code)) ??
   'en'

@@ -1,6 +1,6 @@
 import type { PublicationRecord } from '#common/publications.ts'
 import type { Instructions } from '@/core/api/tasks.ts'
-import { t } from '@/core/i18n/index.ts'
+import { language, t } from '@/core/i18n/index.ts'
 import { api } from '@/core/api.ts'
 import type { Pane } from '@/projects/panes/pane-list.ts'
 
@@ -56,6 +56,7 @@ export function exportInstructions({
   }
   return {
     recipe,
+    language: language.value,
     page_width: page_spreads === true ? width * 2 : width,
     page_height: page_height || paper.page_height,
     layout_mode: recipe === 'webpage' ? 'screen' : layout_mode || 'print',

@@ -9,7 +9,7 @@ const withCommas = (styles: string) => styles.replace(/\[--comma\] ?/g, ',')
  * The engine divides selectors at each comma, also those inside `:is(h1, h2)`. Lets it read a sheet in which these are
  * hidden; answers with that sheet.
  */
-export function hideCommas({ polisher, chunker }: Previewer, css: string): string {
+export function adaptSheet({ polisher, chunker }: Previewer, css: string): string {
   const insert = polisher.insert.bind(polisher)
   polisher.insert = (styles) => insert(withCommas(styles))
   function showCommas(box: ParentNode) {
@@ -26,6 +26,10 @@ export function hideCommas({ polisher, chunker }: Previewer, css: string): strin
   const sheet = parse(css)
   sheet.walkRules((rule) => {
     rule.selectors = rule.selectors.map((selector) => selector.replaceAll(',', COMMA))
+  })
+  // All pages are printed on one paper: what is set wider, for some of them, would be cut off.
+  sheet.walkAtRules('page', (rule) => {
+    if (rule.params.trim()) rule.walkDecls('size', (size) => void size.remove())
   })
   return sheet.toString()
 }

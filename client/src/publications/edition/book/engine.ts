@@ -3,7 +3,7 @@ import { usePublicationFonts } from '@/core/page/publication-fonts.ts'
 import { wait } from '@/core/values/wait.ts'
 import { handleAllChains } from '../grids/text-flow.ts'
 import { confine, readSheet } from '../styles/confine.ts'
-import { hideCommas, withoutUnreadable } from './any-style.ts'
+import { adaptSheet, withoutUnreadable } from './any-style.ts'
 import { breakExactly } from './exact-breaks.ts'
 import { linkToChapters } from './chapter-links.ts'
 import { findIncompleteParts, type IncompletePart } from './incomplete-parts.ts'
@@ -91,7 +91,7 @@ function openLibrary(css: string, name: string) {
   // Pages that are finished stay as they are: they would cut off words when they are drawn in another size.
   chunker.on('renderedPage', (page) => page.removeListeners())
 
-  const sheet = { [document.baseURI]: hideCommas(previewer, css) }
+  const sheet = { [document.baseURI]: adaptSheet(previewer, css) }
   const forget = () => polisher.destroy()
   async function run(source: string, box: HTMLElement) {
     box.replaceChildren()

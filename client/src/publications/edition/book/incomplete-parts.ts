@@ -18,14 +18,14 @@ const TOLERANCE = 2
  * pages, `data-ref`, also when they are divided among several.
  */
 export function findIncompleteParts(book: HTMLElement, text: DocumentFragment): IncompletePart[] {
-  const seen = new Map<string, string>()
+  const seen = new Map<string, number>()
   for (const page of book.querySelectorAll('.pagedjs_page')) {
     const paper = page.getBoundingClientRect()
     const area = page.querySelector('.pagedjs_area')!
     addParts(seen, area, (node) => isShown(node, paper))
   }
   const isComplete = (part: Element) =>
-    [...addParts(new Map(), part)].every(([ref, content]) => seen.get(ref) === content)
+    [...addParts(new Map(), part)].every(([ref, size]) => seen.get(ref) === size)
 
   const chapters = [...text.querySelectorAll<HTMLElement>('.chapter')]
   const cover = text.querySelector('.cover')
@@ -45,14 +45,20 @@ export function isPrinted(book: HTMLElement, { chapter }: IncompletePart): boole
   return shown.length === pages.length || shown.some((page) => page.querySelector(name))
 }
 
-/** Gathers the letters and pictures of each element in a box under its mark. */
-function addParts(parts: Map<string, string>, box: Element, isWanted = (_node: Text | Element) => true) {
-  const nodes = document.createTreeWalker(box, NodeFilter.SHOW_ELEMENT | NodeFilter.SHOW_TEXT)
+/**
+ * Counts the letters and pictures of each element in a box under its mark. Their order says nothing: in a grid, a text may
+ * run on in an area that comes earlier.
+ */
+function addParts(parts: Map<string, number>, box: Element, isWanted = (_node: Text | Element) => true) {
+  const nodes = document.createTreeWalker(box, NodeFilter.SHOW_ELEMENT | NodeFilter.SHOW_TEXT, (node) =>
+    // The words in a drawing belong to it.
+    node.parentElement?.matches(PICTURES) ? NodeFilter.FILTER_REJECT : NodeFilter.FILTER_ACCEPT,
+  )
   for (let node; (node = nodes.nextNode() as Text | HTMLElement | null);) {
-    const content = node instanceof Text ? lettersOf(node) : node.matches(PICTURES) ? '\0' : ''
-    if (!content || !isWanted(node)) continue
+    const size = node instanceof Text ? lettersOf(node).length : Number(node.matches(PICTURES))
+    if (!size || !isWanted(node)) continue
     const { ref } = (node instanceof Text ? node.parentElement! : node).dataset
-    if (ref) parts.set(ref, (parts.get(ref) ?? '') + content)
+    if (ref) parts.set(ref, (parts.get(ref) ?? 0) + size)
   }
   return parts
 }
@@ -62,11 +68,11 @@ const lettersOf = ({ data }: Text) => data.replace(/[\s\u2011]+/g, '')
 
 /** On its paper, or in its area of a grid. */
 function isShown(node: Text | Element, paper: DOMRect) {
-  const range = document.createRange()
-  range.selectNode(node)
+  const measured = node instanceof Text ? document.createRange() : node
+  if (measured instanceof Range) measured.selectNode(node)
   const area = (node instanceof Text ? node.parentElement! : node).closest('.grid-cell')
   const { left, top, right, bottom } = area?.getBoundingClientRect() ?? paper
-  return [...range.getClientRects()].every((box) => {
+  return [...measured.getClientRects()].every((box) => {
     const middle = box.top + box.height / 2
     const end = node instanceof Text ? box.right - TOLERANCE : box.left + box.width / 2
     // Styles hide things far above or beside the page.

@@ -1,14 +1,17 @@
 /** Fewer on a full page are no text any more. */
 const FEWEST_LETTERS = 4
 
-/** All that the browser has moved off a page, whose columns are as wide as itself: they belong to the next one. */
-export function findPageEnd(page: HTMLElement): Range | undefined {
-  let overflow = findOverflow(page)
+/**
+ * All that the browser has moved off a page, whose columns are as wide as itself: they belong to the next one. Nothing
+ * begins there with what is `unfit` for any page.
+ */
+export function findPageEnd(page: HTMLElement, unfit: ReadonlySet<Node>): Range | undefined {
+  let overflow = findOverflow(page, unfit)
   if (overflow && !holdsSomething(partBefore(overflow, page))) {
     removeFirstDistances(page)
-    overflow = findOverflow(page)
+    overflow = findOverflow(page, unfit)
   }
-  if (overflow && lowerPicture(overflow, page)) return findPageEnd(page)
+  if (overflow && lowerPicture(overflow, page)) return findPageEnd(page, unfit)
   if (overflow?.startContainer instanceof Text) {
     const rest = partBefore(overflow, page)
     if (rest.textContent!.trim().length < FEWEST_LETTERS && !rest.querySelector(SEEN))
@@ -17,7 +20,7 @@ export function findPageEnd(page: HTMLElement): Range | undefined {
   return overflow
 }
 
-function findOverflow(page: HTMLElement): Range | undefined {
+function findOverflow(page: HTMLElement, unfit: ReadonlySet<Node>): Range | undefined {
   const columns = page.parentElement!
   if (columns.scrollWidth <= columns.clientWidth) return
   // What is too wide for the page reaches beyond its edge, too, but not so far.
@@ -26,7 +29,7 @@ function findOverflow(page: HTMLElement): Range | undefined {
   const range = document.createRange()
 
   function findStart(node: Node): boolean {
-    if (!holdsSomething(node)) return false
+    if (!holdsSomething(node) || unfit.has(node)) return false
     if (node instanceof Text) return findLetter(node)
     const boxes = [...(node as Element).getClientRects()]
     const goes_on = (node as HTMLElement).dataset.splitFrom

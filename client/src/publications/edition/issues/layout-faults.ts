@@ -23,7 +23,11 @@ export const findOverflows = (book: HTMLElement): Overflow[] =>
     return chapter ? { chapter, cell_id: `${gridAreaId}${Number(chain_index) || ''}` } : []
   })
 
-export const explainIncomplete = ({ chapter_number }: IncompletePart) =>
-  chapter_number
-    ? t('edition_error_on_chapter', { chapter_number, error_detail: t('edition_error_incomplete') })
-    : t('edition_error_on_cover', { error_detail: t('edition_error_incomplete') })
+/** Says why it can't be printed, and what helps. */
+export function explainIncomplete({ chapter, chapter_number }: IncompletePart, overflows: Overflow[] = []) {
+  const area = overflows.find((overflow) => overflow.chapter === chapter)
+  const error_detail = area ? t('edition_error_full_area', { ...area }) : t('edition_error_incomplete')
+  return chapter_number
+    ? t('edition_error_on_chapter', { chapter_number, error_detail })
+    : t('edition_error_on_cover', { error_detail })
+}
