@@ -208,13 +208,14 @@ test('a text that is removed while somebody writes it stays away', async () => {
   expect(await page.getByText("couldn't be saved").count()).toBe(0)
 })
 
-test('words typed while their project moves to another space go along', async () => {
-  const project = 'projects/farm'
+test.each(['farm', 'farm-without-a-line'])('words typed while a project moves go along: %s', async (slug) => {
+  const project = `projects/${slug}`
+  const wire = await layWire(server.url)
   for (const space of ['here', 'there'])
     await admin.post('spaces/_create', { title: space, requested_slug: space, $status: 'public' })
   await admin.post('spaces/here/projects/_create', {
     title: 'Farm',
-    requested_slug: 'farm',
+    requested_slug: slug,
     $status: 'draft',
   })
   await admin.post(`spaces/here/${project}/notes_todo/_create`, { title: 'Tasks', requested_slug: 'tasks' })
@@ -222,19 +223,23 @@ test('words typed while their project moves to another space go along', async ()
   const list = `spaces/here/${project}/notes_todo/tasks`
   await admin.upload(`${list}/_upload`, 'feed.txt', '<p>The hens</p>', { title: 'Feed', state: 'todo' })
   const panes = encodeURIComponent(JSON.stringify([{ type: 'notes_todo', size: 100 }]))
-  const page = await visit(browser, `${server.url}/+here/farm?projectpanes=${panes}`, admin)
+  const page = await visit(browser, `${wire.url}/+here/${slug}?projectpanes=${panes}`, admin)
   pages.push(page)
   await page.getByRole('article').getByRole('button', { name: 'Open' }).click()
   await page.getByRole('article').getByRole('button', { name: 'Edit' }).last().click()
   await page.locator('.ql-editor:focus').waitFor()
-  await page.keyboard.type(' and the goat')
+  await page.keyboard.type(' and the')
+  if (slug !== 'farm') wire.cut()
+  await page.keyboard.type(' goat')
 
-  const where = { path_to_destination_type: 'spaces/there/projects', new_meta: { title: 'Farm' } }
+  const where = { path_to_destination_type: 'spaces/there/projects', new_meta: { title: slug } }
   await admin.post(`spaces/here/${project}/_copy`, { ...where, remove_source: true })
-  await page.waitForURL('**/+there/farm*')
+  wire.mend()
+  await page.waitForURL(`**/+there/${slug}*`)
   await eventually(async () => (await admin.get(`spaces/there/${task}`)).body.$content).toContain(
     'and the goat',
   )
+  wire.remove()
 })
 
 test('who may not write any longer is told so, and readers find no way to write', async () => {

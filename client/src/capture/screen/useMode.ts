@@ -1,5 +1,5 @@
+import { useTimeoutFn } from '@vueuse/core'
 import { onMounted, ref, watch } from 'vue'
-import { useDelay } from '@/kit/panes/useDelay.ts'
 import { all_modes, type CaptureMode } from '../modes.ts'
 
 const LOCK = 300
@@ -17,8 +17,7 @@ export function useMode({
   const toMode = (name?: string) => all_modes.find((mode) => mode === name)
   const mode = ref(toMode(selected_mode()) ?? available_modes()[0] ?? 'photo')
   /** For a moment, no other can be chosen. */
-  const mode_just_changed = ref(false)
-  const lock = useDelay()
+  const { isPending: mode_just_changed, start: lock } = useTimeoutFn(() => {}, LOCK, { immediate: false })
   let is_first = !toMode(selected_mode())
 
   watch(selected_mode, (name) => {
@@ -29,8 +28,7 @@ export function useMode({
     is_first = false
     if (is_known) return
     mode.value = next
-    mode_just_changed.value = true
-    lock.start(() => (mode_just_changed.value = false), LOCK)
+    lock()
   })
   onMounted(() => {
     if (!toMode(selected_mode())) changeMode(mode.value)

@@ -1,8 +1,8 @@
+import { useTimeoutFn } from '@vueuse/core'
 import { reactive, ref, shallowRef, watch } from 'vue'
 import { t } from '@/core/i18n/index.ts'
 import { toast } from '@/core/telling/toasts.ts'
 import { wait } from '@/core/values/wait.ts'
-import { useDelay } from '@/kit/panes/useDelay.ts'
 import { useCameraTurn } from './camera-turn.ts'
 import { createConstraintsFromSelected, looseConstraints, type CaptureOptions } from './constraints.ts'
 import {
@@ -54,13 +54,13 @@ export function useStream({
   let local_stream: MediaStream | undefined
   let last_working_resolution: Resolution | undefined
   let latest_request = 0
-  const typing = useDelay()
+  const typing = useTimeoutFn(() => setCameraStreamFromDefaults(), TYPING_RESTS, { immediate: false })
 
   /** Starts a request; only the latest one may act. */
   function begin() {
     const request = ++latest_request
     is_loading.value = true
-    typing.cancel()
+    typing.stop()
     return () => request !== latest_request
   }
 
@@ -225,7 +225,7 @@ export function useStream({
   /** Asks the camera only once the typing rests. */
   function changeCustomSize(size: Partial<Resolution>) {
     Object.assign(custom_camera_resolution, size)
-    typing.start(setCameraStreamFromDefaults, TYPING_RESTS)
+    typing.start()
   }
 
   const has_turn = useCameraTurn()

@@ -1,11 +1,11 @@
-import { reactive, ref, shallowRef, watch } from 'vue'
+import { refAutoReset } from '@vueuse/core'
+import { reactive, ref, watch } from 'vue'
 import { codeOf } from '#common/errors.ts'
 import { lastSegment } from '#common/paths.ts'
 import type { ContentPath } from '#common/records.ts'
 import { explain } from '@/core/telling/explain.ts'
 import { madeBy } from '@/core/tasks.ts'
 import { toast } from '@/core/telling/toasts.ts'
-import { useDelay } from '@/kit/panes/useDelay.ts'
 import { beginAnimation, queueOf, takeWithoutPlace } from './picture-queue.ts'
 
 const MOMENT = 500
@@ -31,8 +31,7 @@ export function useStopmotion({
   const is_validating_stopmotion_video = ref(false)
   const show_stopmotion_list = ref(false)
   /** The last picture, which stays on the screen for a moment. */
-  const just_taken = shallowRef<{ type: 'image'; rawData: Blob }>()
-  const moment = useDelay()
+  const just_taken = refAutoReset<{ type: 'image'; rawData: Blob } | undefined>(undefined, MOMENT)
 
   const pathOf = (slug: string) => `${path()}/stopmotions/${slug}`
 
@@ -56,7 +55,6 @@ export function useStopmotion({
       const opened = slug.value ?? (await beginAnimation(path()!))
       queueOf(pathOf(opened)).add(rawData)
       just_taken.value = { type: 'image', rawData }
-      moment.start(() => (just_taken.value = undefined), MOMENT)
       if (slug.value !== opened) open(opened)
     } catch (error) {
       console.warn(error)

@@ -1,20 +1,12 @@
-import { onScopeDispose, ref, watch, type Ref } from 'vue'
+import { useTimeoutFn } from '@vueuse/core'
+import { ref, watch, type Ref } from 'vue'
 
 /** An address as it stands once nobody has typed for a second: what is half typed leads nowhere yet. */
 export function useSettled(typed: Ref<string>, { pause = 1000 } = {}) {
   const settled = ref(typed.value)
-  const is_waiting = ref(false)
-  let timer: ReturnType<typeof setTimeout>
-
-  watch(typed, (text) => {
-    clearTimeout(timer)
-    is_waiting.value = true
-    timer = setTimeout(() => {
-      settled.value = text
-      is_waiting.value = false
-    }, pause)
+  const { isPending: is_waiting, start } = useTimeoutFn(() => (settled.value = typed.value), pause, {
+    immediate: false,
   })
-  onScopeDispose(() => clearTimeout(timer))
-
+  watch(typed, () => start())
   return { settled, is_waiting }
 }

@@ -58,12 +58,13 @@ export function createSession(host: HTMLElement, options: SessionOptions) {
         })
   saver?.learn(options.stored, known)
 
-  const id = options.sharedb_id || (path !== undefined && sharedTextId({ path, field }))
+  const idNow = () => options.sharedb_id || (saver ? sharedTextId({ path: saver.path, field }) : '')
   const shared: SharedText | undefined =
-    options.is_collaborative && id
+    options.is_collaborative && idNow()
       ? new SharedText(quill, {
-          id,
-          open: () => api.openSharedText(id, saver?.key ?? ''),
+          id: idNow,
+          open: (id) => api.openSharedText(id, saver?.key ?? ''),
+          findPlace: async () => saver?.findPlace(),
           known: () => (hasOwnWords() ? editor.read(saver?.known ?? known) : quill.getContents()),
           readStored,
           onChange: () => saver?.saveSoon(),
@@ -77,7 +78,7 @@ export function createSession(host: HTMLElement, options: SessionOptions) {
 
   async function readStored() {
     if (path === undefined) return undefined
-    const theirs = String((await readNow(path))[field] ?? '')
+    const theirs = String((await readNow(saver!.path))[field] ?? '')
     return theirs === saver!.known ? undefined : editor.read(theirs)
   }
 

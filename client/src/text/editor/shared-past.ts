@@ -27,8 +27,14 @@ export class SharedPast {
       this.first = this.first.compose(former.change)
   }
 
+  /** Nothing where the versions of before say nothing any more. */
   get version() {
-    return this.changes.at(-1)?.version
+    return this.changes.at(-1)?.version || undefined
+  }
+
+  /** To be called when the text is shared at another place, where versions are counted anew. */
+  forgetVersions() {
+    for (const change of this.changes) change.version = 0
   }
 
   /** The last one that somebody had who had heard of the changes until then. */

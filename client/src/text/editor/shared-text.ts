@@ -12,8 +12,11 @@ types.register(richText(Delta))
 export const LOAD = 'load' as EmitterSource
 
 interface Options {
-  id: string
-  open: () => WebSocket
+  /** It changes when the text goes elsewhere with its folder. */
+  id: () => string
+  open: (id: string) => WebSocket
+  /** Resolves when it is known where the text is now. */
+  findPlace: () => Promise<void>
   /** The text as it was before anything was written here that others may not have yet. */
   known: () => Delta
   /** The text as it is stored now; nothing when that is the known one. */
@@ -59,6 +62,7 @@ const done = (ask: (answer: (error?: unknown) => void) => void) =>
 export class SharedText {
   /** Nothing comes from others any more. */
   is_over = false
+  private id = ''
   private link?: Link
   /** Set while the editor follows it. */
   private doc?: Doc
@@ -145,7 +149,8 @@ export class SharedText {
 
   private connect = () => {
     if (this.is_over) return
-    const socket = (this.socket = this.options.open())
+    if (this.id !== this.options.id()) this.goAlong()
+    const socket = (this.socket = this.options.open(this.id))
     socket.addEventListener('close', ({ code }) => socket === this.socket && this.lose(code))
     if (this.link) return this.link.bindToSocket(socket)
     const link = (this.link = new Connection(socket as never) as Link)
@@ -157,13 +162,28 @@ export class SharedText {
   private lose(code: number) {
     const is_locked = code === closings.password_missing
     if (this.started && (is_locked || final.includes(code))) this.started.reject(code)
-    else if (final.includes(code)) {
-      this.close()
-      this.options.onRefused(code)
-    } else {
+    else if (final.includes(code)) this.end(code)
+    else {
       if (is_locked) this.options.onLocked()
       this.connectLater()
     }
+  }
+
+  /** Who was away while the folder of the text moved goes on at its new place. */
+  private async end(code: number) {
+    const { link, id } = this
+    if (code === closings.removed) await this.options.findPlace()
+    if (this.is_over) return
+    if (link && this.options.id() !== id) return this.startAgain(link, 'moved')
+    this.close()
+    this.options.onRefused(code)
+  }
+
+  private goAlong() {
+    this.leave()
+    this.id = this.options.id()
+    this.past?.forgetVersions()
+    this.beginnings = []
   }
 
   private connectLater() {
@@ -180,7 +200,7 @@ export class SharedText {
   }
 
   private async join(link: Link) {
-    const doc = link.get(shared_texts, this.options.id)
+    const doc = link.get(shared_texts, this.id)
     doc.on('error', (error) => this.startAgain(link, error))
     doc.on('del', () => this.startAgain(link, 'deleted'))
     await done((answer) => doc.subscribe(answer))

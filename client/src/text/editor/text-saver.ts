@@ -9,7 +9,7 @@ import { hub, type HubEvents } from '@/core/hub.ts'
 import { saveBeforeReload } from '@/core/page/late.ts'
 import { wait } from '@/core/values/wait.ts'
 import { tellFailure } from '@/core/telling/tell-failure.ts'
-import { changeMeta } from '@/kit/saving/change-meta.ts'
+import { changeMeta, readNow } from '@/kit/saving/change-meta.ts'
 
 interface Options {
   path: ContentPath
@@ -60,7 +60,8 @@ export class TextSaver {
   private is_closed = false
   private readonly stopSaving = saveBeforeReload(() => this.save({ delay: 0 }))
   private readonly options: Options
-  private path: ContentPath
+  /** Where the text is now. */
+  path: ContentPath
 
   constructor(options: Options) {
     this.options = options
@@ -184,6 +185,11 @@ export class TextSaver {
     if (!this.has_failed && code !== 'not_allowed') tellFailure({ code })
     this.has_failed = !is_final
     if (this.has_failed) this.timer = setTimeout(() => this.save(), TRY_AGAIN_AFTER)
+  }
+
+  /** Whoever asks at the old place hears of a move. */
+  async findPlace() {
+    await readNow(this.path).catch(() => {})
   }
 
   /** The text went elsewhere with its project: its last words follow. */

@@ -1,4 +1,5 @@
-import { computed, onBeforeUnmount, onMounted, ref, watch, type Ref } from 'vue'
+import { useResizeObserver } from '@vueuse/core'
+import { computed, ref, watch, type Ref } from 'vue'
 import { is_captured } from '@/core/page/publication-ready.ts'
 import { root } from '@/core/root.ts'
 
@@ -16,9 +17,7 @@ export function usePageScale({
   page_width: () => number | undefined
 }) {
   const width = ref(Infinity)
-  const observer = new ResizeObserver(() => (width.value = view.value!.clientWidth))
-  onMounted(() => observer.observe(view.value!))
-  onBeforeUnmount(() => observer.disconnect())
+  useResizeObserver(view, () => (width.value = view.value!.clientWidth))
 
   const is_single = computed(() =>
     is_canvas ? root.is_mobile_view : width.value < 1.2 * (page_width() ?? 0),
