@@ -23,14 +23,13 @@ export const loadTexts = (code: LanguageCode) =>
     throw error
   }))
 
-/** A few texts lead to where the program is at home. */
-const withOwnSites = (texts: Catalogue): Catalogue =>
-  Object.fromEntries(
-    Object.entries(texts).map(([key, text]) => [
-      key,
-      text.includes('⟦') ? withSites(text, app_infos.sites) : text,
-    ]),
-  )
+/** A few texts lead to where the program is at home. They change in their place: copying all of them took longer. */
+function withOwnSites(texts: Catalogue): Catalogue {
+  const changed = texts as Record<string, string>
+  for (const key in changed)
+    if (changed[key]!.includes('⟦')) changed[key] = withSites(changed[key]!, app_infos.sites)
+  return texts
+}
 
 /** A page that is printed speaks as whoever prints it. */
 function languageOfPrint() {
