@@ -3,7 +3,7 @@ import { codeOf } from '#common/errors.ts'
 import { inTurn } from '#common/in-turn.ts'
 import type { ContentPath, Fields } from '#common/records.ts'
 import { api } from '@/core/api.ts'
-import { cameLate, followPath } from '@/core/folders/follow-path.ts'
+import { cameLate, followPath, onePerPath } from '@/core/folders/follow-path.ts'
 import { isMissing } from '@/core/telling/missing.ts'
 import { connectionBack } from '@/core/page/connection-back.ts'
 import { explain } from '@/core/telling/explain.ts'
@@ -128,16 +128,8 @@ function createQueue(first_path: ContentPath) {
   return reactive({ pathNow, waiting, unlisted, is_running, is_stuck, add, addFiles, run, settled })
 }
 
-const queues: ReturnType<typeof createQueue>[] = []
-
 /** The queue of an animation. It goes on when the editor closes. */
-export function queueOf(path: ContentPath) {
-  const known = queues.find((queue) => queue.pathNow() === path)
-  if (known) return known
-  const queue = createQueue(path)
-  queues.push(queue)
-  return queue
-}
+export const { at: queueOf } = onePerPath(createQueue)
 
 const beginnings = new Map<ContentPath, Promise<string>>()
 
