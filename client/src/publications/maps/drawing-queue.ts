@@ -4,10 +4,10 @@ import type { Drawing } from '#common/publications.ts'
 import type { ContentPath, Fields } from '#common/records.ts'
 import { cameLate, followPath, onePerPath } from '@/core/folders/follow-path.ts'
 import { hub } from '@/core/hub.ts'
-import { isMissing } from '@/core/telling/missing.ts'
 import { holdPage } from '@/core/page/hold-page.ts'
-import { changeMeta } from '@/kit/saving/change-meta.ts'
+import { isMissing } from '@/core/telling/missing.ts'
 import { tellOnce } from '@/core/telling/tell-failure.ts'
+import { changeMeta } from '@/kit/saving/change-meta.ts'
 import { allOf, withOwnIds, type DrawingStep } from '@/map/shapes/drawings.ts'
 
 export const readDrawings = ({ map_geom_features }: Fields): readonly Drawing[] =>
