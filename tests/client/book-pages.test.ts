@@ -68,6 +68,11 @@ test.each([
     `<div>${marks.join(' ')}</div>`,
     '@page wide { size: A3 landscape } div { page: wide }',
   ],
+  [
+    'a style for its first paragraph',
+    `hidden\n\n${marks.join('\n\n')}`,
+    '.chapterContent > p:first-child { display: none }',
+  ],
   ['words in a drawing', `<svg viewBox="0 0 9 9"><text x="8">beyond</text></svg>\n\n${marks.join(' ')}`, ''],
 ])('a book loses nothing to %s', async (_what, content, css) => {
   const printed = await print({ chapters: [chapter(content)], css, page_width: 148, page_height: 210 })

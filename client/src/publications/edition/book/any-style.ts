@@ -5,13 +5,17 @@ import type { Previewer } from 'pagedjs'
 const COMMA = '[--comma] '
 const withCommas = (styles: string) => styles.replace(/\[--comma\] ?/g, ',')
 
+/** What is the first of its page isn't the first of its chapter: it would get a large initial, or be hidden. */
+const withTrueFirst = (styles: string) =>
+  styles.replaceAll(':first-child', ':first-child:where(:not([data-split-from] > *))')
+
 /**
  * The engine divides selectors at each comma, also those inside `:is(h1, h2)`. Lets it read a sheet in which these are
  * hidden; answers with that sheet.
  */
 export function adaptSheet({ polisher, chunker }: Previewer, css: string): string {
   const insert = polisher.insert.bind(polisher)
-  polisher.insert = (styles) => insert(withCommas(styles))
+  polisher.insert = (styles) => insert(withTrueFirst(withCommas(styles)))
   function showCommas(box: ParentNode) {
     if (Object.hasOwn(box, 'querySelectorAll')) return
     const find = box.querySelectorAll.bind(box)
