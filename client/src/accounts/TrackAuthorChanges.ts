@@ -2,8 +2,8 @@ import { defineComponent, ref, watch } from 'vue'
 import type { ContentPath } from '#common/records.ts'
 import { api } from '@/core/api.ts'
 import { onHub } from '@/core/hub.ts'
-import { createPath, decomposePath } from '@/core/values/paths.ts'
 import { connected_as } from '@/core/rights.ts'
+import { createPath, decomposePath } from '@/core/values/paths.ts'
 
 const MOST = 3
 

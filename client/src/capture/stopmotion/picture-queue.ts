@@ -3,12 +3,12 @@ import { codeOf } from '#common/errors.ts'
 import { inTurn } from '#common/in-turn.ts'
 import type { ContentPath, Fields } from '#common/records.ts'
 import { api } from '@/core/api.ts'
-import { cameLate, followPath } from '@/core/folders/follow-path.ts'
-import { isMissing } from '@/core/telling/missing.ts'
-import { connectionBack } from '@/core/page/connection-back.ts'
-import { explain } from '@/core/telling/explain.ts'
-import { holdPage } from '@/core/page/hold-page.ts'
+import { cameLate, followPath, onePerPath } from '@/core/folders/follow-path.ts'
 import { t } from '@/core/i18n/index.ts'
+import { connectionBack } from '@/core/page/connection-back.ts'
+import { holdPage } from '@/core/page/hold-page.ts'
+import { explain } from '@/core/telling/explain.ts'
+import { isMissing } from '@/core/telling/missing.ts'
 import { toast } from '@/core/telling/toasts.ts'
 import { changeMeta, readNow } from '@/kit/saving/change-meta.ts'
 import { createUpload } from '@/media/import/upload.ts'
@@ -128,16 +128,8 @@ function createQueue(first_path: ContentPath) {
   return reactive({ pathNow, waiting, unlisted, is_running, is_stuck, add, addFiles, run, settled })
 }
 
-const queues: ReturnType<typeof createQueue>[] = []
-
 /** The queue of an animation. It goes on when the editor closes. */
-export function queueOf(path: ContentPath) {
-  const known = queues.find((queue) => queue.pathNow() === path)
-  if (known) return known
-  const queue = createQueue(path)
-  queues.push(queue)
-  return queue
-}
+export const { at: queueOf } = onePerPath(createQueue)
 
 const beginnings = new Map<ContentPath, Promise<string>>()
 

@@ -29,3 +29,16 @@ export async function cameLate(error: unknown, sent_to: ContentPath, pathNow: ()
   if (isMissing(codeOf(error)) && pathNow() === sent_to) await wait(NOTICE_MAY_TAKE)
   return pathNow() !== sent_to
 }
+
+/** Makes one thing for each path, which is found at the path's new place once its folder has moved. */
+export function onePerPath<Made extends { pathNow: () => ContentPath }>(make: (path: ContentPath) => Made) {
+  const all: Made[] = []
+  function at(path: ContentPath): Made {
+    const known = all.find((one) => one.pathNow() === path)
+    if (known) return known
+    const made = make(path)
+    all.push(made)
+    return made
+  }
+  return { all, at }
+}

@@ -3,9 +3,9 @@ import { inTurn } from '#common/in-turn.ts'
 import { codeOf, type ErrorCode } from '#common/errors.ts'
 import type { ContentPath, Fields } from '#common/records.ts'
 import { api } from '@/core/api.ts'
-import { copy } from '@/core/values/copy.ts'
-import { toast } from '@/core/telling/toasts.ts'
 import { tellFailure } from '@/core/telling/tell-failure.ts'
+import { toast } from '@/core/telling/toasts.ts'
+import { copy } from '@/core/values/copy.ts'
 import { changeMeta } from './change-meta.ts'
 
 export interface FieldSaveOptions<T> {

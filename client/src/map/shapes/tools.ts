@@ -1,5 +1,5 @@
-import type { IconName } from '@/core/icon-names.ts'
 import type { MessageKey } from '@/core/i18n/index.ts'
+import type { IconName } from '@/core/icon-names.ts'
 
 export type Tool = 'FreehandLineString' | 'LineString' | 'Polygon' | 'Circle' | 'Select'
 

@@ -1,7 +1,7 @@
 import type { FileRecord } from '#common/records.ts'
 import type { Instructions } from '@/core/api/tasks.ts'
-import { fileCanBeOptimized } from '@/core/medias/medias.ts'
 import { makeMediaFilePath } from '@/core/medias/media-urls.ts'
+import { fileCanBeOptimized } from '@/core/medias/medias.ts'
 import { getFilenameWithoutExt } from '@/core/values/paths.ts'
 import { getCopyableMediaMeta } from '../edit/media-meta.ts'
 

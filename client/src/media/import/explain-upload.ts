@@ -1,6 +1,6 @@
 import { full_disk, type ErrorRecord } from '#common/errors.ts'
-import { explain } from '@/core/telling/explain.ts'
 import { t } from '@/core/i18n/index.ts'
+import { explain } from '@/core/telling/explain.ts'
 
 const telling = [
   'not_found',

@@ -1,7 +1,7 @@
 import type { PublicationRecord } from '#common/publications.ts'
+import { api } from '@/core/api.ts'
 import type { Instructions } from '@/core/api/tasks.ts'
 import { language, t } from '@/core/i18n/index.ts'
-import { api } from '@/core/api.ts'
 import type { Pane } from '@/projects/panes/pane-list.ts'
 
 export type DocumentType = 'pdf' | 'png' | 'webpage'

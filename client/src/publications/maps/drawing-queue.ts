@@ -2,12 +2,12 @@ import { reactive, ref, shallowRef } from 'vue'
 import { codeOf } from '#common/errors.ts'
 import type { Drawing } from '#common/publications.ts'
 import type { ContentPath, Fields } from '#common/records.ts'
-import { cameLate, followPath } from '@/core/folders/follow-path.ts'
+import { cameLate, followPath, onePerPath } from '@/core/folders/follow-path.ts'
 import { hub } from '@/core/hub.ts'
-import { isMissing } from '@/core/telling/missing.ts'
 import { holdPage } from '@/core/page/hold-page.ts'
-import { changeMeta } from '@/kit/saving/change-meta.ts'
+import { isMissing } from '@/core/telling/missing.ts'
 import { tellOnce } from '@/core/telling/tell-failure.ts'
+import { changeMeta } from '@/kit/saving/change-meta.ts'
 import { allOf, withOwnIds, type DrawingStep } from '@/map/shapes/drawings.ts'
 
 export const readDrawings = ({ map_geom_features }: Fields): readonly Drawing[] =>
@@ -67,13 +67,7 @@ function createQueue(first_path: ContentPath) {
   return reactive({ pathNow, stored, steps, is_saving, add, save })
 }
 
-const queues: ReturnType<typeof createQueue>[] = []
-hub.on('socketio.connect', () => queues.forEach((queue) => queue.save()))
+const queues = onePerPath(createQueue)
+hub.on('socketio.connect', () => queues.all.forEach((queue) => queue.save()))
 
-export function queueOf(path: ContentPath) {
-  const known = queues.find((queue) => queue.pathNow() === path)
-  if (known) return known
-  const queue = createQueue(path)
-  queues.push(queue)
-  return queue
-}
+export const queueOf = queues.at

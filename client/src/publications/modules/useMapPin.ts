@@ -4,8 +4,8 @@ import type { ModuleRecord } from '#common/publications.ts'
 import type { ContentPath, Fields } from '#common/records.ts'
 import { api } from '@/core/api.ts'
 import { hub, onHub } from '@/core/hub.ts'
-import { scrollerOf } from '@/kit/layout/scroller-of.ts'
 import { telling } from '@/core/telling/tell-failure.ts'
+import { scrollerOf } from '@/kit/layout/scroller-of.ts'
 
 /** What the map of a publication says about its modules; only maps provide it. */
 export interface MapOptions {

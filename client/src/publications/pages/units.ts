@@ -1,6 +1,6 @@
 import type { PublicationRecord } from '#common/publications.ts'
-import { roundToDec } from '@/core/values/lists.ts'
 import { root } from '@/core/root.ts'
+import { roundToDec } from '@/core/values/lists.ts'
 
 type LayoutMode = PublicationRecord['layout_mode']
 

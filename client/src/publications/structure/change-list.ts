@@ -1,8 +1,8 @@
 import { inTurn } from '#common/in-turn.ts'
 import type { ContentPath, Fields } from '#common/records.ts'
 import { untilDone } from '@/core/page/connection-back.ts'
-import { changeMeta } from '@/kit/saving/change-meta.ts'
 import { telling } from '@/core/telling/tell-failure.ts'
+import { changeMeta } from '@/kit/saving/change-meta.ts'
 
 /**
  * Changes a list that several people change at once; a step that gives nothing leaves it alone. Answers whether there

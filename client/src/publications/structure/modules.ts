@@ -4,8 +4,8 @@ import type { ContentPath, Fields, FolderRecord, SourceMedia } from '#common/rec
 import { api } from '@/core/api.ts'
 import { getSourceMedia } from '@/core/medias/source-medias.ts'
 import { getFromCache } from '@/core/rights.ts'
-import { insertBefore, without } from '@/kit/lists/order.ts'
 import { telling } from '@/core/telling/tell-failure.ts'
+import { insertBefore, without } from '@/kit/lists/order.ts'
 import { changeList, placeBefore } from './change-list.ts'
 import { getModulesForSection, type ModulesHolder } from './lookups.ts'
 

@@ -7,8 +7,8 @@ import { api } from '@/core/api.ts'
 import { refusals_of_password, refusals_of_token } from '@/core/api/login.ts'
 import { hub, type HubEvents } from '@/core/hub.ts'
 import { saveBeforeReload } from '@/core/page/late.ts'
-import { wait } from '@/core/values/wait.ts'
 import { tellFailure } from '@/core/telling/tell-failure.ts'
+import { wait } from '@/core/values/wait.ts'
 import { changeMeta, readNow } from '@/kit/saving/change-meta.ts'
 
 interface Options {

@@ -1,7 +1,7 @@
 import type { FileRecord } from '#common/records.ts'
+import { t } from '@/core/i18n/index.ts'
 import { transformURL } from '@/core/medias/embeds.ts'
 import { getFirstThumbURLForMedia, makeMediaFileURL } from '@/core/medias/media-urls.ts'
-import { t } from '@/core/i18n/index.ts'
 import { withoutTags } from '@/core/values/strings.ts'
 import { thumbSize } from '@/media/viewer/thumb-size.ts'
 import { attributes, escapeMarkup } from './markup.ts'

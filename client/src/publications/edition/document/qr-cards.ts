@@ -1,7 +1,7 @@
 import type { FileRecord } from '#common/records.ts'
-import { formatDurationToHoursMinutesSeconds } from '@/core/values/formats.ts'
 import { t, tValue } from '@/core/i18n/index.ts'
 import { getFirstThumbURLForMedia, mediaPageAddress } from '@/core/medias/media-urls.ts'
+import { formatDurationToHoursMinutesSeconds } from '@/core/values/formats.ts'
 import { attributes, escapeMarkup } from './markup.ts'
 import { drawQRCode } from './qr-code.ts'
 

@@ -1,5 +1,5 @@
-import { watchDebounced } from '@vueuse/core'
-import { shallowRef } from 'vue'
+import { useTimeoutFn } from '@vueuse/core'
+import { computed, shallowRef, watch } from 'vue'
 
 const RESTS_AFTER_MS = 1000
 /** Where a whole class writes, nothing ever rests. */
@@ -7,10 +7,18 @@ const LONGEST_WAIT_MS = 10_000
 
 /** Follows a value for which much has to be done, as soon as it has rested: people may be typing. */
 export function useRested<T>(source: () => T) {
-  const rested = shallowRef(source())
-  watchDebounced(source, (now) => (rested.value = now), {
-    debounce: RESTS_AFTER_MS,
-    maxWait: LONGEST_WAIT_MS,
+  const now = computed(source)
+  const rested = shallowRef(now.value)
+  const rest = useTimeoutFn(follow, RESTS_AFTER_MS, { immediate: false })
+  const patience = useTimeoutFn(follow, LONGEST_WAIT_MS, { immediate: false })
+  function follow() {
+    rest.stop()
+    patience.stop()
+    rested.value = now.value
+  }
+  watch(now, () => {
+    rest.start()
+    if (!patience.isPending.value) patience.start()
   })
   return rested
 }

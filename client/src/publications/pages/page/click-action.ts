@@ -1,8 +1,8 @@
 import type { ModuleRecord } from '#common/publications.ts'
 import { hub } from '@/core/hub.ts'
 import { t } from '@/core/i18n/index.ts'
-import { openLink, safeLink } from '@/core/values/links.ts'
 import { withProtocol } from '@/core/medias/embeds.ts'
+import { openLink, safeLink } from '@/core/values/links.ts'
 
 interface Action {
   /** Short enough for a small button. */
