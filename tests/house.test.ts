@@ -181,10 +181,7 @@ test('a stop closes the journal and removes the work folder; the next start find
     event: 'shutdown',
     from: 'journal',
   })
-  // shared texts wait there for their writers
-  expect(readdirSync(path.join(first.folder, 'cache/tresk_cache'))).toEqual([
-    expect.stringMatching(/^texts-/),
-  ])
+  expect(readdirSync(path.join(first.folder, 'cache/tresk_cache'))).toEqual([])
 
   const second = await startTestServer({
     folder: first.folder,

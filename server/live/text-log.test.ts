@@ -15,7 +15,7 @@ test('texts are noted again after the clean-up took their folder, as after a wee
   await rm(texts, { recursive: true })
   for (const v of [2, 3, 4]) type(v)
   expect(new TextLog(texts).read()).toEqual([
-    { snapshot: { id: 'a', v: 3, data: 'xxx' }, operations: [{ v: 4 }] },
+    { snapshot: { id: 'a', v: 2, data: 'xx' }, operations: [{ v: 3 }, { v: 4 }] },
   ])
   await rm(folder, { recursive: true })
 })
