@@ -1,12 +1,6 @@
 import { expect, test } from 'vitest'
-import {
-  areActive,
-  createEffects,
-  disableAllEffects,
-  getChromaKeyTuning,
-  hexToRgb,
-  rgbToHex,
-} from './effects.ts'
+import { hexToRgb, rgbToHex } from '@/core/values/colours.ts'
+import { areActive, createEffects, disableAllEffects, getChromaKeyTuning } from './effects.ts'
 
 test.each([
   { similarity: 0.4, smoothness: 0.35, tuning: [0.072, 0.083, 0.12, 0.38] },

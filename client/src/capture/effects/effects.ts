@@ -1,8 +1,4 @@
-export interface Colour {
-  r: number
-  g: number
-  b: number
-}
+import type { Colour } from '../../core/values/colours.ts'
 
 export type Filter = 'brightness' | 'contrast' | 'hue' | 'saturation' | 'lightness' | 'dotscreen'
 
@@ -88,13 +84,3 @@ export function getChromaKeyTuning({ similarity, smoothness }: Pick<Effects, 'si
     luma_weight: 0.18 + 0.5 * s,
   }
 }
-
-export function hexToRgb(text: string): Colour | undefined {
-  const digits = /^#?([\da-f]{6})$/i.exec(text)?.[1]
-  if (!digits) return undefined
-  const [r, g, b] = [0, 2, 4].map((place) => parseInt(digits.slice(place, place + 2), 16))
-  return { r: r!, g: g!, b: b! }
-}
-
-export const rgbToHex = ({ r, g, b }: Colour) =>
-  `#${[r, g, b].map((channel) => channel.toString(16).padStart(2, '0')).join('')}`

@@ -1,4 +1,4 @@
-import type { Colour } from './effects.ts'
+import type { Colour } from '@/core/values/colours.ts'
 
 /** The colour under the pointer, in a canvas that is fitted whole into its box; black beside the picture. */
 export function pixelAt(canvas: HTMLCanvasElement, { offsetX, offsetY }: MouseEvent): Colour {

@@ -1,4 +1,5 @@
-import { areActive, filter_names, filters, getChromaKeyTuning, type Colour, type Effects } from './effects.ts'
+import type { Colour } from '@/core/values/colours.ts'
+import { areActive, filter_names, filters, getChromaKeyTuning, type Effects } from './effects.ts'
 import { fragment_shader, OFF, vertex_shader } from './shader.ts'
 
 const VIDEO = 0
