@@ -35,7 +35,9 @@ test('Enter saves exactly what the save button would', async () => {
   expect(updateMeta).not.toHaveBeenCalled()
 
   await type(' Robots 2 ', { enter: true })
-  expect(updateMeta.mock.lastCall).toEqual([{ path: 'spaces/a', new_meta: { title: 'Robots 2' } }])
+  expect(updateMeta.mock.lastCall).toEqual([
+    { path: 'spaces/a', new_meta: { title: 'Robots 2' }, known: { title: 'Robots' } },
+  ])
   expect(input()).toBe(null)
 })
 

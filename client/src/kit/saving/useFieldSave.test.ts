@@ -1,5 +1,6 @@
 import { beforeEach, describe, expect, test, vi } from 'vitest'
 import { effectScope, nextTick, ref } from 'vue'
+import type { FolderRecord } from '#common/records.ts'
 import { api } from '@/core/api.ts'
 import { toasts } from '@/core/telling/toasts.ts'
 import { settle } from '../test-page.ts'
@@ -8,14 +9,19 @@ import { useFieldSave, type FieldSaveOptions } from './useFieldSave.ts'
 /** A folder with one field, stored by a server that answers when it is told to. */
 function field(options: Partial<FieldSaveOptions<string>> = {}) {
   const stored = ref('old')
-  const requests: { value: string; succeed: () => Promise<void>; fail: (code: string) => Promise<void> }[] =
-    []
+  const requests: {
+    value: string
+    known?: unknown
+    succeed: () => Promise<void>
+    fail: (code: string) => Promise<void>
+  }[] = []
   vi.spyOn(api, 'updateMeta').mockImplementation(
-    ({ new_meta }) =>
+    ({ new_meta, known }) =>
       new Promise((resolve, reject) => {
         const value = new_meta.title as string
         requests.push({
           value,
+          known: known?.title,
           succeed() {
             stored.value = value
             resolve({ status: 'ok', changed_data: new_meta })
@@ -99,6 +105,42 @@ describe('saving', () => {
     stored.value = 'new'
     await settle()
     expect([draft.value, touched.value]).toEqual(['new', false])
+  })
+
+  test('asks before it replaces what somebody else wrote since the dialog opened, each time anew', async () => {
+    const { stored, draft, theirs, is_editing, edit, save, requests } = field({ keep_draft: true })
+    const read = vi.spyOn(api, 'getFolder')
+    edit()
+    draft.value = 'mine'
+    for (const written of ['theirs', 'theirs again']) {
+      stored.value = written
+      read.mockResolvedValue({ $path: 'spaces/a', title: written } as FolderRecord)
+      const is_stored = save()
+      await settle()
+      await requests.at(-1)!.fail('changed_meanwhile')
+      expect([await is_stored, theirs.value, draft.value]).toEqual([false, written, 'mine'])
+    }
+    expect(requests.map(({ known }) => known)).toEqual(['old', 'theirs'])
+    expect([is_editing.value, toasts]).toEqual([true, []])
+
+    save()
+    await settle()
+    await requests.at(-1)!.succeed()
+    expect([requests.length, stored.value, is_editing.value, theirs.value]).toEqual([3, 'mine', false, ''])
+  })
+
+  test('asks nothing where nobody wrote anything, or the same', async () => {
+    const { draft, edit, save, requests } = field({ stored: () => 'Untitled' })
+    for (const title of ['', 'mine']) {
+      vi.spyOn(api, 'getFolder').mockResolvedValue({ $path: 'spaces/a', title } as FolderRecord)
+      edit()
+      draft.value = 'mine'
+      const is_stored = save()
+      await settle()
+      await requests.at(-1)!.fail('changed_meanwhile')
+      await requests.at(-1)!.succeed()
+      expect(await is_stored).toBe(true)
+    }
   })
 
   test.each([

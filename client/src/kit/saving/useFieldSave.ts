@@ -22,6 +22,11 @@ export interface FieldSaveOptions<T> {
     read: (stored: Fields) => T
     merge: (changes: { before: T; mine: T; theirs: T }) => T
   }
+  /**
+   * What somebody else has stored, in words or markup, for whoever is about to replace it. Nobody is asked about what
+   * has no words.
+   */
+  tell?: (stored: Fields) => string
   /** Goes on editing after a failure, so that what was typed can be mended; otherwise the stored state shows again. */
   keep_draft?: boolean
   /** The sentence for a failure that the field can explain, in place of the usual ones. */
@@ -38,6 +43,9 @@ export function useFieldSave<T>(options: FieldSaveOptions<T>) {
   const base = ref(copy(options.stored())) as Ref<T>
   const is_editing = ref(false)
   const saves_under_way = ref(0)
+  /** What somebody else saved since the draft was begun. It stays until it was shown, and `save` is called again. */
+  const theirs = ref('')
+  let known: Fields | undefined
 
   const touched = computed(() => !isSame(draft.value, base.value))
   const saving = computed(() => saves_under_way.value > 0)
@@ -46,8 +54,8 @@ export function useFieldSave<T>(options: FieldSaveOptions<T>) {
     () => copy(options.stored()),
     (arrived, former) => {
       if (isSame(arrived, former)) return
-      if (options.shared || (!touched.value && !saving.value))
-        draft.value = copy(merged({ before: base.value, mine: draft.value, theirs: arrived }))
+      if (!options.shared && (touched.value || saving.value)) return
+      draft.value = copy(merged({ before: base.value, mine: draft.value, theirs: arrived }))
       base.value = arrived
     },
   )
@@ -55,12 +63,14 @@ export function useFieldSave<T>(options: FieldSaveOptions<T>) {
   function merged(changes: { before: T; mine: T; theirs: T }) {
     const { before, mine, theirs } = changes
     if (isSame(mine, before)) return theirs
-    return isSame(theirs, before) || !options.shared ? mine : options.shared.merge(changes)
+    return isSame(theirs, before) ? mine : options.shared!.merge(changes)
   }
 
   function showStored() {
     base.value = copy(options.stored())
     draft.value = copy(base.value)
+    theirs.value = ''
+    known = undefined
   }
 
   function edit() {
@@ -90,7 +100,7 @@ export function useFieldSave<T>(options: FieldSaveOptions<T>) {
     const before = copy(base.value)
     saves_under_way.value++
     try {
-      await inTurn(path, () => store(path, { before, mine: sent }))
+      if (!(await inTurn(path, () => store(path, { before, mine: sent })))) return false
       await nextTick() // the stored value comes back through the property
       base.value = isSame(options.stored(), former) ? sent : copy(options.stored())
       const typed_on = !isSame(draft.value, sent)
@@ -107,14 +117,35 @@ export function useFieldSave<T>(options: FieldSaveOptions<T>) {
     }
   }
 
+  /** Answers with false when there is something to be read first. */
   async function store(path: ContentPath, changes: { before: T; mine: T }) {
-    const { shared, fields } = options
-    if (!shared) return api.updateMeta({ path, new_meta: fields(changes.mine) })
-    return changeMeta({
+    const { shared, fields, keep_draft } = options
+    const new_meta = fields(changes.mine)
+    if (shared)
+      await changeMeta({
+        path,
+        known: fields(changes.before),
+        change: (stored) => fields(merged({ ...changes, theirs: shared.read(stored) })),
+      })
+    else if (is_editing.value || keep_draft) return replace(path, new_meta, known ?? fields(changes.before))
+    else await api.updateMeta({ path, new_meta })
+    return true
+  }
+
+  async function replace(path: ContentPath, new_meta: Fields, seen: Fields) {
+    theirs.value = ''
+    await changeMeta({
       path,
-      known: fields(changes.before),
-      change: (stored) => fields(merged({ ...changes, theirs: shared.read(stored) })),
+      known: seen,
+      change(stored) {
+        known = stored
+        if (!isSame(stored, seen) && !isSame(stored, new_meta))
+          theirs.value = (options.tell ?? wordsOf)(stored)
+        return theirs.value ? undefined : new_meta
+      },
     })
+    if (!theirs.value) known = undefined
+    return !theirs.value
   }
 
   function report(code: ErrorCode) {
@@ -123,7 +154,12 @@ export function useFieldSave<T>(options: FieldSaveOptions<T>) {
     tellFailure({ code })
   }
 
-  return { draft, touched, saving, is_editing, edit, save, cancel }
+  return { draft, touched, saving, is_editing, theirs, edit, save, cancel }
+}
+
+function wordsOf(stored: Fields) {
+  const [value] = Object.values(stored)
+  return typeof value === 'string' || typeof value === 'number' ? String(value) : ''
 }
 
 export function isSame(one: unknown, other: unknown) {

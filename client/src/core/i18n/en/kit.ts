@@ -49,6 +49,8 @@ export const kit = {
   private_status_explanations: 'Will only be visible to its contributors.',
   not_allowed_to_contribute_contact_referent:
     'You do not have the possibility to contribute, contact a referent to be able to do so',
+  changed_meanwhile: 'Somebody else has changed this meanwhile.',
+  replace_theirs: 'Replace it',
   confirm_save_changes: 'You have unsaved changes.',
   confirm_cancel_changes: 'You have unsaved changes.',
   continue_editing: 'Continue editing',

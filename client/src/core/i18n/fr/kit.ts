@@ -51,6 +51,8 @@ export const kit: Record<keyof typeof en, string> = {
   private_status_explanations: 'Sera visible uniquement par ses contributeurs.',
   not_allowed_to_contribute_contact_referent:
     'Vous n’avez pas la possibilité de contribuer, contactez un référent pour pouvoir le faire',
+  changed_meanwhile: 'Quelqu’un d’autre l’a modifié entre-temps.',
+  replace_theirs: 'Remplacer',
   confirm_save_changes: 'Vous avez des modifications non enregistrées.',
   confirm_cancel_changes: 'Vous avez des modifications non enregistrées.',
   continue_editing: 'Continuer à modifier',

@@ -49,6 +49,8 @@ export const kit: Partial<Record<keyof typeof en, string>> = {
   private_status_explanations: 'Sarà visibile solo ai suoi contributori.',
   not_allowed_to_contribute_contact_referent:
     'Non hai la possibilità di contribuire, contatta un referente per poterlo fare',
+  changed_meanwhile: 'Qualcun altro l’ha modificato nel frattempo.',
+  replace_theirs: 'Sostituisci',
   confirm_save_changes: 'Hai delle modifiche non salvate.',
   confirm_cancel_changes: 'Hai delle modifiche non salvate.',
   continue_editing: 'Continua a modificare',
