@@ -1,5 +1,6 @@
 import { readFile } from 'node:fs/promises'
 import path from 'node:path'
+import { language_codes } from '#common/languages.ts'
 import { screens, type Screen } from '#common/screens.ts'
 import { runtime } from './runtime.ts'
 
@@ -19,8 +20,6 @@ export function screenAt(address: string): (Screen & { view: string }) | undefin
     }
   }
 }
-
-const languages = ['en', 'fr', 'it']
 
 /** What the build says of each part: its file, its style sheets, and the parts that it can't run without. */
 type Manifest = Record<string, { file: string; name?: string; css?: string[]; imports?: string[] }>
@@ -49,7 +48,7 @@ export async function filesOfView(address: string): Promise<ViewFiles> {
     scripts: scriptsOf(needed),
     sheets: [...new Set(needed.flatMap((part) => built[part]!.css ?? []))],
     texts: Object.fromEntries(
-      languages.map((code) => [
+      language_codes.map((code) => [
         code,
         scriptsOf(closure(built, named(code)).filter((part) => !needed.includes(part))),
       ]),

@@ -1,5 +1,6 @@
 import { ref } from 'vue'
-import type { findMissingTranslations, LanguageCode } from '@/core/i18n/index.ts'
+import type { LanguageCode } from '#common/languages.ts'
+import type { findMissingTranslations } from '@/core/i18n/index.ts'
 
 export type Texts = Awaited<ReturnType<typeof findMissingTranslations>>
 type Drafts = Partial<Record<LanguageCode, Record<string, string>>>

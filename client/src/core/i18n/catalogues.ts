@@ -1,12 +1,10 @@
+import { language_codes, type LanguageCode } from '#common/languages.ts'
 import { app_infos } from '../page/app-infos.ts'
 import type { en } from './en/index.ts'
 import { withSites } from './own-sites.ts'
 
 export type English = typeof en
 export type Catalogue = Partial<Record<keyof English, string>>
-export type LanguageCode = (typeof codes)[number]
-
-export const codes = ['fr', 'en', 'it'] as const
 
 const load: Record<LanguageCode, () => Promise<Catalogue>> = {
   fr: async () => (await import('./fr/index.ts')).fr,
@@ -15,6 +13,9 @@ const load: Record<LanguageCode, () => Promise<Catalogue>> = {
 }
 
 const arriving: Partial<Record<LanguageCode, Promise<Catalogue>>> = {}
+
+/** The others show the English text where they lack one. */
+export const has_all_texts: LanguageCode[] = ['en', 'fr']
 
 /** The texts of a language. After a failure, the next who needs them tries again. */
 export const loadTexts = (code: LanguageCode) =>
@@ -39,7 +40,7 @@ function languageOfPrint() {
 
 /** The language chosen earlier, else the browser's. */
 export const firstLanguage = (): LanguageCode =>
-  codes.find((code) => code === languageOfPrint()) ??
-  codes.find((code) => code === localStorage.getItem('language')) ??
-  codes.find((code) => navigator.language.includes(code)) ??
+  language_codes.find((code) => code === languageOfPrint()) ??
+  language_codes.find((code) => code === localStorage.getItem('language')) ??
+  language_codes.find((code) => navigator.language.includes(code)) ??
   'en'

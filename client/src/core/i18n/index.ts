@@ -1,16 +1,10 @@
 import { readonly, ref, shallowReactive } from 'vue'
+import { language_codes, type LanguageCode } from '#common/languages.ts'
 import { loadLate } from '../page/late.ts'
-import {
-  codes,
-  firstLanguage,
-  loadTexts,
-  type Catalogue,
-  type English,
-  type LanguageCode,
-} from './catalogues.ts'
+import { firstLanguage, has_all_texts, loadTexts, type Catalogue, type English } from './catalogues.ts'
 import { compose, escapeMarkup, type Values } from './compose.ts'
 
-export type { LanguageCode, Values }
+export type { Values }
 export type MessageKey = keyof English
 
 const catalogues = shallowReactive<Partial<Record<LanguageCode, Catalogue>>>({})
@@ -62,13 +56,13 @@ export async function changeLocale(new_lang: LanguageCode): Promise<void> {
   catalogues[new_lang] = catalogue
   document.documentElement.lang = new_lang
   localStorage.setItem('language', new_lang)
-  if (new_lang === 'it') catalogues.en = await loadTexts('en') // Italian lacks some texts
+  if (!has_all_texts.includes(new_lang)) catalogues.en = await loadTexts('en')
 }
 
 /** Every key with its text in each language that has one. */
 export async function findMissingTranslations() {
   const found: Record<string, Partial<Record<LanguageCode, string>>> = {}
-  for (const code of codes) {
+  for (const code of language_codes) {
     const catalogue = await loadTexts(code).catch(() => ({}))
     for (const [key, text] of Object.entries(catalogue)) (found[key] ??= {})[code] = text
   }
