@@ -6,8 +6,14 @@ export const shared_texts = 'collaborative_texts'
 export const relay_path = '/isSharedb'
 export const relay_query = 'path_to_meta'
 
-/** Why the relay ends a connection: for good, unless only the password of the instance is missing. */
-export const closings = { password_missing: 4401, not_allowed: 4403, removed: 4404, too_long: 4413 } as const
+/** Why the relay ends a connection: for good, unless only the password of the instance or a new login is missing. */
+export const closings = {
+  password_missing: 4401,
+  not_allowed: 4403,
+  removed: 4404,
+  too_long: 4413,
+  login_ended: 4440,
+} as const
 
 /** The bytes that the API takes in one request. A longer text could be written together, but never saved. */
 export const longest_body = 4 * 1024 * 1024

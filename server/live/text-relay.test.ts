@@ -242,20 +242,17 @@ describe('nothing that somebody sends ends the relay:', () => {
     `GET ${address} HTTP/1.1\r\nHost: x\r\nConnection: Upgrade\r\nUpgrade: websocket\r\n` +
     'Sec-WebSocket-Key: dGhlIHNhbXBsZSBub25jZQ==\r\nSec-WebSocket-Version: 13\r\n\r\n'
 
-  it('an address that cannot be read', async () => {
-    const stream = await greet()
-    stream.write(upgrade('//[/isSharedb'))
-    expect(String((await once(stream, 'data'))[0])).toMatch(/^HTTP\/1.1 400 /)
-  })
-
-  it.each(['/elsewhere', '/isSharedb'])('a connection to %s that breaks off', async (address) => {
-    const stream = await greet()
-    stream.write(`${upgrade(address)}\xff\xff\xff\xff`)
-    await wait(50)
-    stream.resetAndDestroy()
-    await wait(50)
-    expect((await edit()).doc.subscribed).toBe(true)
-  })
+  it.each(['/elsewhere', '/isSharedb', '/isSharedb?path_to_meta=%'])(
+    'a connection to %s that breaks off',
+    async (address) => {
+      const stream = await greet()
+      stream.write(`${upgrade(address)}\xff\xff\xff\xff`)
+      await wait(50)
+      stream.resetAndDestroy()
+      await wait(50)
+      expect((await edit()).doc.subscribed).toBe(true)
+    },
+  )
 
   it.each(['null', '1', '[]', 'x', '"x"'])('%s for a message', async (message) => {
     const { socket, closed } = connect(by_ana)

@@ -85,9 +85,8 @@ export function serverRTC(server: Server) {
   server.on('upgrade', (request, stream, head) => {
     // nobody else listens until a socket was made of it, and one reset connection would end the process
     stream.on('error', (error) => dev.logverbose('sharewss: a connection broke off:', error))
-    if (!request.url?.split('?')[0]!.includes(relay_path)) return
+    if (request.url?.split('?')[0] !== relay_path) return
     const id = documentOf(request.url)
-    if (id === undefined) return void stream.end('HTTP/1.1 400 Bad Request\r\nConnection: close\r\n\r\n')
     sockets.handleUpgrade(request, stream, head, (socket) =>
       inBackground('shared text', open(socket, stream as Socket, id)),
     )
@@ -198,11 +197,10 @@ export function serverRTC(server: Server) {
   onChangedRights('checking writers', (path_to_folder) => Promise.all(writersAt(path_to_folder).map(refuse)))
 }
 
-/** As the editor writes it, however a proxy has escaped it since; nothing when the address can't be read. */
-function documentOf(address: string): string | undefined {
-  const url = URL.parse(address, 'http://relay')
-  if (!url) return undefined
-  const place = placeOfSharedText(encodeURIComponent(url.searchParams.get(relay_query) ?? ''))
+/** As the editor writes it, however a proxy has escaped it since. */
+function documentOf(address: string): string {
+  const { searchParams } = new URL(address, 'http://relay')
+  const place = placeOfSharedText(encodeURIComponent(searchParams.get(relay_query) ?? ''))
   return place ? sharedTextId(place) : ''
 }
 

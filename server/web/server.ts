@@ -15,6 +15,7 @@ import { journal } from '../log/journal.ts'
 import { mark_address, own_mark } from '../neighbour.ts'
 import { runtime } from '../runtime.ts'
 import { demandFewValues } from '../store/transfer/json.ts'
+import { failAlone } from './fail-alone.ts'
 import { guard } from './guard.ts'
 import { loadHttpsOptions } from './load-ssl.ts'
 import { endSilentUploads } from './silence.ts'
@@ -47,7 +48,7 @@ export async function startServer({ slow_down_after }: { slow_down_after: number
   app.use('/_api2', slowEachAddress(slow_down_after))
   app.get(mark_address, (_req, res) => void res.type('text').send(own_mark))
 
-  const server = createServer(app)
+  const server = failAlone(createServer(app))
   dev.logverbose('Starting server 2')
   initSockets(server)
 
@@ -66,7 +67,7 @@ export async function startServer({ slow_down_after }: { slow_down_after: number
 
   // the smaller one first: whatever it lacks must show before the start counts as a success
   if (settings.protocol === 'https' && settings.redirect_port !== '')
-    await once(http.createServer(redirect).listen(settings.redirect_port), 'listening')
+    await once(failAlone(http.createServer(redirect)).listen(settings.redirect_port), 'listening')
   await once(server.listen(appInfos.port), 'listening')
   const running = `Server up and running. Go to ${settings.protocol}://${settings.host}:${appInfos.port}`
   dev.log(running)

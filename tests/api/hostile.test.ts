@@ -167,6 +167,8 @@ it('no stray connection ends the server', async () => {
   const upgrade = 'Connection: Upgrade\r\nUpgrade: websocket\r\nSec-WebSocket-Version: 13\r\n'
   const key = 'Sec-WebSocket-Key: dGhlIHNhbXBsZSBub25jZQ==\r\n'
   for (const address of [
+    '/socket.io/isSharedb?path_to_meta=a&EIO=4&transport=websocket',
+    '/socket.io/../isSharedb?path_to_meta=a&EIO=4&transport=websocket',
     '//[/isSharedb',
     '/isSharedb?path_to_meta=%',
     '/socket.io/?EIO=4&transport=websocket',
