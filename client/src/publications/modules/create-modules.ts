@@ -8,6 +8,7 @@ import { getMediaInFolder } from '@/core/medias/source-medias.ts'
 import { root } from '@/core/root.ts'
 import { telling } from '@/core/telling/tell-failure.ts'
 import { discard } from '../structure/modules.ts'
+import { shapes } from './kinds.ts'
 
 /** Where new modules go, and what each of them gets. */
 export interface Destination {
@@ -125,14 +126,6 @@ export const createTable = (destination: Destination) =>
   })
 
 const emptyRow = () => [{ content: '' }, { content: '' }]
-
-const line = { outline_width: 1, outline_color: '#000000' }
-export const shapes = {
-  ellipsis: { icon: 'circle-fill', fields: { background_color: '#1d327f' } },
-  rectangle: { icon: 'square-fill', fields: { background_color: '#ffbe32' } },
-  line: { icon: 'dash', fields: line },
-  arrow: { icon: 'arrow-up-right-square', fields: line },
-} as const satisfies Record<ShapeType, unknown>
 
 export const createShape = async (destination: Destination, module_type: ShapeType) => [
   await createModule(destination, { module_type, source_medias: [], ...shapes[module_type].fields }),

@@ -2,7 +2,6 @@ import { lastSegment, parentPath } from '#common/paths.ts'
 import type {
   MetaFilename,
   ModuleRecord,
-  ModuleType,
   PublicationRecord,
   SectionEntry,
   SectionRecord,
@@ -118,18 +117,4 @@ export function getMediasAlreadyPresentInPublication({
 export function firstMedia(module?: ModuleRecord): FileRecord | false | undefined {
   if (!module || !Array.isArray(module.source_medias)) return false
   return getSourceMedia({ source_media: module.source_medias[0], folder_path: parentPath(module.$path) })
-}
-
-export function getModuleType(
-  module_type?: ModuleType,
-): Exclude<ModuleType, 'ellipsis' | 'rectangle' | 'line' | 'arrow'> | 'shape' | undefined {
-  switch (module_type) {
-    case 'ellipsis':
-    case 'rectangle':
-    case 'line':
-    case 'arrow':
-      return 'shape'
-    default:
-      return module_type
-  }
 }
