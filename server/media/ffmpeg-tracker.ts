@@ -120,6 +120,12 @@ export const ffmpegTracker = {
   /** The moment at which the last packet of a media ends, in seconds; 0 when there is none. */
   lastMoment: (path: string) => latest(path, ['-show_entries', 'packet=pts_time,duration_time']),
 
+  /** The size, such as `1280,720`, of each picture with which players may begin: a new size begins with one. */
+  async sizes(path: string): Promise<string[]> {
+    const whole = ['-select_streams', 'V:0', '-skip_frame', 'nokey', '-show_entries', 'frame=width,height']
+    return (await probe(path, ['-of', 'csv=p=0', ...whole])).match(/^\d+,\d+/gm) ?? []
+  },
+
   /** The moment at which a film shows its last picture, in seconds. */
   lastPicture: (path: string) => latest(path, ['-select_streams', 'V:0', '-show_entries', 'packet=pts_time']),
 

@@ -1,5 +1,6 @@
 import type { MediaMaker } from '../store/media-maker.ts'
 import { getGPSFromFile, makeImageFromPath } from './images.ts'
+import { indexRecording } from './recordings.ts'
 import { getInfosForFile } from './thumbs/infos.ts'
 import {
   copyThumbFiles,
@@ -25,4 +26,5 @@ export const mediaMaker: MediaMaker = {
   moveThumbFiles,
   makeImageFromPath,
   getGPSFromFile,
+  indexRecording,
 }

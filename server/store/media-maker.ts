@@ -35,6 +35,8 @@ export interface MediaMaker {
     withoutEnlargement?: boolean
   }): Promise<void>
   getGPSFromFile(full_path: string): Promise<Place | undefined>
+  /** Makes an MP4 that a browser recorded one that every player knows. */
+  indexRecording(full_path: string): Promise<void>
 }
 
 /** Where what was made from a media goes with it. */
@@ -70,6 +72,7 @@ const withoutPictures: MediaMaker = {
     throw new Error('No media tools')
   },
   getGPSFromFile: async () => undefined,
+  indexRecording: nothing,
 }
 
 export let mediaMaker: MediaMaker = withoutPictures

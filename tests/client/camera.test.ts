@@ -98,6 +98,60 @@ test.each([
   expect($infos!.duration).toBeGreaterThan(with_sound ? 1.5 : 3.5)
 })
 
+test('a film goes on when the tablet is turned, and plays everywhere', async () => {
+  const project = await here.makeProject()
+  const page = await openCamera(project, { mode: 'video' })
+  await page.addInitScript(`
+    const camera = Object.assign(document.createElement('canvas'), { width: 640, height: 360 })
+    const draw = () => {
+      const context = camera.getContext('2d')
+      context.fillStyle = camera.width > 600 ? 'blue' : 'red'
+      context.fillRect(0, 0, 640, 640)
+    }
+    setInterval(draw, 30)
+    window.turn = () => Object.assign(camera, { width: 360, height: 640 })
+    const { mediaDevices } = navigator
+    const open = mediaDevices.getUserMedia.bind(mediaDevices)
+    mediaDevices.getUserMedia = async ({ video, audio }) => {
+      const sound = audio ? (await open({ audio })).getTracks() : []
+      const picture = video ? camera.captureStream(30).getTracks() : []
+      for (const track of picture) track.getSettings = () => ({})
+      return new MediaStream([...sound, ...picture])
+    }
+    // this Chromium writes H.264, and no AAC
+    const known = (type) => type?.replace('mp4a.40.2', 'opus')
+    const Recorder = MediaRecorder
+    window.MediaRecorder = class extends Recorder {
+      static isTypeSupported = (type) => Recorder.isTypeSupported(known(type))
+      constructor(stream, options) { super(stream, { ...options, mimeType: known(options.mimeType) }) }
+    }
+  `)
+  await page.reload()
+  await press(page, 'Record video')
+  await page.getByText('2 sec').waitFor()
+  await page.evaluate('turn()')
+  await page.getByText('6 sec').waitFor()
+  await press(page, 'Stop recording')
+  await press(page, 'Save')
+  const { $media_filename, $infos } = await mediaOf(project)
+  expect($infos).toMatchObject({ width: 360, height: 640 })
+  const bytes = await readFile(path.join(here.server.content, project, $media_filename!))
+  expect([bytes.includes('avc1'), bytes.includes('moof')]).toEqual([true, false])
+  const shown = await page.evaluate(`(async () => {
+    const film = Object.assign(document.createElement('video'), { src: '/${project}/${$media_filename}' })
+    const canvas = document.createElement('canvas')
+    const colourAt = async (seconds) => {
+      film.currentTime = seconds
+      await new Promise((resolve) => (film.onseeked = resolve))
+      canvas.getContext('2d').drawImage(film, 0, 0, 300, 150)
+      const [red, , blue] = canvas.getContext('2d').getImageData(150, 75, 1, 1).data
+      return red > 200 ? 'red' : blue > 200 ? 'blue' : 'black'
+    }
+    return [await colourAt(0.2), await colourAt(4)]
+  })()`)
+  expect(shown).toEqual(['blue', 'red'])
+})
+
 test('a photo that the server refuses is still there', async () => {
   const project = await here.makeProject()
   const page = await openCamera(project)

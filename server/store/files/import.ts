@@ -50,6 +50,8 @@ export async function importFile({
   try {
     if (received && additional_meta.$type === 'url' && comesFromNetwork(req))
       await admitLink(received.full_path)
+    if (received && isRecorded(received.name, additional_meta))
+      await mediaMaker.indexRecording(received.full_path)
     const kept = await protectPassword(validateMeta({ fields, new_meta: additional_meta }))
     let meta: Fields = {}
     const meta_filename = await stay(path_to_folder, async (path_to_folder) => {
@@ -64,6 +66,10 @@ export async function importFile({
     if (received) await discard(received.full_path)
   }
 }
+
+/** Films from elsewhere stay as they are, and so does WebM, whose length the recorder has written. */
+const isRecorded = (name: string, { $origin }: Fields) =>
+  ['capture', 'make'].includes(String($origin)) && /\.(mp4|m4a)$/.test(name)
 
 async function receive(path_to_folder: ContentPath, req: ImportRequest): Promise<Import> {
   const body = asFields(req.body)

@@ -1,15 +1,20 @@
 import { wait } from '@/core/values/wait.ts'
-import { writeIndex } from './mp4-index.ts'
 import { writeDuration } from './webm-duration.ts'
 
 export type RecordedKind = 'video' | 'audio'
 
 /**
- * The first that the browser can write. The first of all plays everywhere, also on old iPads, which know no WebM. A
- * bare MP4 comes last: some browsers put into it what only they play.
+ * The first that the browser can write. The server makes of an MP4 what plays everywhere, also on old iPads, which know
+ * no WebM. Only `avc3` goes on when the tablet is turned: `avc1` notes the size once. A bare MP4 comes last: some
+ * browsers put into it what only they play.
  */
 const formats: Record<RecordedKind, string[]> = {
-  video: ['video/mp4;codecs=avc1.42E01E,mp4a.40.2', 'video/webm;codecs=vp8,opus', 'video/mp4'],
+  video: [
+    'video/mp4;codecs=avc3.42E01E,mp4a.40.2',
+    'video/mp4;codecs=avc1.42E01E,mp4a.40.2',
+    'video/webm;codecs=vp8,opus',
+    'video/mp4',
+  ],
   audio: ['audio/mp4;codecs=mp4a.40.2', 'audio/webm;codecs=opus', 'audio/mp4'],
 }
 
@@ -47,14 +52,11 @@ function record(kind: RecordedKind, tracks: MediaStreamTrack[]) {
   const elapsed = () => (ended_at ?? paused_at ?? performance.now()) - began_at - pauses
 
   const has_begun = new Promise<void>((resolve) => (recorder.onstart = () => resolve()))
-  /** The film or sound with its length; nothing when no picture and no sound came. */
+  /** The film or sound; nothing when no picture and no sound came. */
   const recorded = new Promise<void>((resolve) => (recorder.onstop = () => resolve())).then(async () => {
     end()
     const file = new Blob(pieces, { type: recorder.mimeType.replace(/;.*/, '') })
-    if (!file.size) return undefined
-    return file.type.endsWith('/mp4')
-      ? writeIndex(file)
-      : writeDuration(file, Math.max(1, Math.round(elapsed())))
+    return file.size ? writeDuration(file, Math.max(1, Math.round(elapsed()))) : undefined
   })
   recorder.start(PIECE_MS)
   for (const track of tracks) track.addEventListener('ended', stop)

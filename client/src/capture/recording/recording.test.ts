@@ -51,6 +51,14 @@ test.each([
   expect(whole.type).toBe('video/webm')
 })
 
+test('a film that its own device can’t read is kept as it came', async () => {
+  const film = new Blob(['film'], { type: 'video/webm' })
+  film.slice = () => {
+    throw new DOMException('', 'NotReadableError')
+  }
+  expect(await writeDuration(film, 2000)).toBe(film)
+})
+
 test.each([
   { samples: [128, 128], level: 0 },
   { samples: [160, 96], level: 0.755 },
@@ -60,7 +68,8 @@ test.each([
 })
 
 test.each([
-  { browser: 'writes what old iPads play', knows: /./, type: 'video/mp4;codecs=avc1.42E01E,mp4a.40.2' },
+  { browser: 'notes each size of a film', knows: /./, type: 'video/mp4;codecs=avc3.42E01E,mp4a.40.2' },
+  { browser: 'notes it once', knows: /avc1|webm/, type: 'video/mp4;codecs=avc1.42E01E,mp4a.40.2' },
   { browser: 'has its own idea of MP4', knows: /webm|^video\/mp4$/, type: 'video/webm;codecs=vp8,opus' },
   { browser: 'knows MP4 only without details', knows: /^video\/mp4$/, type: 'video/mp4' },
 ])('a browser that $browser records $type', async ({ knows, type }) => {

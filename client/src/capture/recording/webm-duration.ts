@@ -5,9 +5,16 @@ const DURATION = 0x4489
 
 /**
  * Writes its length into a film that was recorded piece by piece: without one, players show none and won't seek. Only
- * the first kilobyte is read, so the rest may be as long as it likes. Other files come back as they are.
+ * the first kilobyte is read, so the rest may be as long as it likes. Other files come back as they are, and so does one
+ * that can't be read, since the device has little room left.
  */
-export async function writeDuration(film: Blob, milliseconds: number): Promise<Blob> {
+export const writeDuration = (film: Blob, milliseconds: number): Promise<Blob> =>
+  withDuration(film, milliseconds).catch((error) => {
+    console.warn('The film keeps its pieces', error)
+    return film
+  })
+
+async function withDuration(film: Blob, milliseconds: number) {
   const head = new DataView(await film.slice(0, 1024).arrayBuffer())
   const segment = findElement(head, SEGMENT, findElement(head, EBML_HEADER, 0)?.end)
   const info = findElement(head, INFO, segment?.start)

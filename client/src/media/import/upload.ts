@@ -130,8 +130,9 @@ export function createUpload({
   async function findArrived() {
     const folder = await api.getFolder({ path: pathNow() }).catch(() => undefined)
     return folder?.$files?.find(
-      ({ $path, $infos, $date_created }) =>
-        $infos?.size === file.size &&
+      ({ $path, $media_filename, $infos, $date_created }) =>
+        // the server writes recorded films anew, which have names of their own
+        ($infos?.size === file.size || $media_filename === file.name) &&
         $date_created &&
         +new Date($date_created) === file.lastModified &&
         !isTaken(lastSegment($path)),

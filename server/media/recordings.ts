@@ -1,0 +1,62 @@
+import { open } from 'node:fs/promises'
+import { dev } from '../log/dev-log.ts'
+import { runtime } from '../runtime.ts'
+import { limited } from '../store/disk/limited.ts'
+import { writeAside } from './aside.ts'
+import { ffmpegTracker, mediaInput, type FfmpegJob } from './ffmpeg-tracker.ts'
+import { evenQuality, examineFilm, filmInput, fitInto, FRAME_RATE, h264, MP4 } from './videos.ts'
+
+/** Two films at once keep a disk as busy as thirty. */
+const copying = limited(2)
+/** One film fills all cores. */
+const writingAnew = limited(1)
+
+/** Seconds. Who sends a film waits for it, and many a line breaks off an answer that takes longer than a minute. */
+const LONGEST = 45
+
+/**
+ * Gives a film or sound that a browser wrote piece by piece one index, from which every player knows its length and
+ * finds each moment. Picture and sound are copied as they are. Whatever fails, all stays as it was recorded.
+ */
+export async function indexRecording(full_path: string) {
+  try {
+    const sizes = await ffmpegTracker.sizes(full_path)
+    const is_steady = new Set(sizes).size < 2
+    // The tablet was turned, or a shared window resized.
+    if (!is_steady && (await writtenAnew(full_path, sizes))) return
+    // Old iPads play only films that name their size once. Their usual name, which the `0` stands for, says that they do.
+    const input = mediaInput(full_path, is_steady ? ['-tag:v', '0'] : [])
+    await copying(() => write(full_path, { args: [...input, '-map', '0', '-c', 'copy', ...MP4] }))
+  } catch (error) {
+    dev.error('A film stays as it was recorded:', error)
+  }
+}
+
+/** Gives a film the one size that it has in its middle. One that takes too long keeps its sizes: newer browsers play them. */
+async function writtenAnew(film: string, sizes: string[]): Promise<boolean> {
+  const [width = 0, height = 0] = sizes[sizes.length >> 1]!.split(',').map(Number)
+  try {
+    const { colours } = await examineFilm(film)
+    const filters = [
+      ...fitInto(width, height),
+      ...colours,
+      `fps=${FRAME_RATE}:start_time=0`,
+      'format=yuv420p',
+    ]
+    const encoder = [...h264({ width, height }), ...evenQuality(4000), '-preset', 'veryfast']
+    const args = [...filmInput(film), '-vf', filters.join(), ...encoder, '-c:a', 'copy', ...MP4]
+    const options = { ...runtime.settings.ffmpeg_options, timeout: LONGEST }
+    await writingAnew(() => write(film, { args, options }))
+    return true
+  } catch (error) {
+    dev.error('A film keeps its sizes:', error)
+    return false
+  }
+}
+
+const write = (film: string, { args, ...job }: FfmpegJob) =>
+  writeAside(film, async (aside) => {
+    await ffmpegTracker.createTrackedFfmpeg({ args: [...args, aside], ...job })
+    const file = await open(aside, 'r+')
+    await file.sync().finally(() => file.close())
+  })
