@@ -9,6 +9,7 @@ import { may } from '../rights/allow.ts'
 import { demandOpenMedias } from '../rights/medias.ts'
 import { Refusal } from '../rights/refusal.ts'
 import { getFile } from '../store/file.ts'
+import { withMedias } from '../store/disk/removed.ts'
 import { updateFolder } from '../store/folder.ts'
 import { Exporter } from '../tasks/exporter.ts'
 import { signed, unsigned } from './files/messages.ts'
@@ -50,7 +51,7 @@ async function startTask(call: Call, { event, finish, ...wish }: Start) {
   const run = async () => {
     try {
       await wait(HEAD_START_MS)
-      const exported_path_to_meta = await task.start()
+      const exported_path_to_meta = await withMedias(() => task.start())
       await finish(exported_path_to_meta)
       tell('success', { ...about, exported_path_to_meta })
     } catch (error) {

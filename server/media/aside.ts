@@ -4,14 +4,14 @@ import { dirname } from 'node:path'
 import { asideIn } from '../store/disk/aside.ts'
 import { discard, patiently } from '../store/disk/patience.ts'
 
-/** What is made from a media that may be removed meanwhile, or replaced by another one of its name. */
-export interface Work {
-  is_wanted: boolean
-}
+/** Ends what is made from a media that is removed meanwhile, or replaced by another one of its name. */
+const current = new AsyncLocalStorage<AbortSignal>()
+export const endingWith = <Result>(signal: AbortSignal, make: () => Promise<Result>) =>
+  current.run(signal, make)
+export const isWanted = () => !current.getStore()?.aborted
 
-const current = new AsyncLocalStorage<Work>()
-export const asWork = <Result>(work: Work, make: () => Promise<Result>) => current.run(work, make)
-export const isWanted = () => current.getStore()?.is_wanted !== false
+/** For programs that are started on the way: on Windows, nobody removes a film that one of them has open. */
+export const untilUnwanted = () => ({ signal: current.getStore(), killSignal: 'SIGKILL' }) as const
 
 /** Makes a file under another name and renames it when it is whole, so that a half-made one is never trusted. */
 export async function writeAside(target: string, write: (aside: string) => Promise<unknown>): Promise<void> {

@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { runtime } from '../runtime.ts'
 import { makeTestContent } from '../store/testing/content.ts'
+import { endingWith } from './aside.ts'
 import { ffmpegTracker, mediaInput } from './ffmpeg-tracker.ts'
 import { picture } from './test-media.ts'
 
@@ -61,6 +62,15 @@ test('a run that takes too long is stopped, one without a limit of its own is no
   const late = run({ args: endless(), options: { priority: 5, timeout: 0.5 } })
   await expect(late).rejects.toThrow('stopped after 0.5 seconds')
   await expect(late).rejects.toMatchObject({ code: 'took_too_long' })
+})
+
+test('a preview ends with its media, a film does not', async () => {
+  const end = new AbortController()
+  const preview = endingWith(end.signal, () => run({ args: endless() }))
+  setTimeout(() => end.abort(), 200)
+  const film = run({ args: ['-re', ...picture('64x64', 1), '-f', 'null', '-'] })
+  await expect(preview).rejects.toThrow()
+  await film
 })
 
 test('at exit every run is killed and none begins', async () => {

@@ -7,6 +7,7 @@ import { CodedError, type ErrorCode } from '#common/errors.ts'
 import { endWithUs } from '../exit-handler.ts'
 import { dev } from '../log/dev-log.ts'
 import { runtime, type Settings } from '../runtime.ts'
+import { untilUnwanted } from './aside.ts'
 import { runProcess } from './run-process.ts'
 
 export interface FfmpegJob {
@@ -75,7 +76,10 @@ export const ffmpegTracker = {
     const { priority = 0, timeout = 600 } = options ?? runtime.settings.ffmpeg_options
     const program = installed('ffmpeg')
     dev.logverbose(`Spawned Ffmpeg with command: \n${[program, ...COMMON_OPTIONS, ...args].join(' ')}`)
-    const child = spawn(program, [...COMMON_OPTIONS, ...args], { stdio: ['ignore', 'pipe', 'pipe'] })
+    const child = spawn(program, [...COMMON_OPTIONS, ...args], {
+      stdio: ['ignore', 'pipe', 'pipe'],
+      ...untilUnwanted(),
+    })
     let complaints = ''
     let late = false
     child.stderr.setEncoding('utf8').on('data', (text: string) => {

@@ -1,6 +1,7 @@
 import { execFile } from 'node:child_process'
 import { codeOf } from '#common/errors.ts'
 import { endWithUs } from '../exit-handler.ts'
+import { untilUnwanted } from './aside.ts'
 
 interface Program {
   command: string
@@ -13,14 +14,19 @@ interface Program {
 export function runProcess({ command, args, timeout_ms = 10_000, allow_non_zero_exit = false }: Program) {
   return new Promise<{ stdout: string; stderr: string; code: number }>((resolve, reject) => {
     let late = false
-    const child = execFile(command, args, { maxBuffer: 64 * 1024 * 1024 }, (error, stdout, stderr) => {
-      clearTimeout(limit)
-      const code = error?.code ?? 0
-      if (late) reject(new Error(`Process timeout for ${command}`))
-      else if (typeof code !== 'number' || error?.signal) reject(error)
-      else if (code === 0 || allow_non_zero_exit) resolve({ stdout, stderr, code })
-      else reject(failed(`${command} exited with code ${code}: ${stderr || stdout}`, code))
-    })
+    const child = execFile(
+      command,
+      args,
+      { maxBuffer: 64 * 1024 * 1024, ...untilUnwanted() },
+      (error, stdout, stderr) => {
+        clearTimeout(limit)
+        const code = error?.code ?? 0
+        if (late) reject(new Error(`Process timeout for ${command}`))
+        else if (typeof code !== 'number' || error?.signal) reject(error)
+        else if (code === 0 || allow_non_zero_exit) resolve({ stdout, stderr, code })
+        else reject(failed(`${command} exited with code ${code}: ${stderr || stdout}`, code))
+      },
+    )
     const limit = setTimeout(() => {
       late = true
       child.kill('SIGKILL')

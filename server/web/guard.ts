@@ -2,18 +2,35 @@ import { existsSync } from 'node:fs'
 import path from 'node:path'
 import type { NextFunction, Request, Response } from 'express'
 import type { ContentPath } from '#common/records.ts'
+import { hasMedia } from '../media/thumbs/thumb-files.ts'
+import { runtime } from '../runtime.ts'
 import { binAround, opensBin } from '../store/bin-keys.ts'
+import { isRemoved } from '../store/disk/removed.ts'
 import { mayBeSecondMeta } from '../store/meta-file.ts'
 import { getPathToUserContent } from '../store/paths.ts'
 
 /** Refuses the files of the content folder that only the server may read, and what was removed. */
 export function guard(req: Request, res: Response, next: NextFunction) {
   const bin = binOfAddress(req.path)
-  if (isInternal(req.path) || (bin !== undefined && !opensBin(bin, req.query.bin_key)))
+  if (
+    isInternal(req.path) ||
+    wasRemoved(req.path) ||
+    (bin !== undefined && !opensBin(bin, req.query.bin_key))
+  )
     return void res.status(403).type('text').send('Access not allowed.')
   // no longer than its key opens it, and by nobody in between
   if (bin !== undefined) res.set('Cache-Control', 'private, max-age=3600')
   next()
+}
+
+/** A removed media may lie in its place for a while, and so may what was made from it. */
+function wasRemoved(address: string): boolean {
+  const [first] = namesIn(address)
+  if (first === undefined || first === '_api2') return false
+  const places = placesIn(address)
+  return first === 'thumbs'
+    ? !hasMedia(path.join(runtime.pathToUserContent, ...places.slice(1)))
+    : isRemoved(path.join(runtime.pathToUserContent, ...places))
 }
 
 /** The bin in which a file lies, or that from which a thumbnail was made; the API has checks of its own. */
@@ -54,12 +71,13 @@ function isText(names: string[]): boolean {
 }
 
 /** The names on the way to the place that an address opens. */
-const namesIn = (address: string): string[] =>
+const namesIn = (address: string): string[] => placesIn(address).map(asOpened)
+
+const placesIn = (address: string): string[] =>
   path.posix
     .normalize(`/${decoded(address).replaceAll('\\', '/')}`)
     .split('/')
     .filter((name) => name !== '')
-    .map(asOpened)
 
 /** The file that a name opens: capitals, some signs and what stands at the end make no difference on some disks. */
 const asOpened = (name: string) =>

@@ -20,7 +20,11 @@ export function contentFiles(): RequestHandler {
     ...filesOnly,
     ...large_pieces,
     setHeaders(res, file) {
-      if (process.platform === 'win32') noteReader(res, file)
+      if (process.platform === 'win32')
+        res.once(
+          'close',
+          noteReader(file, () => res.destroy()),
+        )
       res.type(path.extname(file))
       const is_for_ever = file.startsWith(thumbs) && hasMark(res as Response)
       if (is_for_ever && !(res as Response).req.query.bin_key) res.set('Cache-Control', for_ever)

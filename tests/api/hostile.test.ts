@@ -209,8 +209,8 @@ it('a drawing that never ends hides no list and keeps no project', async () => {
   await admin.patch(drawing, { $preview: 'endless.svg.meta.txt' })
   const first = await Promise.race([admin.get(`${space}/projects`), upload])
   expect(first.body).toContainEqual(expect.objectContaining({ title }))
-  const removed = await Promise.race([admin.delete(drawing), upload])
-  expect(removed.body).toEqual({ status: 'ok' })
+  // it ends with its project, and so does the upload that waits for it
+  expect((await admin.delete(drawing)).body).toEqual({ status: 'ok' })
   await upload
 })
 

@@ -6,7 +6,7 @@ import { dev } from '../../log/dev-log.ts'
 import { journal } from '../../log/journal.ts'
 import { Refusal } from '../../rights/refusal.ts'
 import { readerOf } from '../../rights/shown.ts'
-import { isAside } from '../../store/disk/aside.ts'
+import { lasting } from '../../store/disk/removed.ts'
 import { readFileMeta } from '../../store/files/read.ts'
 import { fileOfFolder, getPathToFolder, getPathToMedia, getPathToType } from '../../store/paths.ts'
 import { getZipFolderFilename, getZipFolderTypeFilename } from '../../store/transfer/zip.ts'
@@ -82,10 +82,10 @@ function download({ event, about, failure, prepare }: Download): Handler {
 }
 
 async function* filesIn(folder: string, prefix = ''): AsyncGenerator<Entry> {
-  for (const entry of await readdir(folder, { withFileTypes: true })) {
+  for (const entry of lasting(await readdir(folder, { withFileTypes: true }))) {
     const full_path = path.join(folder, entry.name)
     if (entry.isDirectory()) yield* filesIn(full_path, `${prefix}${entry.name}/`)
-    else if (entry.isFile() && !isAside(entry.name)) yield { name: prefix + entry.name, full_path }
+    else if (entry.isFile()) yield { name: prefix + entry.name, full_path }
   }
 }
 

@@ -7,6 +7,7 @@ import type { ResizeOptions } from 'sharp'
 import { CodedError } from '#common/errors.ts'
 import { endWithUs } from '../../exit-handler.ts'
 import { limited } from '../../store/disk/limited.ts'
+import { untilUnwanted } from '../aside.ts'
 
 export interface Drawing {
   source: string
@@ -25,7 +26,12 @@ export const drawSvg = (task: Drawing) => drawing(() => inProcess(task))
 
 function inProcess(task: Drawing): Promise<Buffer> {
   return new Promise((resolve, reject) => {
-    const child = fork(program, { execArgv: [], serialization: 'advanced', stdio: 'ignore' })
+    const child = fork(program, {
+      execArgv: [],
+      serialization: 'advanced',
+      stdio: 'ignore',
+      ...untilUnwanted(),
+    })
     const stopIn = (ms: number) => setTimeout(() => child.kill('SIGKILL'), ms)
     let limit = stopIn(4 * PATIENCE_MS)
     endWithUs(child)

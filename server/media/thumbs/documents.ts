@@ -4,7 +4,7 @@ import { runtime } from '../../runtime.ts'
 import { binAround, keyOfBin } from '../../store/bin-keys.ts'
 import { limited } from '../../store/disk/limited.ts'
 import { rename } from '../../store/disk/patience.ts'
-import { writeAside } from '../aside.ts'
+import { isWanted, writeAside } from '../aside.ts'
 import { runProcess } from '../run-process.ts'
 import { captureScreenshot } from '../webpreview.ts'
 
@@ -22,15 +22,13 @@ export async function captureMediaScreenshot(media: string, screenshot: string) 
 
 /** Shows the first page of a document. */
 export async function makePdfScreenshot(media: string, screenshot: string) {
-  if (await isPdftoppmAvailable()) {
-    try {
-      await renderFirstPage(media, screenshot)
-      return
-    } catch (error) {
-      dev.logverbose('pdftoppm failed, falling back to webpreview', (error as Error).message)
-    }
+  try {
+    await renderFirstPage(media, screenshot)
+  } catch (error) {
+    if (!isWanted()) throw error
+    dev.logverbose('pdftoppm failed, falling back to webpreview', (error as Error).message)
+    await captureMediaScreenshot(media, screenshot)
   }
-  await captureMediaScreenshot(media, screenshot)
 }
 
 /** A few bytes can declare a page as large as a field, and its picture takes memory by the square metre. */
@@ -55,23 +53,4 @@ async function longestSide(media: string): Promise<number> {
   const { stdout } = await runProcess({ command: 'pdfinfo', args: ['-f', '1', '-l', '1', media] })
   const [, width, height] = /^Page +1 size: +([\d.]+) x ([\d.]+)/m.exec(stdout) ?? []
   return Math.max(Number(width), Number(height)) || Infinity
-}
-
-let is_pdftoppm_available: Promise<boolean> | undefined
-
-/** Asked once: a renderer installed later serves from the next start. */
-function isPdftoppmAvailable(): Promise<boolean> {
-  is_pdftoppm_available ??= runProcess({
-    command: 'pdftoppm',
-    args: ['-v'],
-    timeout_ms: 5000,
-    allow_non_zero_exit: true,
-  }).then(
-    () => true,
-    (error: Error) => {
-      dev.logverbose('pdftoppm is not available', error.message)
-      return false
-    },
-  )
-  return is_pdftoppm_available
 }

@@ -1,14 +1,18 @@
-import { mkdirSync, statSync } from 'node:fs'
+import { existsSync, mkdirSync, statSync } from 'node:fs'
 import { copyFile, cp, mkdir, readdir, stat } from 'node:fs/promises'
 import { basename, dirname, join, relative, sep } from 'node:path'
 import { unless } from '#common/errors.ts'
+import { ROOT } from '#common/paths.ts'
 import type { ContentPath } from '#common/records.ts'
 import { dev } from '../../log/dev-log.ts'
+import { runtime } from '../../runtime.ts'
 import { isAside } from '../../store/disk/aside.ts'
 import { discard, rename } from '../../store/disk/patience.ts'
+import { noteReader } from '../../store/disk/readers.ts'
+import { isRemoved } from '../../store/disk/removed.ts'
 import { moveTree } from '../../store/disk/tree.ts'
 import type { MediaMaker, MovedMedia } from '../../store/media-maker.ts'
-import { asWork, type Work } from '../aside.ts'
+import { endingWith } from '../aside.ts'
 import { getPathToUserContent } from '../../store/paths.ts'
 
 /**
@@ -23,6 +27,22 @@ const endings = /^(infos|streams|sizes|no_preview|\d+|50pc|waveform|page-1|ogima
 const belongsTo = (name: string, media_filename: string) =>
   name.startsWith(`${media_filename}.`) && endings.test(name.slice(media_filename.length + 1))
 
+/** The path that something of the thumbnail tree would have in the folder of its media. */
+const besideMedia = (full_path: string) =>
+  join(runtime.pathToUserContent, relative(fullPathTo(ROOT), full_path))
+
+/** Whether the media from which something was made is still there for people; the path is the one beside it. */
+export function hasMedia(full_path: string): boolean {
+  const name = basename(full_path)
+  const folder = dirname(full_path)
+  for (let end = name.lastIndexOf('.'); end > 0; end = name.lastIndexOf('.', end - 1)) {
+    const media_filename = name.slice(0, end)
+    const media = join(folder, media_filename)
+    if (belongsTo(name, media_filename) && existsSync(media)) return !isRemoved(media)
+  }
+  return false
+}
+
 /** The absolute path of a folder's thumbnail folder, which exists from then on. */
 export function getThumbFolderPath(path_to_folder: ContentPath): string {
   const full_path = fullPathTo(path_to_folder)
@@ -36,26 +56,28 @@ export function timeOf(full_path: string): number | undefined {
   return stats?.size ? Math.floor(stats.mtimeMs) : undefined
 }
 
-const making = new Map<string, { work: Work; made: Promise<unknown> }>()
+const making = new Map<string, { end: AbortController; made: Promise<unknown> }>()
 
 /** Makes something of the thumbnail tree once, however many ask for it meanwhile; its folder is there by then. */
 export function makeOnce<Made>(full_path: string, make: () => Promise<Made>): Promise<Made> {
   const underway = making.get(full_path)
   if (underway) return underway.made as Promise<Made>
   mkdirSync(dirname(full_path), { recursive: true })
-  const work: Work = { is_wanted: true }
-  const made = asWork(work, make).finally(() => {
-    if (making.get(full_path)?.work === work) making.delete(full_path)
+  const end = new AbortController()
+  const isOver = noteReader(besideMedia(full_path), () => giveUp((path) => path === full_path))
+  const made = endingWith(end.signal, make).finally(() => {
+    isOver()
+    if (making.get(full_path)?.end === end) making.delete(full_path)
   })
-  making.set(full_path, { work, made })
+  making.set(full_path, { end, made })
   return made
 }
 
 /** Nobody waits for what is being made from a media that goes: from now on it leaves nothing behind. */
 function giveUp(isGone: (full_path: string) => boolean) {
-  for (const [path, { work }] of making) {
+  for (const [path, { end }] of making) {
     if (!isGone(path)) continue
-    work.is_wanted = false
+    end.abort()
     making.delete(path)
   }
 }

@@ -2,15 +2,18 @@ import type { Dirent } from 'node:fs'
 import { readdir, stat } from 'node:fs/promises'
 import path from 'node:path'
 import { codeOf } from '#common/errors.ts'
-import { joinPath, parentPath } from '#common/paths.ts'
+import { joinPath, parentPath, ROOT } from '#common/paths.ts'
+import type { ContentPath } from '#common/records.ts'
 import { dev } from '../../log/dev-log.ts'
 import { runtime } from '../../runtime.ts'
+import { finishRemoval } from '../files/remove.ts'
 import { retireSlug } from '../folders/slugs.ts'
 import { mediaMaker } from '../media-maker.ts'
 import { mayBeSecondMeta } from '../meta-file.ts'
 import { binName } from '../schema.ts'
 import { isAside } from './aside.ts'
 import { isClockTrusted } from './purge-clock.ts'
+import { removedMedia } from './removed.ts'
 import { removeTree } from './tree.ts'
 
 const DAY = 86_400_000
@@ -44,8 +47,7 @@ async function cleanupBins({ keeps_bins = false } = {}) {
     const bins: string[] = []
     const entries = await entriesOf(runtime.pathToUserContent, 'Error traversing')
     nameConflicts(runtime.pathToUserContent, entries)
-    for (const { name } of entries)
-      if (isAside(name)) await removeIfOlder(path.join(runtime.pathToUserContent, name), DAY, now)
+    for (const { name } of entries) await removeRest(runtime.pathToUserContent, name, now)
     for (const root of roots) await findBins(path.join(runtime.pathToUserContent, root), now, bins)
     dev.logverbose(`Found ${bins.length} bin folder(s) to check`)
 
@@ -63,12 +65,27 @@ async function findBins(folder: string, now: number, bins: string[]): Promise<vo
   nameConflicts(folder, entries)
   for (const entry of entries) {
     const full_path = path.join(folder, entry.name)
-    if (isAside(entry.name)) await removeIfOlder(full_path, DAY, now)
+    if (await removeRest(folder, entry.name, now)) continue
     else if (!entry.isDirectory() || entry.name.startsWith('.')) continue
-    else if (entry.name === binName()) bins.push(full_path)
-    else await findBins(full_path, now, bins)
+    else if (entry.name === binName()) {
+      bins.push(full_path)
+      for (const { name } of await entriesOf(full_path, 'Error traversing'))
+        await removeRest(full_path, name, now)
+    } else await findBins(full_path, now, bins)
   }
 }
+
+/** Removes what a crash left half-made, and what could not be removed when it should have been. */
+async function removeRest(folder: string, name: string, now: number): Promise<boolean> {
+  const media_filename = removedMedia(name)
+  if (media_filename !== undefined) await finishRemoval({ path_to_folder: pathTo(folder), media_filename })
+  else if (isAside(name)) await removeIfOlder(path.join(folder, name), DAY, now)
+  else return false
+  return true
+}
+
+const pathTo = (folder: string): ContentPath =>
+  path.relative(runtime.pathToUserContent, folder).replaceAll(path.sep, '/') || ROOT
 
 /** Only people can tell which of two versions they want. */
 function nameConflicts(folder: string, entries: Dirent[]) {
@@ -80,7 +97,7 @@ function nameConflicts(folder: string, entries: Dirent[]) {
 
 /** Removes the old entries of a bin and answers how many there were. */
 async function emptyOf(bin: string, now: number): Promise<number> {
-  const path_to_bin = path.relative(runtime.pathToUserContent, bin).replaceAll(path.sep, '/')
+  const path_to_bin = pathTo(bin)
   const clear = async (name: string) => {
     await retireSlug(parentPath(path_to_bin), name)
     // People who looked into the bin had pictures of what it holds.

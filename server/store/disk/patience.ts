@@ -25,18 +25,30 @@ export async function patiently<T>(work: () => T | Promise<T>, held = HELD): Pro
   }
 }
 
-export function rename(from: string, to: string) {
+/** Ends our own readers of some places as well: after a third of a second it is no scanner that holds them. */
+function insistently<T>(places: string[], work: () => Promise<T>, held = HELD): Promise<T> {
   let tries = 0
   return patiently(() => {
-    // after a third of a second it is no scanner
-    if (++tries > 5) for (const place of [from, to]) endReaders(place)
-    return fs.rename(from, to)
-  })
+    if (++tries > 5) places.forEach(endReaders)
+    return work()
+  }, held)
 }
+
+export const rename = (from: string, to: string) => insistently([from, to], () => fs.rename(from, to))
 
 /** A folder isn't empty yet while somebody still writes into it, or holds what was just removed from it. */
 export const rm = (full_path: string, options?: Parameters<typeof fs.rm>[1]) =>
-  patiently(() => fs.rm(full_path, options), options?.recursive ? [...HELD, 'ENOTEMPTY'] : HELD)
+  insistently(
+    [full_path],
+    () => fs.rm(full_path, options),
+    options?.recursive ? [...HELD, 'ENOTEMPTY'] : HELD,
+  )
+
+/** Removes a file, but not another one that took its place while somebody held it. */
+export const rmWhile = (full_path: string, isSame: () => Promise<boolean>) =>
+  insistently([full_path], async () => {
+    if (await isSame()) await fs.rm(full_path, { force: true })
+  })
 
 /** Removes what nobody needs any more. Never fails, since what was to be done is done by then. */
 export async function discard(full_path: string): Promise<void> {

@@ -1,16 +1,15 @@
 import path from 'node:path'
-import type { ServerResponse } from 'node:http'
 
-/** The files that are being sent: one with a film that somebody paused stays open for hours. */
-const readers = new Map<ServerResponse, string>()
+/** What this server itself has open: a film that somebody paused stays so for hours. */
+const readers = new Map<() => void, string>()
 
-export function noteReader(response: ServerResponse, full_path: string) {
-  readers.set(response, full_path)
-  response.once('close', () => readers.delete(response))
+/** Notes how to end the reading of a file, and answers with what is to be called once it is over. */
+export function noteReader(full_path: string, end: () => void): () => void {
+  readers.set(end, full_path)
+  return () => void readers.delete(end)
 }
 
 /** Windows moves no folder while a file in it is open. Browsers ask for the rest of a film again. */
 export function endReaders(full_path: string) {
-  for (const [response, file] of readers)
-    if (file === full_path || file.startsWith(full_path + path.sep)) response.destroy()
+  for (const [end, file] of readers) if (file === full_path || file.startsWith(full_path + path.sep)) end()
 }

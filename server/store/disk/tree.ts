@@ -1,8 +1,9 @@
 import { mkdir, readdir } from 'node:fs/promises'
 import path from 'node:path'
 import { codeOf, unless } from '#common/errors.ts'
-import { asideIn, copyFlushed, isAside } from './aside.ts'
+import { asideIn, copyFlushed } from './aside.ts'
 import { discard, rename, rm } from './patience.ts'
+import { lasting } from './removed.ts'
 import { sideBySide } from './slices.ts'
 
 /** Decides about an entry of a tree by its path in it, with slashes. */
@@ -16,10 +17,10 @@ export async function copyTree(
   place = '',
 ): Promise<void> {
   await mkdir(destination, { recursive: true })
-  const entries = await readdir(source, { withFileTypes: true })
+  const entries = lasting(await readdir(source, { withFileTypes: true }))
   await sideBySide(entries, async (entry) => {
     const relative_path = place + entry.name
-    if (isAside(entry.name) || !(await takes(relative_path, entry.isDirectory()))) return
+    if (!(await takes(relative_path, entry.isDirectory()))) return
     const from = path.join(source, entry.name)
     const to = path.join(destination, entry.name)
     try {

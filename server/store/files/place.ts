@@ -6,6 +6,7 @@ import type { ContentPath, Fields } from '#common/records.ts'
 import { asideIn } from '../disk/aside.ts'
 import { standsFor } from '../disk/incomplete.ts'
 import { discard, rename } from '../disk/patience.ts'
+import { removedMedia } from '../disk/removed.ts'
 import { mediaMaker } from '../media-maker.ts'
 import { storeContent } from '../meta-file.ts'
 import {
@@ -36,7 +37,7 @@ async function takeFirstFree(
   const present = await readdir(folder)
   const binned = (await readdir(getPathToFolder(binOf(path_to_folder))).catch(unless('ENOENT'))) ?? []
   const others = [...present, ...binned.filter((name) => !given_back.includes(name))]
-  const taken = new Set(others.map((name) => caseless(standsFor(name))))
+  const taken = new Set(others.map((name) => caseless(removedMedia(name) ?? standsFor(name))))
   for (let n = 0; ; n++) {
     const name = n === 0 ? wished : numbered(wished, n)
     if (isAllowed(name) && !taken.has(caseless(name)) && (await takeName(full_path, path.join(folder, name))))

@@ -1,12 +1,16 @@
 import { existsSync } from 'node:fs'
-import { mkdir, readdir, utimes } from 'node:fs/promises'
+import { mkdir, readdir, stat, utimes } from 'node:fs/promises'
 import path from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
 import { unless } from '#common/errors.ts'
+import { inTurn } from '#common/in-turn.ts'
 import { joinPath, lastSegment, parentPath, ROOT } from '#common/paths.ts'
 import type { ContentPath, FileRecord } from '#common/records.ts'
+import { inBackground } from '../../log/background.ts'
 import { dev } from '../../log/dev-log.ts'
 import { linkOrCopy } from '../disk/aside.ts'
-import { discard, patiently, rm } from '../disk/patience.ts'
+import { patiently, rename, rm, rmWhile } from '../disk/patience.ts'
+import { areNeeded, isRemoved, markOf } from '../disk/removed.ts'
 import { readFolderMeta } from '../folders/read.ts'
 import { mediaMaker } from '../media-maker.ts'
 import { parseMeta, readMetaText } from '../meta-file.ts'
@@ -36,10 +40,26 @@ export async function removeFileForGood({ path_to_meta }: { path_to_meta: Conten
   await inTurnOfFile(path_to_meta, async () => deleteFile(path_to_meta, await readFileMeta(path_to_meta)))
 }
 
-async function deleteFile(path_to_meta: ContentPath, meta: FileRecord, name_in_bin?: string) {
-  await rm(getPathToMeta(path_to_meta))
+async function deleteFile(path_to_meta: ContentPath, { $media_filename }: FileRecord, name_in_bin?: string) {
+  const path_to_folder = parentPath(path_to_meta)
+  const full_path = getPathToMeta(path_to_meta)
+  const media = isMediaFilename($media_filename)
+    ? { path_to_folder, media_filename: $media_filename }
+    : undefined
+  // In turn, or each of two files that show one media would leave it to the other.
+  const goes_along = await inTurn(`removals from ${path_to_folder}`, async () => {
+    const is_last = media !== undefined && !(await isShown(media, path_to_meta))
+    if (is_last) await closeMedia(full_path, media)
+    else await rm(full_path)
+    return is_last
+  })
   forgetFile(path_to_meta)
-  await removeMedia(path_to_meta, meta, name_in_bin)
+  // Nobody waits for other programs: the media is closed by now.
+  if (!goes_along) return
+  const deletion = deleteMedia(media!, name_in_bin).catch((error) =>
+    dev.error('Left for the next purge:', error),
+  )
+  await Promise.race([deletion, wait(1000)])
 }
 
 /**
@@ -67,7 +87,10 @@ async function putMediaInBin(media: string, path_to_binned: ContentPath, present
   const path_to_folder = parentPath(path_to_binned)
   const wished = nameInBin(path.basename(media), present, numberedFile)
   let media_filename = wished
-  for (let n = 1; await isShown({ path_to_folder, media_filename }, path_to_binned); n++)
+  const isFree = async () =>
+    !isRemoved(getPathToMedia(path_to_folder, media_filename)) &&
+    !(await isShown({ path_to_folder, media_filename }, path_to_binned))
+  for (let n = 1; !(await isFree()); n++)
     media_filename = nameInBin(numberedFile(wished, n), present, numberedFile)
 
   const binned = getPathToMedia(path_to_folder, media_filename)
@@ -80,29 +103,59 @@ async function putMediaInBin(media: string, path_to_binned: ContentPath, present
   return media_filename
 }
 
+interface MediaOfFolder {
+  path_to_folder: ContentPath
+  media_filename: string
+}
+
+/** Takes a file from the list and its media from all visitors at once. */
+async function closeMedia(full_path_to_meta: string, { path_to_folder, media_filename }: MediaOfFolder) {
+  const media = getPathToMedia(path_to_folder, media_filename)
+  const stats = await stat(media).catch(unless('ENOENT'))
+  if (!stats) return rm(full_path_to_meta)
+  // By this date the media is known again, should another one have taken its place.
+  await patiently(() => utimes(full_path_to_meta, stats.mtime, stats.mtime))
+  await rename(full_path_to_meta, markOf(media))
+}
+
 /**
- * Removes the media of a file that is gone, unless another file shows it too. What was made from it goes along to the
- * bin, if the file did: a thousand photos would keep those waiting who look into it.
+ * Deletes a closed media. What was made from it goes along to the bin, if the file did: a thousand photos would keep
+ * those waiting who look into it. While others need the media, it is tried again.
  */
-async function removeMedia(
-  path_to_meta: ContentPath,
-  { $media_filename }: FileRecord,
-  new_filename?: string,
-) {
-  if (!isMediaFilename($media_filename)) return
-  const media = { path_to_folder: parentPath(path_to_meta), media_filename: $media_filename }
-  if (await isShown(media)) return
+async function deleteMedia(media: MediaOfFolder, new_filename?: string): Promise<void> {
   const path_to_destination_folder = binOf(media.path_to_folder)
   if (new_filename) await mediaMaker.moveThumbFiles({ ...media, path_to_destination_folder, new_filename })
   else await mediaMaker.removeFileThumbs(media)
   await removeFileArchives(media)
-  // Last, since it keeps its name from a new media until then.
-  await discard(getPathToMedia(media.path_to_folder, media.media_filename))
+  await finishRemoval(media)
+}
+
+const MINUTE = 60_000
+
+/** Goes on with a removal, whatever held it up, unless somebody brought the file back by hand. */
+export async function finishRemoval(media: MediaOfFolder): Promise<void> {
+  const full_path = getPathToMedia(media.path_to_folder, media.media_filename)
+  const mark = markOf(full_path)
+  const timeOf = async (path: string) => (await stat(path).catch(unless('ENOENT')))?.mtime.getTime()
+  const isSame = async () => (await timeOf(full_path)) === (await timeOf(mark))
+  try {
+    if (areNeeded()) throw new Error('A film is being made')
+    // One after the other: once the mark is gone, a new media may have the name.
+    await inTurn(mark, async () => {
+      if (!existsSync(mark)) return
+      if (!(await isShown(media))) await rmWhile(full_path, isSame)
+      if (!existsSync(full_path) || (await isShown(media))) await rm(mark, { force: true })
+    })
+  } catch (error) {
+    dev.log(`Removed and closed, but still on the disk: ${full_path}`, error)
+    const goOn = () => inBackground(`the removal of ${full_path}`, finishRemoval(media))
+    setTimeout(goOn, MINUTE).unref()
+  }
 }
 
 /** Tells whether the media is there and shown by a file of its folder, other than the given one. */
 async function isShown(
-  { path_to_folder, media_filename }: { path_to_folder: ContentPath; media_filename: string },
+  { path_to_folder, media_filename }: MediaOfFolder,
   path_to_own_meta?: ContentPath,
 ): Promise<boolean> {
   if (!existsSync(getPathToMedia(path_to_folder, media_filename))) return false

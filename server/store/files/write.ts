@@ -1,9 +1,11 @@
 import { access, readFile, stat } from 'node:fs/promises'
+import { CodedError } from '#common/errors.ts'
 import { parentPath } from '#common/paths.ts'
 import type { ContentPath, Fields, FileRecord } from '#common/records.ts'
 import { dev } from '../../log/dev-log.ts'
 import { runtime } from '../../runtime.ts'
 import { writeWhole } from '../disk/aside.ts'
+import { isRemoved } from '../disk/removed.ts'
 import { storeContent } from '../meta-file.ts'
 import { getPathToMedia, getPathToMeta } from '../paths.ts'
 import { changedFields, protectPassword, validateMeta } from '../records/fields.ts'
@@ -62,7 +64,9 @@ function cleanFileFields(path_to_meta: ContentPath, new_meta: Fields): Fields {
 }
 
 async function showMedia(meta: FileRecord, path_to_folder: ContentPath, $media_filename: unknown) {
-  await access(getPathToMedia(path_to_folder, $media_filename))
+  const full_path = getPathToMedia(path_to_folder, $media_filename)
+  await access(full_path)
+  if (isRemoved(full_path)) throw new CodedError('ENOENT', 'This media was removed')
   const type = typeByExtension($media_filename as string)
   // A link stays a link, and a table a table, as long as another text stands for it.
   if (type !== typeByExtension(meta.$media_filename ?? '')) meta.$type = type

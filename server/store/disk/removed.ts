@@ -1,0 +1,44 @@
+import { existsSync, readdirSync, type Dirent } from 'node:fs'
+import path from 'node:path'
+import { isAside } from './aside.ts'
+
+/**
+ * Removing a file gives its meta file such a name. From then on nobody is shown its media, whatever becomes of it:
+ * some systems keep a file as long as any program has it open.
+ */
+const REMOVED = '.removed-'
+
+export const markOf = (full_path_to_media: string) =>
+  path.join(path.dirname(full_path_to_media), REMOVED + path.basename(full_path_to_media))
+
+/** The name of the media that such a mark is about; nothing for other names. */
+export const removedMedia = (name: string) =>
+  name.startsWith(REMOVED) ? name.slice(REMOVED.length) : undefined
+
+export function isRemoved(full_path: string): boolean {
+  if (existsSync(markOf(full_path))) return true
+  // Windows opens `class-party.mp4` also as `CLASS-~1.MP4`
+  const name = path.basename(full_path)
+  return /~\d/.test(name) && existsSync(full_path) && !readdirSync(path.dirname(full_path)).includes(name)
+}
+
+let needing = 0
+/** Whether something is being made that may need a media which was removed meanwhile: films are finished first. */
+export const areNeeded = () => needing > 0
+
+export async function withMedias<Result>(work: () => Promise<Result>): Promise<Result> {
+  needing++
+  try {
+    return await work()
+  } finally {
+    needing--
+  }
+}
+
+/** What is in a folder for others than the server: neither what is being made nor what was removed. */
+export function lasting(entries: Dirent[]): Dirent[] {
+  const removed = new Set(entries.map(({ name }) => removedMedia(name)))
+  return entries.filter(
+    ({ name }) => !isAside(name) && removedMedia(name) === undefined && !removed.has(name),
+  )
+}

@@ -1,0 +1,96 @@
+import { existsSync } from 'node:fs'
+import { readdir, readFile, writeFile } from 'node:fs/promises'
+import type { Request, Response } from 'express'
+import { beforeEach, expect, test, vi } from 'vitest'
+import { guard } from './guard.ts'
+import { binCleanup } from '../store/disk/bin-cleanup.ts'
+import { withMedias } from '../store/disk/removed.ts'
+import { getFiles, importFile, removeFile, restoreFileFromBin, updateFile } from '../store/file.ts'
+import { copyFolder, createFolder } from '../store/folder.ts'
+import { getPathToUserContent } from '../store/paths.ts'
+import { upload } from '../store/testing/content.ts'
+import { useTestContent } from '../store/testing/setup.ts'
+
+/** What a program has open, as Windows would keep it. */
+const held = vi.hoisted(() => new Set<string>())
+vi.mock('node:fs/promises', async (load) => {
+  const fs = await load<typeof import('node:fs/promises')>()
+  const rm: typeof fs.rm = async (full_path, options) => {
+    if (held.has(String(full_path))) throw Object.assign(new Error('Held'), { code: 'EBUSY' })
+    return fs.rm(full_path, options)
+  }
+  return { ...fs, default: { ...fs, rm }, rm }
+})
+
+const path_to_folder = 'spaces/s/projects/p'
+const photo = () => getPathToUserContent(path_to_folder, 'a.jpg')
+const path_to_meta = `${path_to_folder}/a.jpg.meta.txt`
+const add = () => importFile({ path_to_folder, req: upload('a.jpg', 'photo') })
+const left = async () => (await readdir(getPathToUserContent(path_to_folder))).sort()
+
+function opens(address: string): boolean {
+  const next = vi.fn()
+  const response = { status: () => response, type: () => response, send: () => response, set: () => response }
+  guard({ path: address, query: {} } as Request, response as unknown as Response, next)
+  return next.mock.calls.length > 0
+}
+
+useTestContent(async () => {
+  await createFolder({ path_to_type: 'spaces', data: { requested_slug: 's' } })
+  await createFolder({ path_to_type: 'spaces/s/projects', data: { requested_slug: 'p' } })
+  await add()
+})
+beforeEach(() => held.clear())
+
+test('a removed photo that a program holds is closed at once, and goes when it can', async () => {
+  const addresses = [`/${path_to_folder}/a.jpg`, `/thumbs/${path_to_folder}/a.jpg.50.jpeg`]
+  expect(addresses.map(opens)).toEqual([true, true])
+  held.add(photo())
+  await removeFile({ path_to_meta })
+  expect(existsSync(photo())).toBe(true)
+  expect(addresses.map(opens)).toEqual([false, false])
+  expect(await getFiles({ path_to_folder })).toEqual([])
+
+  const path_to_copy = await copyFolder({
+    path_to_source_folder: path_to_folder,
+    path_to_destination_type: 'spaces/s/projects',
+  })
+  expect(await readdir(getPathToUserContent(path_to_copy))).not.toContain('a.jpg')
+  expect((await add()).meta_filename).toBe('a-1.jpg.meta.txt')
+  const shown = updateFile({
+    path_to_meta: `${path_to_folder}/a-1.jpg.meta.txt`,
+    data: { $media_filename: 'a.jpg' },
+  })
+  await expect(shown).rejects.toMatchObject({ code: 'ENOENT' })
+
+  // as after a restart
+  held.clear()
+  await binCleanup.cleanupBins()
+  expect(await left()).toEqual(['_bin', 'a-1.jpg', 'a-1.jpg.meta.txt', 'meta.txt'])
+  await restoreFileFromBin({ path_to_folder, meta_filename: 'a.jpg.meta.txt' })
+  expect(addresses.map(opens)).toEqual([true, true])
+})
+
+test('what somebody put in the place of a removed file is kept', async () => {
+  held.add(photo())
+  await removeFile({ path_to_meta })
+  held.clear()
+  await writeFile(photo(), 'saved by another program')
+  await binCleanup.cleanupBins()
+  expect(await readFile(photo(), 'utf8')).toBe('saved by another program')
+  expect(opens(`/${path_to_folder}/a.jpg`)).toBe(false)
+
+  await writeFile(`${photo()}.meta.txt`, '"$media_filename" = "a.jpg"')
+  await binCleanup.cleanupBins()
+  expect(opens(`/${path_to_folder}/a.jpg`)).toBe(true)
+})
+
+test('a film that is being made keeps its medias to the end', async () => {
+  await withMedias(async () => {
+    await removeFile({ path_to_meta })
+    expect(await readFile(photo(), 'utf8')).toBe('photo')
+    expect(opens(`/${path_to_folder}/a.jpg`)).toBe(false)
+  })
+  await binCleanup.cleanupBins()
+  expect(await left()).toEqual(['_bin', 'meta.txt'])
+})
