@@ -4,6 +4,7 @@ import { canOpen, whyAdmin, whyContribute, whyCreate, type Reason, type Standing
 import type { SchemaItem } from '#common/schema.ts'
 import { readFolderMeta } from '../store/folders/read.ts'
 import { parseAndCheckSchema } from '../store/schema.ts'
+import { Refusal } from './refusal.ts'
 
 const tests = { admin: whyAdmin, contribute: whyContribute, create: whyCreate }
 export type Right = keyof typeof tests
@@ -21,6 +22,15 @@ export async function reasonFor(right: Right, where: Where): Promise<Reason> {
 }
 
 export const may = async (right: Right, where: Where) => (await reasonFor(right, where)) !== false
+
+/**
+ * To be asked again where and when the work of a request lands, which may be minutes later and in another place: within
+ * `stay` of `followFolders`. Whoever has logged out meanwhile still gets what they have begun.
+ */
+export async function demandRight(right: Right, where: Where) {
+  if (await may(right, where)) return
+  throw new Refusal(403, 'not_allowed', `not allowed to ${right} in folder ${where.path_to_folder}`)
+}
 
 export async function mayOpen(where: Where): Promise<boolean> {
   return canOpen(await standingOf(where))

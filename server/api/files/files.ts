@@ -1,7 +1,7 @@
 import { CodedError, codeOf, type ErrorCode } from '#common/errors.ts'
 import { isChat, joinPath, parentPath } from '#common/paths.ts'
 import { dev } from '../../log/dev-log.ts'
-import { may } from '../../rights/allow.ts'
+import { demandRight, may } from '../../rights/allow.ts'
 import { demandOwnMessage } from '../../rights/messages.ts'
 import { Refusal } from '../../rights/refusal.ts'
 import { shownTo } from '../../rights/shown.ts'
@@ -21,8 +21,14 @@ export const uploadFile = action({
     const admin_meta = signed(path_to_folder, caller.person)
     const folders = followFolders()
     const { meta_filename } = await store
-      .importFile({ path_to_folder, req: request, admin_meta })
+      .importFile({
+        path_to_folder,
+        req: request,
+        admin_meta,
+        admit: (path_to_folder) => demandRight('contribute', { path_to_folder, person: caller.person }),
+      })
       .catch((error) => {
+        if (error instanceof Refusal) throw error
         if (codeOf(error) === 'upload_aborted') {
           dev.logverbose(`Upload interrupted by client for ${path_to_folder}`)
           throw new Refusal(499, 'upload_aborted')

@@ -37,11 +37,14 @@ export async function importFile({
   path_to_folder,
   req,
   admin_meta = {},
+  admit,
 }: {
   path_to_folder: ContentPath
   req: ImportRequest
   /** Fields that server code sets, whatever the request says. */
   admin_meta?: Fields
+  /** Refuses what may not be added to the folder where it lands. */
+  admit?: (path_to_folder: ContentPath) => Promise<void>
 }): Promise<{ meta: FileRecord; meta_filename: string }> {
   const { fields } = schemaItemOf(path_to_folder).$files ?? {}
   const { stay } = followFolders()
@@ -55,6 +58,7 @@ export async function importFile({
     const kept = await protectPassword(validateMeta({ fields, new_meta: additional_meta }))
     let meta: Fields = {}
     const meta_filename = await stay(path_to_folder, async (path_to_folder) => {
+      await admit?.(path_to_folder)
       const metaFor = async (media_filename?: string) =>
         (meta = { ...kept, ...(await initMeta({ additional_meta, media_filename, path_to_folder })) })
       return received
