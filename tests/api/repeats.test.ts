@@ -1,3 +1,6 @@
+import { once } from 'node:events'
+import http from 'node:http'
+import { setTimeout } from 'node:timers/promises'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { mark_header } from '../../common/request-marks.ts'
 import type { Fields } from '../../common/records.ts'
@@ -49,14 +52,40 @@ test('a request that comes again gets the answer of the first time, also while t
   form.append('file', new Blob(['x'.repeat(3_000_000)]), 'plan.txt')
   const path = `${type}/${first.body.new_folder_slug}`
   const upload = marked('POST', `${path}/_upload`, form)
-  const uploads = await Promise.all([upload(), upload()])
-  expect(uploads[1]).toEqual(uploads[0])
+  expect(await upload()).toEqual(await upload())
   expect((await admin.get(path)).body.$files).toHaveLength(1)
 
   const remove = marked('DELETE', path, undefined)
   const removed = await remove()
   expect(removed.status).toBe(200)
   expect(await remove()).toEqual(removed)
+})
+
+test('an upload that comes again does not wait for the connection that broke off', async () => {
+  const type = 'spaces/class/projects'
+  const { new_folder_slug } = (await admin.post(`${type}/_create`, { ...project, title: 'Bees' })).body
+  const path = `${type}/${new_folder_slug}`
+  const form = new FormData()
+  form.append('file', new Blob(['honey '.repeat(1000)]), 'plan.txt')
+  const whole = new Response(form)
+  const content = Buffer.from(await whole.arrayBuffer())
+  const { hostname, port } = new URL(server.url)
+  const headers = {
+    authorization: JSON.stringify(admin.credentials),
+    [mark_header]: 'network',
+    'content-type': whole.headers.get('content-type')!,
+    'content-length': content.length,
+  }
+  const send = () => http.request({ hostname, port, path: `/_api2/${path}/_upload`, method: 'POST', headers })
+  const first = send()
+  const has_ended = once(first, 'error')
+  await new Promise<void>((resolve) => first.write(content.subarray(0, 1000), () => resolve()))
+  await setTimeout(300)
+
+  const [answer] = (await once(send().end(content), 'response')) as [http.IncomingMessage]
+  expect(answer.statusCode).toBe(200)
+  await has_ended
+  expect((await admin.get(path)).body.$files).toMatchObject([{ $infos: { size: 6000 } }])
 })
 
 test('what failed is tried anew', async () => {

@@ -3,16 +3,14 @@ import { LRUCache } from 'lru-cache'
 import { mark_header } from '#common/request-marks.ts'
 import type { Call } from './router.ts'
 
-const MINUTE = 60_000
 const MOST_CHARACTERS = 20_000_000
 
 /** What was answered to requests that changed something, in case they come again. */
 const answers = new LRUCache<string, string>({
-  ttl: 5 * MINUTE,
   maxSize: MOST_CHARACTERS,
   sizeCalculation: (answer, key) => answer.length + key.length,
 })
-const under_way = new Map<string, Promise<unknown>>()
+const under_way = new Map<string, { request: Request; over: Promise<unknown> }>()
 
 /**
  * Runs a request, unless it was sent before, by the same person to the same address: then it gets the answer of the
@@ -22,7 +20,11 @@ export async function runOnce({ request, response, caller }: Call, run: () => Pr
   const mark = markOf(request)
   if (!mark) return run()
   const key = [mark, caller.person, request.method, request.originalUrl].join(' ')
-  while (under_way.has(key)) await under_way.get(key)
+  for (let first; (first = under_way.get(key));) {
+    // a tablet that changed its network sends anew what the first connection will never bring whole
+    if (!first.request.complete) first.request.destroy()
+    await first.over
+  }
   const answer = answers.get(key)
   if (answer !== undefined) return response.type('json').send(answer)
 
@@ -34,10 +36,8 @@ export async function runOnce({ request, response, caller }: Call, run: () => Pr
     return send(body)
   }
   const work = run()
-  under_way.set(
-    key,
-    work.catch(() => {}).finally(() => under_way.delete(key)),
-  )
+  const over = work.catch(() => {}).finally(() => under_way.delete(key))
+  under_way.set(key, { request, over })
   return work
 }
 
