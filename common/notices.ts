@@ -5,8 +5,8 @@ import type { ContentPath, Fields, FileRecord, FolderRecord } from './records.ts
 export interface ChangeNotices {
   folderCreated: { path_to_folder: ContentPath; path_to_type: ContentPath; meta: FolderRecord }
   folderUpdated: { path_to_folder: ContentPath; changed_data: Fields }
-  /** A folder that was moved says where it went, so that open windows follow. */
-  folderRemoved: { path_to_folder: ContentPath; moved_to?: ContentPath }
+  /** Whoever had it open asks where it went: not everybody may know. */
+  folderRemoved: { path_to_folder: ContentPath }
   fileCreated: { path_to_folder: ContentPath; meta: FileRecord }
   fileUpdated: { path_to_folder: ContentPath; path_to_meta: ContentPath; changed_data: Fields }
   fileRemoved: { path_to_folder: ContentPath; path_to_meta: ContentPath }
@@ -45,18 +45,22 @@ export type RoomNotices = ChangeNotices & TaskNotices
 /** With each folder and list the server says when it began to read it. A room that is joined later tells the rest. */
 export const read_at_header = 'x-read-at'
 
-/** A client says when it last read the folder that it means, by the same clock: another may have taken its path since. */
+/**
+ * Each folder that leaves its place has a number. The server says with each folder up to which one it had `heard` when
+ * it began to read it, and a client says the same of the folder that it means: another may have taken its path since.
+ */
+export const heard_header = 'x-heard'
 export const known_folder_header = 'x-known-folder'
 
 export interface KnownFolder {
   path: ContentPath
-  read_at: number
+  heard: number
 }
 
 /** What the server tells whoever asks for a folder at a place that it left. */
 export interface Moved {
   /** Without the new place for those who may not open it. */
-  moved: { path_to_folder: ContentPath; moved_to?: ContentPath }
+  moved: { path_to_folder: ContentPath; moved_to?: ContentPath; heard: number }
 }
 
 /** The record that a socket presents when it connects. */

@@ -17,6 +17,7 @@ import { binCleanup } from './store/disk/bin-cleanup.ts'
 import { cache } from './store/records/cache.ts'
 import { cacheManager } from './store/disk/cache-manager.ts'
 import { copyAndRenameUserFolder } from './store/disk/content-folder.ts'
+import { readDepartures } from './store/folder.ts'
 import { useMediaMaker } from './store/media-maker.ts'
 import { findPort } from './web/find-port.ts'
 import { prepareCertificate } from './web/load-ssl.ts'
@@ -124,6 +125,7 @@ async function setupApp() {
   if (journal.init()) dev.log('Journal logging started')
   runtime.can_send_email = canSendMail()
   tell(`Can send email: ${runtime.can_send_email}`)
+  await readDepartures()
   await tokens.init()
   tell('Auth module initialized')
   tokens.createSuperadminToken()

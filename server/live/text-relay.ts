@@ -50,9 +50,6 @@ const longest_backlog = 16_000_000
 /** What a processor does in about half a second. */
 const longest_way = 200_000
 
-/** Until then, writers in a folder that was moved save their last words at its new place. */
-const time_to_follow = 3000
-
 const sweeping = 5000
 
 /**
@@ -183,11 +180,8 @@ export function serverRTC(server: Server) {
   }
   notices.on('fileRemoved', (_room, { path_to_meta }) => endAt(path_to_meta))
   notices.on('filesRemoved', (_room, { paths_to_meta }) => paths_to_meta.forEach(endAt))
-  notices.on('folderRemoved', (_room, { path_to_folder, moved_to }) => {
-    // whoever writes in what went elsewhere first saves their last words there
-    if (moved_to) setTimeout(endAt, time_to_follow, path_to_folder).unref()
-    else endAt(path_to_folder)
-  })
+  // the pages of those who write in it ask where it went, and go on there
+  notices.on('folderRemoved', (_room, { path_to_folder }) => endAt(path_to_folder))
   notices.on('fileUpdated', (_room, { path_to_meta, changed_data }) =>
     followStored(path_to_meta, changed_data),
   )

@@ -1,6 +1,7 @@
 /** The store of typed folders: what the rooms after this one may ask of it. */
 export { copyFolder } from './folders/copy.ts'
-export { followFolders, type Followed } from './folders/follow.ts'
+export { heardNow, init as readDepartures } from './folders/departures.ts'
+export { followFolders, whereIs, type Followed } from './folders/follow.ts'
 export { importFolder } from './folders/import.ts'
 export { moveFolder } from './folders/move.ts'
 export { login } from './folders/login.ts'
@@ -19,5 +20,4 @@ export {
   removeFolders,
   restoreFromBin,
 } from './folders/remove.ts'
-export { whereIs } from './folders/whereabouts.ts'
 export { createFolder, updateFolder, type AdminFields } from './folders/write.ts'

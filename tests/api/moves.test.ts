@@ -3,7 +3,7 @@ import path from 'node:path'
 import sharp from 'sharp'
 import { expect, test } from 'vitest'
 import type { ErrorRecord } from '../../common/errors.ts'
-import { known_folder_header, read_at_header } from '../../common/notices.ts'
+import { heard_header, known_folder_header, type Moved } from '../../common/notices.ts'
 import { listener, login, signUp, visitor, type Visitor } from '../support/api.ts'
 import { startTestServer, type TestServer } from '../support/server.ts'
 
@@ -38,9 +38,7 @@ test('a project moves with its history, and whoever has it open follows', async 
   const window = await listener(server.url, [robots], pupil.credentials)
   const moved_to = 'spaces/new/projects/robots'
   expect((await teacher.post(`${robots}/_copy`, move)).body).toEqual({ copy_folder_path: moved_to })
-  expect(await window.next(1)).toEqual([
-    { name: 'folderRemoved', notice: { path_to_folder: robots, moved_to } },
-  ])
+  expect(await window.next(1)).toEqual([{ name: 'folderRemoved', notice: { path_to_folder: robots } }])
 
   const { body } = await pupil.get(`${moved_to}/plan.txt.meta.txt`)
   expect([body.$content, body.$archives.map(({ content }: { content: string }) => content)]).toEqual([
@@ -70,15 +68,17 @@ test('whoever asks at the old place of a folder learns where it went, and reache
   const make = () =>
     teacher.post('spaces/old/projects/_create', { title: 'Robots', requested_slug: 'robots' })
   await make()
-  const read_at = Number((await teacher.get(from)).headers.get(read_at_header))
+  const heard = Number((await teacher.get(from)).headers.get(heard_header))
 
-  const ask = async (who: Visitor, path: string, read_at?: number) => {
+  const ask = async (who: Visitor, path: string, heard?: number) => {
     const headers = {
       authorization: JSON.stringify(who.credentials),
-      ...(read_at && { [known_folder_header]: JSON.stringify({ path: from, read_at }) }),
+      ...(heard !== undefined && { [known_folder_header]: JSON.stringify({ path: from, heard }) }),
     }
     const answer = await fetch(`${who.url}/_api2/${path}`, { headers })
-    return [answer.status, ((await answer.json()) as ErrorRecord).err_infos]
+    const { err_infos } = (await answer.json()) as ErrorRecord
+    const { heard: _number, ...moved } = (err_infos as Partial<Moved> | undefined)?.moved ?? {}
+    return [answer.status, moved]
   }
   const move = (path_to_folder: string, space: string) =>
     teacher.post(`${path_to_folder}/_copy`, {
@@ -87,22 +87,22 @@ test('whoever asks at the old place of a folder learns where it went, and reache
     })
   await move(from, 'new')
   const moved = { path_to_folder: from, moved_to }
-  expect(await ask(teacher, `${from}/publications`)).toEqual([404, { moved }])
+  expect(await ask(teacher, `${from}/publications`)).toEqual([404, moved])
   await make()
-  expect(await ask(teacher, from, read_at)).toEqual([404, { moved }])
-  expect(await ask(teacher, from)).toEqual([200, undefined])
+  expect(await ask(teacher, from, heard)).toEqual([404, moved])
+  expect(await ask(teacher, from)).toEqual([200, {}])
 
   await server.stop({ keep: true, signal: 'SIGKILL' })
   const again = await startTestServer({ folder: server.folder })
   teacher = await login(again.url)
-  expect(await ask(teacher, from, read_at)).toEqual([404, { moved }])
+  expect(await ask(teacher, from, heard)).toEqual([404, moved])
   await move(moved_to, 'closed')
-  expect(await ask(visitor(again.url), from, read_at)).toEqual([404, { moved: { path_to_folder: from } }])
+  expect(await ask(visitor(again.url), from, heard)).toEqual([404, { path_to_folder: from }])
   await move('spaces/closed/projects/robots', 'new')
   await teacher.delete(moved_to)
-  expect(await ask(teacher, from, read_at)).toEqual([404, undefined])
+  expect(await ask(teacher, from, heard)).toEqual([404, {}])
   await teacher.post('spaces/new/projects/_bin/robots/_restore')
-  expect(await ask(teacher, from, read_at)).toEqual([404, { moved }])
+  expect(await ask(teacher, from, heard)).toEqual([404, moved])
   await again.stop()
 })
 
@@ -166,6 +166,12 @@ test('what is sent while its project moves arrives there, and never in another o
     notice: { path_to_folder: to, meta: uploaded_meta },
   })
 
+  // this year's project leads nobody to last year's
+  await teacher.post(`${from}/publications/_create`, { title: 'Book', requested_slug: 'book' })
+  await teacher.delete(`${from}/publications/book`)
+  const gone = await teacher.get(`${from}/publications/book`)
+  expect([gone.status, gone.body.err_infos]).toEqual([404, undefined])
+
   const finishLate = await beginUpload(server, teacher, from)
   await teacher.delete(from)
   await create()
@@ -188,5 +194,47 @@ test('what is made of a project that moves arrives there', async () => {
   // Counted anew whenever people there are told of a new file.
   await expect.poll(async () => (await teacher.get(to)).body.$files_count).toBe(2)
   window.close()
+  await server.stop()
+})
+
+test('whose right has ended adds nothing more, but whoever has logged out still does', async () => {
+  const { server, teacher, from } = await prepare()
+  const mia = await signUp(server.url, 'mia')
+  const $contributors = [mia.credentials.token_path]
+  await teacher.patch(from, { $contributors })
+  const finish = await beginUpload(server, mia, from)
+  await mia.post(`${mia.credentials.token_path}/_logout`, { token: mia.credentials.token })
+  expect(await finish()).toMatchObject({ meta_filename: 'a.txt.meta.txt' })
+
+  const again = await login(server.url, mia.credentials.token_path, 'secret')
+  const finishLate = await beginUpload(server, again, from)
+  await teacher.patch(from, { $contributors: [] })
+  expect(await finishLate()).toMatchObject({ code: 'not_allowed' })
+  expect((await teacher.get(from)).body.$files).toHaveLength(1)
+  await server.stop()
+})
+
+test('a publication is where its owner has moved it by a copy, and nowhere that a request names', async () => {
+  const { server, teacher, from } = await prepare()
+  await teacher.post('spaces/new/projects/_create', { title: 'Animals', requested_slug: 'animals' })
+  const publications = `${from}/publications`
+  for (const requested_slug of ['book', 'map'])
+    await teacher.post(`${publications}/_create`, { title: requested_slug, requested_slug })
+
+  const where = async (path: string) => (await teacher.get(path)).body.err_infos?.moved?.moved_to
+  await teacher.delete(`${publications}/map?moved_to=spaces/new/projects/animals`)
+  expect(await where(`${publications}/map`)).toBeUndefined()
+
+  const path_to_destination_type = 'spaces/new/projects/animals/publications'
+  const { body } = await teacher.post(`${publications}/book/_copy`, {
+    path_to_destination_type,
+    is_copy_or_move: 'move',
+  })
+  const finish = await beginUpload(server, teacher, `${publications}/book`)
+  await teacher.delete(`${publications}/book`)
+  expect(await where(`${publications}/book`)).toBe(body.copy_folder_path)
+  expect(await finish()).toMatchObject({
+    uploaded_meta: { $path: `${path_to_destination_type}/book/a.txt.meta.txt` },
+  })
   await server.stop()
 })

@@ -1,4 +1,4 @@
-import { read_at_header } from '#common/notices.ts'
+import { heard_header, read_at_header } from '#common/notices.ts'
 import type { ContentPath } from '#common/records.ts'
 import { accountRequests } from './api/accounts.ts'
 import { address, type Context } from './api/context.ts'
@@ -13,6 +13,7 @@ import { createLogin } from './api/login.ts'
 import { sharedTextRequests } from './api/shared-texts.ts'
 import { taskRequests } from './api/tasks.ts'
 import { hub, type Hub } from './hub.ts'
+import { waitForConnection } from './live/connection-back.ts'
 import { connectToServer, createConnection, type Connect } from './live/connection.ts'
 import { createFolderStore } from './live/folder-store.ts'
 import { createRooms } from './live/rooms.ts'
@@ -46,18 +47,21 @@ export function createApi({
     async fetch(path) {
       const { token } = login.offered ?? login.tokenpath
       const first = rooms.isJoined(path) ? undefined : await firstAnswer(address(path), token)
-      const { data, headers } = first ?? (await answered(http.get<unknown>(address(path))))
-      return { data, read_at: Number(headers[read_at_header] ?? 0) }
+      // A screen goes along by itself.
+      const { data, headers } = first ?? (await answered(http.get<unknown>(address(path), { stays: true })))
+      const [read_at, heard] = [read_at_header, heard_header].map((name) => Number(headers[name] ?? 0))
+      return { data, read_at: read_at!, heard: heard! }
     },
     isJoined: (room) => rooms.isJoined(room),
     hasHeardSince: (room, read_at) => rooms.hasHeardSince(room, read_at),
   })
   http.knownFolder = store.knownFolder
-  http.onMoved = (moved) => store.folderRemoved(moved, { is_hidden: !moved.moved_to })
+  http.onMoved = store.folderMoved
   const rooms = createRooms({ hub, login, store: () => store })
 
   const context: Context = { http, hub, login, store, ask, answered }
   const connection = createConnection({ ...context, rooms, connect })
+  http.connectionBack = waitForConnection({ hub, isConnected: () => connection.state.connected })
   const accounts = accountRequests(context)
   const folders = folderRequests(context)
 
@@ -109,6 +113,7 @@ export function createApi({
       return true
     },
 
+    connectionBack: http.connectionBack,
     reconnectSocket: connection.reconnectSocket,
     renewConnection: connection.renew,
     getAndTrackUsers: connection.getAndTrackUsers,

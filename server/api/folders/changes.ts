@@ -15,6 +15,7 @@ import { getPathToMeta, isFolderSlug } from '../../store/paths.ts'
 import { action, named } from '../handling/action.ts'
 import { namesIn, outcomeOf } from '../handling/batches.ts'
 import { tellFolderCreated, tellFolderRemoved, tellFolderUpdated } from '../handling/tell.ts'
+import { endMove } from '../handling/unfinished-moves.ts'
 
 const titleOf = ({ title }: { title?: unknown }) => (typeof title === 'string' && title ? title : 'untitled')
 
@@ -118,30 +119,19 @@ export const removeFolder = action({
   about: named('path_to_folder'),
   failure: ({ place }) => `Failed to remove folder ${place.path_to_folder}`,
   status: 404,
-  async run({ place: { path_to_type, path_to_folder }, request }) {
-    const moved_to = await copyNamedIn(request.query.moved_to)
+  async run({ place: { path_to_type, path_to_folder }, caller }) {
     await inTurnOfAdmins(path_to_type, async () => {
       if (await lastAdministratorAmong(path_to_type, [lastSegment(path_to_folder)]))
         throw new Refusal(400, 'instance_needs_admin', `${path_to_folder} is the last administrator`)
-      await store.removeFolder({ path_to_folder, moved_to })
+      await store.removeFolder({ path_to_folder, moved_to: endMove(path_to_folder, caller.person) })
     })
     await removeAllTokensForFolder({ token_path: path_to_folder })
     return {
       answer: { status: 'ok' },
-      details: { path_to_folder, moved_to },
-      afterwards: () => tellFolderRemoved(path_to_folder, moved_to),
+      afterwards: () => tellFolderRemoved(path_to_folder),
     }
   },
 })
-
-/** Where a client moves a folder by a copy, it says so with the removal of the source. */
-async function copyNamedIn(moved_to: unknown): Promise<ContentPath | undefined> {
-  if (typeof moved_to !== 'string') return undefined
-  return store.readFolderMeta(moved_to).then(
-    () => moved_to,
-    () => undefined,
-  )
-}
 
 export const removeFolders = action({
   event: 'remove_folders',

@@ -7,6 +7,7 @@ import * as store from '../../store/folder.ts'
 import { action, named } from '../handling/action.ts'
 import { asRecord, type Call } from '../handling/router.ts'
 import { tellFolderCreated, tellFolderRemoved, tellFolderUpdated } from '../handling/tell.ts'
+import { beginMove } from '../handling/unfinished-moves.ts'
 
 /** Where a copy goes: the type that the body names, or the source's own. */
 function destinationOf({ place, body }: Call): ContentPath {
@@ -53,7 +54,7 @@ async function move({ place, body }: Call, path_to_destination_type: ContentPath
     details: { path_to_source_folder: path_to_folder, path_to_destination_type, moved_to },
     async afterwards() {
       await tellFolderCreated(moved_to)
-      tellFolderRemoved(path_to_folder, moved_to)
+      tellFolderRemoved(path_to_folder)
       await followFolder(path_to_folder, moved_to)
     },
   }
@@ -101,6 +102,8 @@ export const copyFolder = action({
     const is_copy_or_move = body.is_copy_or_move ?? 'copy'
     const how = is_copy_or_move === 'copy' ? 'copy' : 'move'
     const copy_folder_path = await copy(call, path_to_destination_type, how)
+    if (how === 'move')
+      beginMove({ source: place.path_to_folder, copy: copy_folder_path, person: caller.person })
     return {
       answer: { copy_folder_path },
       details: {

@@ -1,6 +1,6 @@
 import { CodedError } from '#common/errors.ts'
 import { lastSegment, ROOT } from '#common/paths.ts'
-import { read_at_header } from '#common/notices.ts'
+import { heard_header, read_at_header } from '#common/notices.ts'
 import { dev } from '../../log/dev-log.ts'
 import { moment } from '../../notices.ts'
 import { may, mayOpen } from '../../rights/allow.ts'
@@ -16,8 +16,9 @@ import { action, named } from '../handling/action.ts'
 import { namesIn, outcomeOf } from '../handling/batches.ts'
 import type { Call } from '../handling/router.ts'
 
-/** So that a window which joins the room meanwhile knows whether it missed a change. */
-const noteBeginning = ({ response }: Call) => response.set(read_at_header, String(moment()))
+/** So that a window which joins the room meanwhile knows whether it missed a change, or the folder itself moves. */
+const noteBeginning = ({ response }: Call) =>
+  response.set({ [read_at_header]: String(moment()), [heard_header]: String(store.heardNow()) })
 
 export const getFolders = action({
   event: 'get_folders',

@@ -4,7 +4,7 @@ import { inBackground } from '../../log/background.ts'
 import { dev } from '../../log/dev-log.ts'
 import { journal } from '../../log/journal.ts'
 import { Refusal } from '../../rights/refusal.ts'
-import { sameFolder } from './moved.ts'
+import { demandUnmoved } from './moved.ts'
 import type { Place } from './place.ts'
 import type { Call, Handler } from './router.ts'
 
@@ -60,8 +60,7 @@ export function action({
       done = await run(call)
     } catch (error) {
       if (error instanceof Refusal) throw error
-      // it may have moved after it was let in
-      if (codeOf(error) === 'ENOENT') await sameFolder(call)
+      if (codeOf(error) === 'ENOENT') await demandUnmoved(call)
       const error_message = logFailure(failure(call), error)
       const record = errorRecord(error)
       tell('error', { ...about(call), error_message, ...(tells_more && { error_code: record.code }) })

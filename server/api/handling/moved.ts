@@ -5,40 +5,48 @@ import { mayOpen } from '../../rights/allow.ts'
 import type { Caller } from '../../rights/credentials.ts'
 import { hasInstancePassword } from '../../rights/instance-passwords.ts'
 import { Refusal } from '../../rights/refusal.ts'
-import { whereIs } from '../../store/folder.ts'
+import { heardNow, whereIs } from '../../store/folder.ts'
 import type { Call, Check } from './router.ts'
 
 /**
  * Refuses what was meant for a folder that left its place since the sender read it there: another one may have taken
  * the address.
  */
-export const sameFolder: Check = async ({ place, caller, request }: Call) => {
-  const { path, read_at } = knownFolder(request.headers[known_folder_header])
-  if (!path || !isWithin(place.path_to_folder, path)) return
-  if ((await whereIs(path, read_at)) !== path) throw await refusalOf(path, caller, read_at)
+export const sameFolder: Check = async (call) => {
+  const { path, heard } = knownFolder(call)
+  if (path && (await whereIs(path, heard)) !== path) throw await refusalOf(path, call.caller, heard)
 }
 
-function knownFolder(text: string | string[] | undefined): Partial<KnownFolder> {
+/** To be called when something was missing: its folder may have moved before the request came, or since. */
+export async function demandUnmoved(call: Call) {
+  const refusal = await refusalOf(call.place.path_to_folder, call.caller, knownFolder(call).heard)
+  if (refusal.err_infos) throw refusal
+}
+
+/** The folder around its place that the sender had read. */
+function knownFolder({ place, request }: Call): Partial<KnownFolder> {
   try {
-    const { path, read_at } = JSON.parse(decodeURIComponent(String(text)))
-    return typeof path === 'string' && typeof read_at === 'number' ? { path, read_at } : {}
+    const { path, heard } = JSON.parse(decodeURIComponent(String(request.headers[known_folder_header])))
+    const is_known = typeof path === 'string' && isWithin(place.path_to_folder, path)
+    return is_known && typeof heard === 'number' ? { path, heard } : {}
   } catch {
     return {}
   }
 }
 
 /** Says that a folder isn't there and, to those who may open it, where it went. */
-export async function refusalOf(path_to_folder: ContentPath, caller: Caller, read_at?: number) {
+export async function refusalOf(path_to_folder: ContentPath, caller: Caller, heard?: number) {
   const refusal = new Refusal(404, 'not_found', `No folder ${path_to_folder}`)
   if (!(await hasInstancePassword(caller))) return refusal
+  const up_to_now = heardNow()
   // the whole project is told rather than a publication in it
   for (const from of folderLine(path_to_folder).toReversed()) {
-    const to = await whereIs(from, read_at)
+    const to = await whereIs(from, heard)
     if (to === from) continue
     const moved_to = to && (await opens(to, caller.person)) ? to : undefined
     // strangers learn of nothing that they can't see
-    if (moved_to || (to && read_at))
-      refusal.err_infos = { moved: { path_to_folder: from, moved_to } } satisfies Moved
+    if (moved_to || (to && heard !== undefined))
+      refusal.err_infos = { moved: { path_to_folder: from, moved_to, heard: up_to_now } } satisfies Moved
     break
   }
   return refusal

@@ -1,9 +1,10 @@
 import type { NextFunction, Request, Response } from 'express'
+import { codeOf } from '#common/errors.ts'
 import type { Fields } from '#common/records.ts'
 import { dev } from '../../log/dev-log.ts'
 import { callerOf, type Caller } from '../../rights/credentials.ts'
 import { Refusal } from '../../rights/refusal.ts'
-import { sameFolder } from './moved.ts'
+import { demandUnmoved, sameFolder } from './moved.ts'
 import { matcher, segmentsOf, type Place } from './place.ts'
 import { runOnce } from './repeats.ts'
 
@@ -58,7 +59,12 @@ export function serve(routes: Route[]) {
         const caller = callerOf(request)
         const call: Call = { place, caller, body, request, response, next }
         return await runOnce(call, async () => {
-          for (const check of [sameFolder, ...checks]) await check(call)
+          try {
+            for (const check of [sameFolder, ...checks]) await check(call)
+          } catch (error) {
+            if (codeOf(error) === 'ENOENT') await demandUnmoved(call)
+            throw error
+          }
           return handler(call)
         })
       }

@@ -19,9 +19,8 @@ export function tellFolderUpdated(path_to_folder: ContentPath, changed_data: Fie
     notices.emit('folderUpdated', room, { path_to_folder, changed_data })
 }
 
-export function tellFolderRemoved(path_to_folder: ContentPath, moved_to?: ContentPath) {
-  const notice = { path_to_folder, ...(moved_to && { moved_to }) }
-  for (const room of roomsOf(path_to_folder)) notices.emit('folderRemoved', room, notice)
+export function tellFolderRemoved(path_to_folder: ContentPath) {
+  for (const room of roomsOf(path_to_folder)) notices.emit('folderRemoved', room, { path_to_folder })
 }
 
 export function tellFileCreated(path_to_folder: ContentPath, meta: FileRecord) {

@@ -1,28 +1,8 @@
 import { CodedError } from '#common/errors.ts'
-import { isWithin, movedAlong } from '#common/paths.ts'
+import { isWithin } from '#common/paths.ts'
 import type { ContentPath } from '#common/records.ts'
-import { moment } from '../../notices.ts'
-import { binName } from '../schema.ts'
-
-export interface Departure {
-  from: ContentPath
-  /** Removed folders go to a bin, or nowhere. */
-  to: ContentPath | undefined
-  at: number
-}
-
-/** Every folder that left its place since the server started, in order: a few bytes for each. */
-export const departures: Departure[] = []
-export const noteDeparture = (from: ContentPath, to: ContentPath | undefined) =>
-  departures.push({ from, to, at: moment() })
-
-/** Where something is after these departures; nothing when it was removed. */
-export function follow(path: ContentPath, departures: Departure[]): ContentPath | undefined {
-  let path_now: ContentPath | undefined = path
-  for (const { from, to } of departures)
-    if (path_now !== undefined && isWithin(path_now, from)) path_now = to && movedAlong(path_now, from, to)
-  return path_now?.split('/').includes(binName()) ? undefined : path_now
-}
+import { hasLeftSince, heardNow, noteDeparture, placeNow, placeOfLast } from './departures.ts'
+import { readFolderMeta } from './read.ts'
 
 interface Hold {
   path: ContentPath
@@ -32,12 +12,12 @@ interface Hold {
 const leaving = new Set<Hold>()
 const filling = new Set<Hold>()
 
-async function hold<T>(list: Set<Hold>, path: ContentPath, work: () => Promise<T>): Promise<T> {
+async function hold<T>(list: Set<Hold>, path: ContentPath, work: (hold: Hold) => Promise<T>): Promise<T> {
   const { promise: over, resolve } = Promise.withResolvers<void>()
   const entry = { path, over }
   list.add(entry)
   try {
-    return await work()
+    return await work(entry)
   } finally {
     list.delete(entry)
     resolve()
@@ -45,27 +25,40 @@ async function hold<T>(list: Set<Hold>, path: ContentPath, work: () => Promise<T
 }
 
 /**
- * Lets a folder leave its place, once nothing is being put into it; `leave` gives its new path, if it has one. To be
- * called before turns are taken, or others would wait in them, too.
+ * Lets a folder leave its place, once nothing is being put into it. As soon as it has, `leave` tells its new path, if
+ * there is one, and may then bring along what else belongs to it. To be called before turns are taken, or others would
+ * wait in them, too.
  */
-export const departure = <To extends ContentPath | void>(from: ContentPath, leave: () => Promise<To>) =>
-  hold(leaving, from, async () => {
+export const departure = <T>(
+  from: ContentPath,
+  leave: (hasLeft: (to?: ContentPath) => Promise<void>) => Promise<T>,
+) =>
+  hold(leaving, from, async (entry) => {
     await Promise.all([...filling].filter(({ path }) => isWithin(path, from)).map(({ over }) => over))
-    const to = await leave()
-    noteDeparture(from, to ?? undefined)
-    return to
+    return leave(async (to) => {
+      await noteDeparture(from, to)
+      if (to) entry.path = to
+    })
   })
 
-/** Resolves when no folder around the path is about to leave. */
-export async function settled(path: ContentPath) {
+/**
+ * Where the folder is by now that somebody knows at the path who had `heard` that much; nothing when it was removed.
+ * Whoever has heard nothing means the one that is there, and without any the last one that was.
+ */
+export async function whereIs(path: ContentPath, heard?: number): Promise<ContentPath | undefined> {
   for (let move; (move = [...leaving].find(({ path: from }) => isWithin(path, from)));) await move.over
+  if (heard !== undefined) return placeNow(path, heard)
+  return readFolderMeta(path).then(
+    () => path,
+    () => placeOfLast(path),
+  )
 }
 
 /** From now on, finds folders again that leave their place while long work for them is under way. */
 export function followFolders() {
-  const start = departures.length
+  const start = heardNow()
 
-  const pathNow = (path: ContentPath) => follow(path, departures.slice(start))
+  const pathNow = (path: ContentPath) => placeNow(path, start)
 
   /** Does short work at the place where something is now; until it is done, nothing around it moves. */
   async function stay<T>(path: ContentPath, work: (path_now: ContentPath) => Promise<T>): Promise<T> {
@@ -87,13 +80,13 @@ export function followFolders() {
     const whereNow = () => stay(path, async (path_now) => path_now)
     for (;;) {
       const place = await whereNow()
-      const known = departures.length
+      const heard = heardNow()
       const [outcome] = await Promise.allSettled([work(place)])
       const is_done = outcome.status === 'fulfilled'
       if (!is_done || even_if_done) {
         await whereNow()
         // It may have come back, like a project that somebody moved by mistake.
-        if (departures.slice(known).some(({ from }) => isWithin(place, from))) continue
+        if (hasLeftSince(place, heard)) continue
       }
       if (is_done) return outcome.value
       throw outcome.reason

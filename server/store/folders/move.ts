@@ -32,7 +32,7 @@ export async function moveFolder({
   demandSameKind(path_to_type, path_to_destination_type)
 
   await mkdirOfType(path_to_destination_type)
-  const leave = () =>
+  const leave = (hasLeft: (to: ContentPath) => Promise<void>) =>
     inTurnOfFolder(path_to_folder, async () => {
       const stored = await readFolderMeta(path_to_folder)
       const fields = await cleanFields({
@@ -48,11 +48,14 @@ export async function moveFolder({
         mode: 'move',
         wished: lastSegment(path_to_folder),
       })
+      await hasLeft(moved)
       await moveFolderArchives({ path_to_folder, path_to_destination_folder: moved })
       await moveThumbs(path_to_folder, moved)
       return moved
     })
-  return departure(path_to_folder, () => inTurnOfBoth(path_to_type, path_to_destination_type, leave))
+  return departure(path_to_folder, (hasLeft) =>
+    inTurnOfBoth(path_to_type, path_to_destination_type, () => leave(hasLeft)),
+  )
 }
 
 /** In one order for everybody, or two opposite moves would wait for each other. */

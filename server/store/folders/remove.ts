@@ -16,7 +16,8 @@ import { forgetTree } from '../records/forget.ts'
 import { nameInBin } from '../records/names.ts'
 import { inTurnOfFolder, inTurnOfType } from '../records/turns.ts'
 import { binName } from '../schema.ts'
-import { departure, noteDeparture } from './follow.ts'
+import { noteDeparture } from './departures.ts'
+import { departure } from './follow.ts'
 import { moveThumbs } from './move.ts'
 import { placeFolder } from './place.ts'
 import { getFolders, readFolderMeta } from './read.ts'
@@ -36,29 +37,29 @@ export async function removeFolder({
   const full_path = getPathToFolder(folderOfType(path_to_type, lastSegment(path_to_folder)))
   const { remove_permanently } = await readFolderMeta(ROOT)
 
-  const leave = async () => {
+  const leave = async (hasLeft: (to?: ContentPath) => Promise<void>) => {
     const meta = await readFolderMeta(path_to_folder)
     await retireSlug(path_to_type, lastSegment(path_to_folder))
     if (remove_permanently === true) {
       await removeTree(full_path)
-      return
+      return hasLeft(moved_to)
     }
 
     await saveMetaAtPath({ relative_path: path_to_folder, meta: { ...meta, $date_modified: new Date() } })
     const path_to_binned = await placeInBin(path_to_folder)
     await removeTree(getPathToFolder(path_to_binned)).catch(unless('ENOENT'))
     await rename(full_path, getPathToFolder(path_to_binned))
+    await hasLeft(moved_to ?? path_to_binned)
     await moveThumbs(path_to_folder, path_to_binned)
-    return path_to_binned
   }
   // In the type's turn, so that no new folder takes the slug before everything about the old one is gone.
-  const remove = async () => {
-    const path_to_binned = await inTurnOfFolder(path_to_folder, leave)
-    await forgetAll(path_to_folder)
-    await removeFolderArchives({ path_to_folder })
-    return moved_to ?? path_to_binned
-  }
-  await departure(path_to_folder, () => inTurnOfType(path_to_type, remove))
+  await departure(path_to_folder, (hasLeft) =>
+    inTurnOfType(path_to_type, async () => {
+      await inTurnOfFolder(path_to_folder, () => leave(hasLeft))
+      await forgetAll(path_to_folder)
+      await removeFolderArchives({ path_to_folder })
+    }),
+  )
 }
 
 async function placeInBin(path_to_folder: ContentPath): Promise<ContentPath> {
@@ -116,7 +117,7 @@ export async function restoreFromBin({
     const wished = lastSegment(path_to_folder_in_bin)
     return placeFolder(getPathToFolder(path_to_folder_in_bin), { path_to_type, mode: 'restore', wished })
   })
-  noteDeparture(path_to_folder_in_bin, path_to_folder)
+  await noteDeparture(path_to_folder_in_bin, path_to_folder)
   await moveThumbs(path_to_folder_in_bin, path_to_folder)
   return path_to_folder
 }

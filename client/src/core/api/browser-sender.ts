@@ -1,3 +1,4 @@
+import { hub } from '../hub.ts'
 import { HttpError, type HttpAnswer, type HttpRequest } from './http.ts'
 
 /** Brings a request to an address. It fails only when there is no answer. */
@@ -19,22 +20,37 @@ async function fetchAnswer(address: string, request: HttpRequest): Promise<HttpA
   }
 }
 
+/** What was on its way when the connection was renewed, and then doesn't move for so long, hangs on the former one. */
+const SILENCE = 10_000
+
 function upload(address: string, request: HttpRequest): Promise<HttpAnswer> {
   const { method, signal, responseType, onUploadProgress } = request
   const { body, headers } = contentOf(request)
   const sender = new XMLHttpRequest()
-  return new Promise<HttpAnswer>((resolve, reject) => {
+  let silence: ReturnType<typeof setTimeout> | undefined
+  const listen = () => {
+    clearTimeout(silence)
+    silence = setTimeout(() => sender.abort(), SILENCE)
+  }
+  hub.on('socketio.connect', listen)
+  const answer = new Promise<HttpAnswer>((resolve, reject) => {
     const fail = () => reject(new HttpError(signal?.aborted ? 'ERR_CANCELED' : 'ERR_NETWORK'))
     if (signal?.aborted) return fail()
     signal?.addEventListener('abort', () => sender.abort())
     sender.open(method, address)
     for (const [name, value] of Object.entries(headers)) sender.setRequestHeader(name, value)
-    sender.upload.onprogress = ({ loaded, total, lengthComputable }) =>
+    sender.upload.onprogress = ({ loaded, total, lengthComputable }) => {
+      if (silence) listen()
       onUploadProgress?.({ loaded, total: lengthComputable ? total : undefined })
+    }
     sender.onerror = sender.onabort = fail
     sender.onload = () =>
       resolve({ status: sender.status, headers: {}, data: read(sender.responseText, responseType) })
     sender.send(body)
+  })
+  return answer.finally(() => {
+    clearTimeout(silence)
+    hub.off('socketio.connect', listen)
   })
 }
 

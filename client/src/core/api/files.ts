@@ -6,7 +6,7 @@ import { makeMediaFileURL } from '../medias/media-urls.ts'
 import { toast } from '../telling/toasts.ts'
 import { address, inBatches, type Context } from './context.ts'
 import { save } from './downloads.ts'
-import type { UploadProgress } from './http.ts'
+import type { Patience, UploadProgress } from './http.ts'
 import { formOf } from './uploads.ts'
 
 export interface Upload {
@@ -17,6 +17,7 @@ export interface Upload {
   additional_meta?: Fields
   onProgress?: (event: UploadProgress) => void
   abort_signal?: AbortSignal
+  patience?: Patience
 }
 
 export interface Uploaded {
@@ -37,12 +38,14 @@ export function fileRequests({ http, hub, store, ask, answered }: Context) {
     additional_meta,
     onProgress,
     abort_signal,
+    patience,
   }: Upload): Promise<Uploaded> {
     const body = file ? formOf({ file, filename, additional_meta }) : (additional_meta ?? {})
     const answer = await ask(
       http.post<Uploaded>(`${address(path)}/_upload`, body, {
         onUploadProgress: onProgress,
         signal: abort_signal,
+        patience,
       }),
     )
     const { uploaded_meta: meta } = answer
@@ -53,11 +56,11 @@ export function fileRequests({ http, hub, store, ask, answered }: Context) {
   }
 
   async function removeBatch(path: ContentPath, meta_filenames: string[]): Promise<RemovedFiles> {
-    return ask(http.post<RemovedFiles>(`${address(path)}/_removefiles`, { meta_filenames }))
+    return ask(http.post<RemovedFiles>(`${address(path)}/_removefiles`, { meta_filenames }, { stays: true }))
   }
 
-  const getFile = (path: ContentPath, version = '') =>
-    ask(http.get<FileRecord>(address(path), { params: { version } }))
+  const getFile = (path: ContentPath, version = '', patience?: Patience) =>
+    ask(http.get<FileRecord>(address(path), { params: { version }, patience }))
 
   return {
     uploadFile,
@@ -66,7 +69,7 @@ export function fileRequests({ http, hub, store, ask, answered }: Context) {
       uploadFile({ ...upload, file: new Blob([content], { type: 'text/plain' }) }),
 
     /** A file's own record, with names and dates of the earlier versions of a text. */
-    getFile: ({ path }: { path: ContentPath }) => getFile(path),
+    getFile: ({ path, patience }: { path: ContentPath; patience?: Patience }) => getFile(path, '', patience),
 
     /** An earlier version of a text. */
     async getVersion({ path, filename }: { path: ContentPath; filename: string }) {
@@ -136,7 +139,7 @@ export function fileRequests({ http, hub, store, ask, answered }: Context) {
           http.post<Blob>(
             `${address(path)}/_downloadSources`,
             { meta_filenames: batch },
-            { responseType: 'blob' },
+            { responseType: 'blob', only_reads: true },
           ),
         )
         save(answer, 'sources.zip')

@@ -3,7 +3,7 @@ import { ROOT } from '#common/paths.ts'
 import type { Bin, ContentPath, Fields, FolderRecord } from '#common/records.ts'
 import { address, type Context } from './context.ts'
 import { save } from './downloads.ts'
-import type { UploadProgress } from './http.ts'
+import type { Patience, UploadProgress } from './http.ts'
 import { formOf } from './uploads.ts'
 
 type OnProgress = (event: UploadProgress) => void
@@ -25,14 +25,16 @@ export function folderRequests({ http, hub, login, store, ask, answered }: Conte
       path,
       no_files = false,
       detailed_infos = false,
+      patience,
     }: {
       path: ContentPath
       no_files?: boolean
       detailed_infos?: boolean
+      patience?: Patience
     }): Promise<FolderRecord> {
       if (!no_files && !detailed_infos) return store.readFolder(path)
       const params = { detailed: detailed_infos || undefined, no_files: no_files || undefined }
-      return ask(http.get<FolderRecord>(address(path.split('?')[0]!), { params }))
+      return ask(http.get<FolderRecord>(address(path.split('?')[0]!), { params, patience }))
     },
 
     /** The store's own list of the folders of one type. */
@@ -59,9 +61,17 @@ export function folderRequests({ http, hub, login, store, ask, answered }: Conte
     },
 
     /** Resolves with the new folder's slug. */
-    async createFolder({ path, additional_meta }: { path: ContentPath; additional_meta?: Fields }) {
+    async createFolder({
+      path,
+      additional_meta = {},
+      patience,
+    }: {
+      path: ContentPath
+      additional_meta?: Fields
+      patience?: Patience
+    }) {
       const { new_folder_slug } = await ask(
-        http.post<{ new_folder_slug: string }>(`${address(path)}/_create`, additional_meta ?? {}),
+        http.post<{ new_folder_slug: string }>(`${address(path)}/_create`, additional_meta, { patience }),
       )
       store.outdate(path)
       hub.emit('hooks.createFolder', { path })
@@ -149,17 +159,19 @@ export function folderRequests({ http, hub, login, store, ask, answered }: Conte
       path,
       new_meta,
       known,
+      patience,
     }: {
       path: ContentPath
       new_meta: Fields
       known?: Fields
+      patience?: Patience
     }): Promise<MetaUpdate> {
       const headers = known && { 'If-Match': markFields(known) }
-      const answer = await ask(http.patch<MetaUpdate>(address(path), new_meta, { headers }))
-      const { changed_data, path_to_meta } = answer
+      const answer = await ask(http.patch<MetaUpdate>(address(path), new_meta, { headers, patience }))
+      const { changed_data, path_to_folder, path_to_meta } = answer
       if (Object.keys(changed_data ?? {}).length) {
         if (path_to_meta) store.fileUpdated({ path_to_meta, changed_data })
-        else store.folderUpdated({ path_to_folder: path.split('?')[0]!, changed_data })
+        else store.folderUpdated({ path_to_folder: path_to_folder ?? path.split('?')[0]!, changed_data })
       }
       // or the next request would be refused, and nobody saw what was typed
       if (path === ROOT && 'general_password' in new_meta)
@@ -196,19 +208,16 @@ export function folderRequests({ http, hub, login, store, ask, answered }: Conte
         typeof new_cover_data === 'string'
           ? { path_to_meta: new_cover_data }
           : formOf({ file: new_cover_data, filename: (new_cover_data as File).name || 'cover' })
-      const { changed_data } = await ask(
+      const { changed_data, path_to_folder = path } = await ask(
         http.patch<MetaUpdate>(`${address(path)}?cover`, body, { onUploadProgress: onProgress }),
       )
-      if (changed_data) store.folderUpdated({ path_to_folder: path, changed_data })
+      if (changed_data) store.folderUpdated({ path_to_folder, changed_data })
       hub.emit('hooks.updateCover', { path })
     },
 
-    /**
-     * Moves a folder or file to its bin, or removes what is in a bin for good. Who has a folder open hears where a copy
-     * takes its place.
-     */
-    async deleteItem({ path, moved_to }: { path: ContentPath; moved_to?: ContentPath }) {
-      const answer = await ask(http.delete<{ status: string }>(address(path), { params: { moved_to } }))
+    /** Moves a folder or file to its bin, or removes what is in a bin for good. */
+    async deleteItem({ path }: { path: ContentPath }) {
+      const answer = await ask(http.delete<{ status: string }>(address(path)))
       store.outdate(path)
       hub.emit('hooks.deleteItem', { path })
       return answer

@@ -1,6 +1,10 @@
 import { afterEach, expect, it, vi } from 'vitest'
+import { codeOf } from '#common/errors.ts'
+import { known_folder_header } from '#common/notices.ts'
+import { mark_header } from '#common/request-marks.ts'
+import { hub } from '../hub.ts'
 import { sendByBrowser } from './browser-sender.ts'
-import { createHttp } from './http.ts'
+import { createHttp, HttpError } from './http.ts'
 
 afterEach(() => vi.unstubAllGlobals())
 
@@ -41,4 +45,92 @@ it('asks again when it was refused for a password that has changed meanwhile', a
   })
   http.authorization = () => 'old'
   expect((await http.get('spaces')).status).toBe(200)
+})
+
+it('sends a patient request until it is answered, always with one mark', async () => {
+  const answers = [
+    new HttpError('ERR_NETWORK'),
+    { status: 502, headers: {}, data: 'Bad gateway' },
+    new HttpError('ERR_NETWORK'),
+  ]
+  const marks = new Set<string | undefined>()
+  const http = createHttp({
+    base_url: '/_api2',
+    async send(_address, { headers }) {
+      marks.add(headers?.[mark_header])
+      const answer = answers.shift() ?? { status: 200, headers: {}, data: 'stored' }
+      if (answer instanceof HttpError) throw answer
+      return answer
+    },
+  })
+  const waits: number[] = []
+  http.connectionBack = async ({ tries }) => void waits.push(tries)
+  expect((await http.post('spaces', {}, { patience: {} })).data).toBe('stored')
+  expect([waits, marks.size]).toEqual([[0, 1, 2], 1])
+
+  answers.push(new HttpError('ERR_NETWORK'))
+  const found = { patience: { findArrived: async () => 'found' } }
+  expect((await http.post('spaces', {}, found)).data).toBe('found')
+})
+
+it('sends what was meant for a folder after it when that has moved, but never removes it there', async () => {
+  const [from, moved_to] = ['a/old/b/c', 'a/new/b/c']
+  const sent: [url: string, known: unknown, data: unknown][] = []
+  const http = createHttp({
+    base_url: '',
+    async send(_address, { url, headers, data }) {
+      sent.push([url, JSON.parse(decodeURIComponent(headers?.[known_folder_header] ?? 'null')), data])
+      if (!url.startsWith(from)) return { status: 200, headers: {}, data: '' }
+      const moved = { path_to_folder: from, moved_to, heard: 7 }
+      return { status: 404, headers: {}, data: { code: 'not_found', err_infos: { moved } } }
+    },
+  })
+  const known = new Map([[from, 3]])
+  http.knownFolder = (url) => {
+    const path = [...known.keys()].find((path) => url.startsWith(path))
+    return path === undefined ? undefined : { path, heard: known.get(path)! }
+  }
+  http.onMoved = ({ moved_to, heard }) => void known.set(moved_to!, heard)
+  const body = { cover: `${from}/x.jpg`, list: [{ media: `/${from}/y` }, 'a/old/b/cat'], title: 'a/old' }
+  await http.patch(`${from}?cover`, body)
+  expect(sent).toEqual([
+    [`${from}?cover`, { path: from, heard: 3 }, body],
+    [
+      `${moved_to}?cover`,
+      { path: moved_to, heard: 7 },
+      { cover: `${moved_to}/x.jpg`, list: [{ media: `/${moved_to}/y` }, 'a/old/b/cat'], title: 'a/old' },
+    ],
+  ])
+  await expect(http.delete(from)).rejects.toMatchObject({ code: 'ERR_BAD_REQUEST' })
+  expect(sent).toHaveLength(3)
+})
+
+it('gives up an upload that doesn’t move any more once the connection was renewed', async () => {
+  vi.useFakeTimers()
+  const aborted = vi.fn()
+  vi.stubGlobal(
+    'XMLHttpRequest',
+    class {
+      upload = {}
+      onabort?: () => void
+      open() {}
+      setRequestHeader() {}
+      send() {}
+      abort() {
+        aborted()
+        this.onabort?.()
+      }
+    },
+  )
+  const http = createHttp({ base_url: '', send: sendByBrowser })
+  const upload = http.post('spaces', {}, { onUploadProgress: () => {} }).catch(codeOf)
+  await vi.advanceTimersByTimeAsync(600_000)
+  expect(aborted).not.toHaveBeenCalled()
+  for (let times = 1; times <= 2; times++) {
+    hub.emit('socketio.connect', {})
+    await vi.advanceTimersByTimeAsync(11_000)
+    expect(aborted).toHaveBeenCalledTimes(times)
+  }
+  expect(await upload).toBe('ERR_NETWORK')
+  vi.useRealTimers()
 })

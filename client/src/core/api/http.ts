@@ -13,6 +13,19 @@ export interface RequestOptions {
   responseType?: 'text' | 'blob'
   onUploadProgress?: (progress: UploadProgress) => void
   signal?: AbortSignal
+  /** Meant for this place alone: should its folder have moved, it isn't sent after it. */
+  stays?: boolean
+  /** Changes nothing, though it is no GET. */
+  only_reads?: boolean
+  /** Sent until it is answered, however long the line is away. */
+  patience?: Patience
+}
+
+export interface Patience {
+  /** The line is away. */
+  onWait?: () => void
+  /** Whether it had arrived, though its answer got lost: a server that started anew knows no marks of before. */
+  findArrived?: () => Promise<unknown>
 }
 
 export interface UploadProgress {
@@ -62,8 +75,10 @@ export function createHttp({ base_url, send }: { base_url: string; send: Sender 
     listener: undefined as RequestListener | undefined,
     /** The innermost folder around an address that this page has read. */
     knownFolder: (_url: string): KnownFolder | undefined => undefined,
-    /** The folder that was meant has moved. */
-    onMoved: (_notice: Moved['moved']) => {},
+    /** The folder that was meant has moved; the page may have heard of that since it asked. */
+    onMoved: (_notice: Moved['moved'], _known?: KnownFolder) => {},
+    /** Resolves when another try may succeed. */
+    connectionBack: async (_wait: { tries: number; signal?: AbortSignal }) => {},
   }
 
   /** Paths may come from a link: none may carry the login to another site. */
@@ -75,8 +90,7 @@ export function createHttp({ base_url, send }: { base_url: string; send: Sender 
   }
 
   /** Who asks, and for which folder. */
-  function headersFor(url: string): Record<string, string> {
-    const known = settings.knownFolder(url)
+  function headersFor(url: string, known = settings.knownFolder(url)): Record<string, string> {
     return {
       Authorization: settings.authorization(),
       ...(known && { [known_folder_header]: encodeURIComponent(JSON.stringify(known)) }),
@@ -85,26 +99,45 @@ export function createHttp({ base_url, send }: { base_url: string; send: Sender 
 
   const isOutdated = ({ headers }: HttpRequest) => headers?.Authorization !== settings.authorization()
 
-  /** A change whose answer got lost may have been made. By its mark the server knows it when it comes again. */
-  async function sendSurely(request: HttpRequest) {
+  /**
+   * The one place where something is sent again. A change whose answer got lost may have been made: by its mark the
+   * server knows it when it comes again.
+   */
+  async function sendSurely(request: HttpRequest): Promise<HttpAnswer> {
     const address = addressOf(request)
-    if (request.method === 'GET') return send(address, request)
-    const marked = { ...request, headers: { ...request.headers, [mark_header]: newMark() } }
-    return send(address, marked).catch((error) => {
-      if (codeOf(error) !== 'ERR_NETWORK') throw error
-      return send(address, marked)
-    })
+    const { method, only_reads, patience, signal } = request
+    const mark = method !== 'GET' && !only_reads && { [mark_header]: newMark() }
+    const marked = { ...request, headers: { ...request.headers, ...mark } }
+    for (let tries = 0; ; tries++) {
+      try {
+        const answer = await send(address, marked)
+        if (!patience || !isFromBetween(answer)) return answer
+      } catch (error) {
+        const is_last = !patience && (!mark || tries === 1)
+        if (codeOf(error) !== 'ERR_NETWORK' || is_last) throw error
+      }
+      if (!patience) continue
+      patience.onWait?.()
+      await settings.connectionBack({ tries, signal })
+      const data = !signal?.aborted && (await patience.findArrived?.())
+      if (data) return { status: 200, headers: {}, data }
+    }
   }
 
   async function ask<Data>(asked: HttpRequest): Promise<HttpAnswer<Data>> {
-    const request = { ...asked, headers: { ...headersFor(asked.url), ...asked.headers } }
+    const known = settings.knownFolder(asked.url)
+    const request = { ...asked, headers: { ...headersFor(asked.url, known), ...asked.headers } }
     settings.listener?.sent(request)
     try {
       const answer = await sendSurely(request)
       // refused for a login or a password that has changed meanwhile
       if (answer.status === 401 && !asked.headers?.Authorization && isOutdated(request)) return ask(asked)
       const { moved } = ((answer.data as ErrorRecord | undefined)?.err_infos ?? {}) as Partial<Moved>
-      if (answer.status === 404 && moved) settings.onMoved(moved)
+      if (answer.status === 404 && moved) {
+        settings.onMoved(moved, known)
+        const follower = !asked.stays && sentAfter(asked, moved)
+        if (follower) return ask(follower)
+      }
       if (answer.status >= 400)
         throw new HttpError(answer.status < 500 ? 'ERR_BAD_REQUEST' : 'ERR_BAD_RESPONSE', answer)
       settings.listener?.answered(request, answer)
@@ -119,13 +152,43 @@ export function createHttp({ base_url, send }: { base_url: string; send: Sender 
     addressOf,
     headersFor,
     get: <Data>(url: string, options?: RequestOptions) => ask<Data>({ ...options, method: 'GET', url }),
-    delete: <Data>(url: string, options?: RequestOptions) => ask<Data>({ ...options, method: 'DELETE', url }),
+    delete: <Data>(url: string, options?: RequestOptions) =>
+      ask<Data>({ stays: true, ...options, method: 'DELETE', url }),
     post: <Data>(url: string, data?: unknown, options?: RequestOptions) =>
       ask<Data>({ ...options, method: 'POST', url, data }),
     patch: <Data>(url: string, data?: unknown, options?: RequestOptions) =>
       ask<Data>({ ...options, method: 'PATCH', url, data }),
   })
 }
+
+/** The request as it is meant once the folder has moved that its address names; nothing when it names another one. */
+function sentAfter(
+  request: HttpRequest,
+  { path_to_folder: from, moved_to: to }: Moved['moved'],
+): HttpRequest | undefined {
+  if (!to || !isAt(request.url, from)) return undefined
+  const along = (text: string) => {
+    const start = text.startsWith('/') ? 1 : 0
+    return isAt(text.slice(start), from) ? text.slice(0, start) + to + text.slice(start + from.length) : text
+  }
+  const withPaths = (json: string) =>
+    JSON.parse(json, (_name, value) => (typeof value === 'string' ? along(value) : value))
+  const { url, data } = request
+  return {
+    ...request,
+    url: along(url),
+    data: isFile(data) ? data : data && withPaths(JSON.stringify(data)),
+  }
+}
+
+/** What stands before the server says in its place that it can't be reached. */
+const isFromBetween = ({ status, data }: HttpAnswer) => status > 501 && typeof data !== 'object'
+
+/** Whether an address or a path is that of a folder, or of something in it: `a/b`, `a/b/c`, `a/b?cover`, `a/b.zip`. */
+const isAt = (text: string, folder: string) =>
+  text.startsWith(folder) && /^([/?]|\.zip|$)/.test(text.slice(folder.length))
+
+const isFile = (data: unknown) => data instanceof FormData || data instanceof Blob
 
 /** Pages that came without encryption know no `randomUUID`. */
 const newMark = () =>

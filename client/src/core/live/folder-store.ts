@@ -23,6 +23,8 @@ interface Fetch {
 export interface Answer {
   data: unknown
   read_at: number
+  /** Up to which number it had heard of folders that left their place. */
+  heard: number
 }
 
 const GOOD_WITHOUT_ROOM = 2000
@@ -46,7 +48,10 @@ export function createFolderStore({
   /** When each was fetched, and whether no change was missed since. */
   const fetched = new Map<ContentPath, { at: number; joined: boolean; read_at: number }>()
   const fetches = new Map<ContentPath, Fetch>()
-  /** When each was last read. It counts also for what is still to be sent after its screen has closed. */
+  /**
+   * Up to which number the server had heard of departures when each was last read. It counts also for what is still to
+   * be sent after its screen has closed.
+   */
   const known = new Map<ContentPath, number>()
 
   const keyOf = (path: ContentPath) => normalizeRoomPath(path.split('?')[0]) || ROOT
@@ -71,8 +76,6 @@ export function createFolderStore({
   function refresh(key: ContentPath): Promise<Entry> {
     const running = fetches.get(key)
     if (running && !running.outdated) return running.answer
-    // Whoever opens it anew means what is there now.
-    if (!(key in store)) forgetWithin(key)
     const current: Fetch = { answer: run(), meanwhile: [], outdated: false }
     fetches.set(key, current)
     return current.answer
@@ -80,26 +83,32 @@ export function createFolderStore({
     async function run(): Promise<Entry> {
       try {
         let joined = isJoined(key)
-        let { data: answer, read_at } = await fetch(key)
+        let {
+          data: answer,
+          read_at,
+          heard,
+        } = await fetch(key).catch((error) => {
+          // Whoever opens it anew means what is there now.
+          if (key in store || !hasMoved(error)) throw error
+          return fetch(key)
+        })
         // The room opened meanwhile, after a change that it doesn't tell again.
         if (!joined && isJoined(key) && !hasHeardSince(key, read_at)) {
           joined = true
-          ;({ data: answer, read_at } = await fetch(key))
+          ;({ data: answer, read_at, heard } = await fetch(key))
         }
         joined ||= hasHeardSince(key, read_at)
         if (!answer || typeof answer !== 'object') throw { code: 'unknown_error' }
         const replaced = fetches.get(key) !== current
         if (replaced && key in store) return store[key]!
         keep(key, answer as Entry)
-        if (read_at && folderAt(key)) known.set(key, read_at)
+        if (read_at && folderAt(key)) known.set(key, heard)
         for (const change of current.meanwhile) change()
         if (!current.outdated) fetched.set(key, { at: Date.now(), joined, read_at })
         if (!(key in store)) throw { code: 'not_found' }
         return store[key]!
       } catch (error) {
-        // A folder that moved was told of by its answer, and its screens go along.
-        const has_moved = Boolean(((error as ErrorRecord).err_infos as Partial<Moved> | undefined)?.moved)
-        if (key in store && fetches.get(key) === current && !has_moved) await lose(key, codeOf(error))
+        if (key in store && fetches.get(key) === current && !hasMoved(error)) await lose(key, codeOf(error))
         throw error
       } finally {
         if (fetches.get(key) === current) fetches.delete(key)
@@ -120,7 +129,7 @@ export function createFolderStore({
       await refresh(above).catch(() => {})
       if (!(key in store)) return
     }
-    if (is_missing && folderAt(key)) return folderRemoved({ path_to_folder: key })
+    if (is_missing && folderAt(key)) return goneFrom(key)
     if (!is_missing && code !== 'folder_private') return
     drop(key)
     hub.emit('folder.closed', { path: key, code })
@@ -161,21 +170,40 @@ export function createFolderStore({
     if (running) running.outdated = true
   }
 
-  function folderRemoved(
-    { path_to_folder, moved_to }: ChangeNotices['folderRemoved'],
-    { is_hidden = false } = {},
-  ) {
+  /** A folder isn't there any more, and nothing that it held. */
+  function goneFrom(path: ContentPath, moved?: Moved['moved'], is_known = false) {
+    const is_former = is_known && !Object.keys(store).some((key) => isWithin(key, path))
+    forgetWithin(path)
+    apply([path], () => {
+      delete store[path]
+      fetched.delete(path)
+    })
+    const moved_to = moved?.moved_to
+    if (moved_to) {
+      forgetWithin(moved_to)
+      known.set(moved_to, moved.heard)
+    }
+    hub.emit('folder.removed', {
+      path,
+      moved_to,
+      ...(moved && !moved_to && { is_hidden: true }),
+      ...(is_former && { is_former }),
+    })
+  }
+
+  /** Whoever had read it, or something in it, asks where it went before anybody hears that it is gone. */
+  async function folderRemoved({ path_to_folder }: ChangeNotices['folderRemoved']) {
     const key = keyOf(path_to_folder)
     const type = parentPath(key)
-    forgetWithin(key)
-    apply([key, type], () => {
-      delete store[key]
-      fetched.delete(key)
+    apply([type], () => {
       const list = listAt(type)
       const place = list?.findIndex(({ $path }) => $path === key) ?? -1
       if (place !== -1) list!.splice(place, 1)
     })
-    hub.emit('folder.removed', { path: path_to_folder, moved_to, ...(is_hidden && { is_hidden }) })
+    if (!(key in store) && ![...known.keys()].some((path) => isWithin(path, key))) return
+    await fetch(key).catch((error) => {
+      if (isMissing(codeOf(error)) && !hasMoved(error)) goneFrom(key)
+    })
   }
 
   return {
@@ -184,8 +212,8 @@ export function createFolderStore({
     /** The innermost folder around an address that this page has read. */
     knownFolder(address: string): KnownFolder | undefined {
       const around = [...known].filter(([path]) => isWithin(address, path))
-      const [path, read_at] = around.toSorted(([one], [other]) => other.length - one.length)[0] ?? []
-      return path === undefined ? undefined : { path, read_at: read_at! }
+      const [path, heard] = around.toSorted(([one], [other]) => other.length - one.length)[0] ?? []
+      return path === undefined ? undefined : { path, heard: heard! }
     },
 
     async readFolder(path: ContentPath): Promise<FolderRecord> {
@@ -256,6 +284,12 @@ export function createFolderStore({
 
     folderRemoved,
 
+    /** The server refused what was meant for a folder that this page had `known` there, if it hasn't heard of it since. */
+    folderMoved(moved: Moved['moved'], asked?: KnownFolder) {
+      if (!asked || known.get(asked.path) === asked.heard)
+        goneFrom(moved.path_to_folder, moved, asked !== undefined)
+    },
+
     fileKept,
 
     fileCreated(notice: ChangeNotices['fileCreated']) {
@@ -277,5 +311,9 @@ export function createFolderStore({
     filesRemoved,
   }
 }
+
+/** Whether the answer said so, which was told then: screens go along. */
+const hasMoved = (error: unknown) =>
+  Boolean(((error as ErrorRecord).err_infos as Partial<Moved> | undefined)?.moved)
 
 export type FolderStore = ReturnType<typeof createFolderStore>

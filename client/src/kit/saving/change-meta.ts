@@ -1,6 +1,7 @@
 import { codeOf } from '#common/errors.ts'
 import type { ContentPath, Fields } from '#common/records.ts'
 import { api } from '@/core/api.ts'
+import type { Patience } from '@/core/api/http.ts'
 
 /** More people than this never change one list in the same instant. */
 const MOST_ATTEMPTS = 50
@@ -13,26 +14,30 @@ export async function changeMeta({
   path,
   known,
   change,
+  patience,
 }: {
   path: ContentPath
   known: Fields
   change: (stored: Fields) => Fields | undefined | Promise<Fields | undefined>
+  patience?: Patience
 }): Promise<Fields> {
   let stored = known
   for (let attempt = 1; ; attempt++) {
     const new_meta = await change(stored)
     if (!new_meta) return stored
     try {
-      await api.updateMeta({ path, new_meta, known: stored })
+      await api.updateMeta({ path, new_meta, known: stored, patience })
       return { ...stored, ...new_meta }
     } catch (error) {
       if (codeOf(error) !== 'changed_meanwhile' || attempt === MOST_ATTEMPTS) throw error
-      const record = await readNow(path)
+      const record = await readNow(path, patience)
       stored = Object.fromEntries(Object.keys(known).map((name) => [name, record[name]]))
     }
   }
 }
 
 /** The record as it is stored now, however old the one on screen is. */
-export const readNow = (path: ContentPath): Promise<Fields> =>
-  path.endsWith('.meta.txt') ? api.getFile({ path }) : api.getFolder({ path, no_files: true })
+export const readNow = (path: ContentPath, patience?: Patience): Promise<Fields> =>
+  path.endsWith('.meta.txt')
+    ? api.getFile({ path, patience })
+    : api.getFolder({ path, patience, no_files: true })

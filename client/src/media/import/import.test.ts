@@ -3,6 +3,7 @@ import { flushPromises, mount } from '@vue/test-utils'
 import { effectScope, type EffectScope } from 'vue'
 import type { FileRecord } from '#common/records.ts'
 import { api } from '@/core/api.ts'
+import type { Patience } from '@/core/api/http.ts'
 import { hub } from '@/core/hub.ts'
 import { toasts } from '@/core/telling/toasts.ts'
 import ImportFileZone from './ImportFileZone.vue'
@@ -32,11 +33,12 @@ function server() {
   const calls: {
     name: string
     meta?: object
+    patience?: Patience
     answer: (slug?: string) => void
     fail: (code: string) => void
   }[] = []
   vi.spyOn(api, 'uploadFile').mockImplementation(
-    ({ filename, additional_meta, abort_signal }) =>
+    ({ filename, additional_meta, abort_signal, patience }) =>
       new Promise((resolve, reject) => {
         const fail = (code: string) => reject({ code })
         abort_signal!.addEventListener('abort', () => fail('ERR_CANCELED'))
@@ -44,7 +46,7 @@ function server() {
           const meta_filename = `${slug}.meta.txt`
           resolve({ uploaded_meta: { $path: `${path}/${meta_filename}` }, meta_filename })
         }
-        calls.push({ name: filename!, meta: additional_meta, answer, fail })
+        calls.push({ name: filename!, meta: additional_meta, patience, answer, fail })
       }),
   )
   return { calls, names: () => calls.map(({ name }) => name) }
@@ -122,58 +124,37 @@ test('a refused file waits for its own retry while the queue goes on', async () 
   expect(queue.left_to_send.value).toBe(0)
 })
 
-test('a broken connection is waited for, and no file is lost or sent twice', async () => {
-  const { calls, names } = server()
-  const files: FileRecord[] = []
-  vi.spyOn(api, 'getFolder').mockImplementation(async () => ({ $path: path, $files: files }))
-  const queue = queueOf({ files: [photo('a', 5), photo('b', 6)], path })
+test('a file whose answer got lost is found, unless it came by another upload', async () => {
+  const { calls } = server()
+  const files = [
+    { $path: `${path}/a.meta.txt`, $infos: { size: 5 }, $date_created: new Date(5).toISOString() },
+  ]
+  vi.spyOn(api, 'getFolder').mockImplementation(async () => ({ $path: path, $files: files as FileRecord[] }))
+  const queue = queueOf({ files: [photo('a', 5), photo('b', 6), photo('a', 5)], path })
   queue.run()
-  calls[0]!.fail('ERR_NETWORK')
-  await flushPromises()
+  calls[0]!.patience!.onWait!()
   expect(queue.uploads.value[0]!.status).toBe('waiting')
-  hub.emit('socketio.connect', {})
+  const found = { meta_filename: 'a.meta.txt' }
+  expect(await calls[0]!.patience!.findArrived!()).toMatchObject(found)
+  calls[0]!.answer()
   await flushPromises()
-  expect(names()).toEqual(['a', 'a'])
-
-  // This time it arrives, but its answer doesn't.
-  files.push({ $path: `${path}/a.meta.txt`, $infos: { size: 5 }, $date_created: new Date(5).toISOString() })
-  calls[1]!.fail('ERR_NETWORK')
+  expect(await calls[1]!.patience!.findArrived!()).toBeUndefined()
+  calls[1]!.answer()
   await flushPromises()
-  hub.emit('socketio.connect', {})
-  await flushPromises()
-  expect(names()).toEqual(['a', 'a', 'b'])
-  expect(queue.added).toEqual(['a.meta.txt'])
-  expect(toasts).toHaveLength(0)
+  expect(await calls[2]!.patience!.findArrived!()).toBeUndefined()
 })
 
 test('a file that is tried again while there is no connection is left to its retry', async () => {
   const { calls, names } = server()
-  vi.spyOn(api, 'getFolder').mockResolvedValue({ $path: path })
   const queue = queueOf({ files: [photo('a'), photo('b')], path })
   queue.run()
   calls[0]!.fail('failed_to_save_file')
   await flushPromises()
   queue.retry(queue.uploads.value[0]!)
-  calls[2]!.fail('ERR_NETWORK')
-  await flushPromises()
+  calls[2]!.patience!.onWait!()
   calls[1]!.answer()
   await flushPromises()
-  hub.emit('socketio.connect', {})
-  await flushPromises()
-  expect(names()).toEqual(['a', 'b', 'a', 'a'])
-})
-
-test('an upload that hangs on a connection of the past is sent anew', async () => {
-  const { names } = server()
-  vi.spyOn(api, 'getFolder').mockResolvedValue({ $path: path })
-  queueOf({ files: [photo('a')], path }).run()
-  await vi.advanceTimersByTimeAsync(600_000)
-  expect(names()).toEqual(['a'])
-  hub.emit('socketio.connect', {})
-  await vi.advanceTimersByTimeAsync(60_000)
-  hub.emit('socketio.connect', {})
-  await flushPromises()
-  expect(names()).toEqual(['a', 'a'])
+  expect(names()).toEqual(['a', 'b', 'a'])
 })
 
 test('empty files are named and left out, whatever way they come in', async () => {

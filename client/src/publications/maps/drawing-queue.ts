@@ -2,10 +2,9 @@ import { reactive, ref, shallowRef } from 'vue'
 import { codeOf } from '#common/errors.ts'
 import type { Drawing } from '#common/publications.ts'
 import type { ContentPath, Fields } from '#common/records.ts'
-import { cameLate, followPath, onePerPath } from '@/core/folders/follow-path.ts'
-import { hub } from '@/core/hub.ts'
+import { followPath, onePerPath } from '@/core/folders/follow-path.ts'
 import { holdPage } from '@/core/page/hold-page.ts'
-import { isMissing } from '@/core/telling/missing.ts'
+import { isFinal } from '@/core/telling/missing.ts'
 import { tellOnce } from '@/core/telling/tell-failure.ts'
 import { changeMeta } from '@/kit/saving/change-meta.ts'
 import { allOf, withOwnIds, type DrawingStep } from '@/map/shapes/drawings.ts'
@@ -37,8 +36,7 @@ function createQueue(first_path: ContentPath) {
       while (steps.value.length) await send(steps.value)
     } catch (error) {
       tellOnce(error)
-      // With its map, a drawing has lost its ground.
-      if (isMissing(codeOf(error))) steps.value = []
+      if (isFinal(codeOf(error))) steps.value = []
     }
     is_saving.value = false
     if (steps.value.length) return
@@ -47,27 +45,20 @@ function createQueue(first_path: ContentPath) {
   }
 
   async function send(acts: readonly DrawingStep[]) {
-    const path = pathNow()
     const step = allOf(acts)
-    try {
-      stored.value = await changeMeta({
-        path,
-        known: stored.value,
-        change(fields) {
-          const map_geom_features = step(readDrawings(fields))
-          return map_geom_features && { map_geom_features }
-        },
-      })
-      steps.value = steps.value.slice(acts.length)
-    } catch (error) {
-      if (!(await cameLate(error, path, pathNow))) throw error
-    }
+    stored.value = await changeMeta({
+      path: pathNow(),
+      known: stored.value,
+      change(fields) {
+        const map_geom_features = step(readDrawings(fields))
+        return map_geom_features && { map_geom_features }
+      },
+      patience: {},
+    })
+    steps.value = steps.value.slice(acts.length)
   }
 
   return reactive({ pathNow, stored, steps, is_saving, add, save })
 }
 
-const queues = onePerPath(createQueue)
-hub.on('socketio.connect', () => queues.all.forEach((queue) => queue.save()))
-
-export const queueOf = queues.at
+export const queueOf = onePerPath(createQueue)

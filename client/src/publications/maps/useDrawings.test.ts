@@ -3,6 +3,7 @@ import { effectScope, shallowRef } from 'vue'
 import type { Drawing, SectionRecord } from '#common/publications.ts'
 import { api } from '@/core/api.ts'
 import { hub } from '@/core/hub.ts'
+import { toasts } from '@/core/telling/toasts.ts'
 import { settle } from '@/kit/test-page.ts'
 import { addDrawing } from '@/map/shapes/drawings.ts'
 import { useDrawings } from './useDrawings.ts'
@@ -13,7 +14,7 @@ test('a drawing that can’t be stored stays, and goes along with the next one',
   const view = shallowRef<SectionRecord>({ $path: 'map/view', map_geom_features: [line('old')] })
   const { drawings, has_failed, change } = effectScope().run(() => useDrawings(() => view.value))!
   const ids = () => drawings.value.map(({ id }) => id)
-  const updateMeta = vi.spyOn(api, 'updateMeta').mockRejectedValueOnce({ code: 'ERR_NETWORK' })
+  const updateMeta = vi.spyOn(api, 'updateMeta').mockRejectedValueOnce({ code: 'ENOSPC' })
 
   change(addDrawing(line('mine')))
   await settle()
@@ -29,18 +30,31 @@ test('a drawing that can’t be stored stays, and goes along with the next one',
   expect(updateMeta.mock.lastCall?.[0].new_meta.map_geom_features).toHaveLength(4)
 })
 
-test('a drawing that was made while its project moved follows it', async () => {
+test('a drawing that was made while its project moved goes on there', async () => {
   const [path, moved_to] = ['class/projects/zoo', 'school/projects/zoo']
   const updateMeta = vi.spyOn(api, 'updateMeta').mockClear()
   updateMeta.mockImplementationOnce(async () => {
     hub.emit('folder.removed', { path, moved_to })
-    throw { code: 'not_found' }
+    throw { code: 'ENOSPC' }
   })
   const { change } = effectScope().run(() => useDrawings(() => ({ $path: `${path}/publications/map/view` })))!
   change(addDrawing(line('mine')))
   await settle()
-  expect(updateMeta.mock.lastCall?.[0].path).toBe(`${moved_to}/publications/map/view`)
-
   const moved = effectScope().run(() => useDrawings(() => ({ $path: `${moved_to}/publications/map/view` })))!
-  expect(moved.has_failed.value).toBe(false)
+  expect(moved.has_failed.value).toBe(true)
+  moved.retry()
+  await settle()
+  expect(updateMeta.mock.lastCall?.[0].path).toBe(`${moved_to}/publications/map/view`)
+})
+
+test('a drawing that is refused for good is given up with one message', async () => {
+  toasts.length = 0
+  const updateMeta = vi.spyOn(api, 'updateMeta').mockClear().mockRejectedValue({ code: 'not_allowed' })
+  const { drawings, has_failed, change } = effectScope().run(() => useDrawings(() => ({ $path: 'a/view' })))!
+  change(addDrawing(line('mine')))
+  await settle()
+  hub.emit('socketio.connect', {})
+  await settle()
+  expect([drawings.value, has_failed.value, toasts.length]).toEqual([[], false, 1])
+  expect(updateMeta).toHaveBeenCalledTimes(1)
 })

@@ -1,6 +1,6 @@
 import { inTurn } from '#common/in-turn.ts'
 import type { ContentPath, Fields } from '#common/records.ts'
-import { untilDone } from '@/core/page/connection-back.ts'
+import { holdPage } from '@/core/page/hold-page.ts'
 import { telling } from '@/core/telling/tell-failure.ts'
 import { changeMeta } from '@/kit/saving/change-meta.ts'
 
@@ -30,9 +30,10 @@ export async function changeList<Entry>({
         has_changed = next !== undefined
         return next && { [field]: next }
       },
+      ...(ends_change && { patience: {} }),
     })
-  const saveInTurn = () => inTurn(record.$path, save)
-  await telling(() => (ends_change ? untilDone(saveInTurn) : saveInTurn()))
+  const release = ends_change ? holdPage() : undefined
+  await telling(() => inTurn(record.$path, save)).finally(release)
   return has_changed
 }
 

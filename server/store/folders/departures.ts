@@ -1,0 +1,74 @@
+import { appendFile, mkdir, readFile } from 'node:fs/promises'
+import path from 'node:path'
+import { unless } from '#common/errors.ts'
+import { inTurn } from '#common/in-turn.ts'
+import { isWithin, movedAlong } from '#common/paths.ts'
+import type { ContentPath } from '#common/records.ts'
+import { dev } from '../../log/dev-log.ts'
+import { patiently } from '../disk/patience.ts'
+import { getPathToUserContent } from '../paths.ts'
+import { binName } from '../schema.ts'
+
+interface Departure {
+  number: number
+  from: ContentPath
+  /** Removed folders go to a bin, or nowhere. */
+  to?: ContentPath
+}
+
+/** Every folder that left its place, in order: a few bytes for each. */
+let departures: Departure[] = []
+const file = () => getPathToUserContent('archives', 'moves.jsonl')
+
+/** Reads those from before this start. */
+export async function init() {
+  const text = (await patiently(() => readFile(file(), 'utf8')).catch(unless('ENOENT'))) ?? ''
+  departures = text.split('\n').flatMap(read)
+}
+
+/** A power cut may leave half a line. */
+function read(line: string): Departure | [] {
+  try {
+    return JSON.parse(line)
+  } catch {
+    return []
+  }
+}
+
+/** Up to which number somebody has heard of departures who reads a folder now. */
+export const heardNow = () => departures.at(-1)?.number ?? 0
+
+/** To be called once the folder has left, before anybody hears of it. */
+export const noteDeparture = (from: ContentPath, to?: ContentPath) =>
+  inTurn('departures', async () => {
+    const departure = { number: heardNow() + 1, from, to }
+    try {
+      await mkdir(path.dirname(file()), { recursive: true })
+      await patiently(() => appendFile(file(), `\n${JSON.stringify(departure)}`, { flush: true }))
+    } catch (error) {
+      dev.error(`After a restart nobody will know where ${from} went:`, error)
+    }
+    departures.push(departure)
+  })
+
+const since = (heard: number) =>
+  departures.slice(departures.findLastIndex(({ number }) => number <= heard) + 1)
+
+export const hasLeftSince = (path: ContentPath, heard: number) =>
+  since(heard).some(({ from }) => isWithin(path, from))
+
+/** Where something is that somebody knows at the path who has heard that much; nothing when it was removed. */
+export const placeNow = (path: ContentPath, heard: number) => follow(path, since(heard))
+
+/** Where the folder went that was the last one to leave the path, if there was any. */
+export function placeOfLast(path: ContentPath): ContentPath | undefined {
+  const last = departures.findLastIndex(({ from }) => from === path)
+  return last === -1 ? undefined : follow(path, departures.slice(last))
+}
+
+function follow(path: ContentPath, later: Departure[]): ContentPath | undefined {
+  let path_now: ContentPath | undefined = path
+  for (const { from, to } of later)
+    if (path_now !== undefined && isWithin(path_now, from)) path_now = to && movedAlong(path_now, from, to)
+  return path_now?.split('/').includes(binName()) ? undefined : path_now
+}
