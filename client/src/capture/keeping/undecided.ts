@@ -1,7 +1,6 @@
 import { shallowReactive } from 'vue'
-import { isWithin } from '#common/paths.ts'
 import type { ContentPath } from '#common/records.ts'
-import { hub } from '@/core/hub.ts'
+import type { Followed } from '@/core/folders/follow-path.ts'
 import { holdPage } from '@/core/page/hold-page.ts'
 import type { CaptureMode } from '../modes.ts'
 import type { CapturedItem } from './captured-item.ts'
@@ -19,20 +18,17 @@ export function settle(item: CapturedItem) {
   undecided.delete(item)
 }
 
-/** Those whose capture view has closed. They stay with the page until the next view of their project takes them. */
-const left = shallowReactive<{ pathNow: () => ContentPath; item: CapturedItem }[]>([])
+/** Those that were saved without a line, and are on their way as soon as it is back. */
+export const waiting = shallowReactive(new Set<CapturedItem>())
 
-export const leave = (pathNow: () => ContentPath, item: CapturedItem) => left.push({ pathNow, item })
+/** Those whose capture view has closed. They stay with the page until the next view of their project takes them. */
+const left = shallowReactive<{ pathNow: Followed; item: CapturedItem }[]>([])
+
+export const leave = (pathNow: Followed, item: CapturedItem) => left.push({ pathNow, item })
 
 /** What was captured in a project that was removed since is offered in every other one. */
-const removed = shallowReactive(new Set<ContentPath>())
-hub.on('folder.removed', ({ path, moved_to }) => moved_to || removed.add(path))
-const isWithoutPlace = (path: ContentPath) => [...removed].some((folder) => isWithin(path, folder))
-
 const findPlace = (path: ContentPath, modes: CaptureMode[]) =>
-  left.findIndex(
-    ({ pathNow, item }) => modes.includes(item.mode) && (pathNow() === path || isWithoutPlace(pathNow())),
-  )
+  left.findIndex(({ pathNow, item }) => modes.includes(item.mode) && (pathNow() === path || pathNow.isGone()))
 
 export const isLeft = (path: ContentPath, modes: CaptureMode[]) => findPlace(path, modes) !== -1
 

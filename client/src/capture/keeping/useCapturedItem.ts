@@ -8,7 +8,7 @@ import { createUpload, type Upload } from '@/media/import/upload.ts'
 import type { CaptureMode } from '../modes.ts'
 import { capture_location } from './capture-location.ts'
 import { uniqueName, type CapturedItem } from './captured-item.ts'
-import { awaitDecision, isLeft, leave, settle, takeLeft, takenAt } from './undecided.ts'
+import { awaitDecision, isLeft, leave, settle, takeLeft, takenAt, waiting } from './undecided.ts'
 
 interface Options {
   path: () => ContentPath | undefined
@@ -62,7 +62,7 @@ export function useCapturedItem(options: Options) {
     const path = options.path()
     if (!item || !path || upload.value) return
     const { rawData, type } = item
-    upload.value = createUpload({
+    const own = createUpload({
       file: new File([rawData], uniqueName(item), { type: rawData.type, lastModified: takenAt(item) }),
       path,
       additional_meta: {
@@ -72,21 +72,34 @@ export function useCapturedItem(options: Options) {
         ...(capture_location.value && { $location: capture_location.value }),
       },
       isTaken: (meta_filename) => saved.has(meta_filename),
+      onWait() {
+        waiting.add(item)
+        release(item)
+      },
     })
+    upload.value = own
     try {
-      const meta_filename = await upload.value.send()
+      const meta_filename = await own.send()
       saved.add(meta_filename)
       settle(item)
-      upload.value = media_to_validate.value = undefined
+      release(item)
       toast.success(t('media_was_saved'))
       hub.emit('pane.animate', 'collect')
       options.insertMedia(meta_filename)
     } catch {
       // The upload has told why.
+      if (media_to_validate.value !== item) return leave(pathNow, item)
       upload.value = undefined
       has_failed.value = true
       if (is_closed) leaveBehind()
+    } finally {
+      waiting.delete(item)
     }
+  }
+
+  /** Nobody has to decide about it any more, and the camera goes on. */
+  function release(item: CapturedItem) {
+    if (media_to_validate.value === item) upload.value = media_to_validate.value = undefined
   }
 
   function leaveBehind() {

@@ -1,21 +1,19 @@
 import { reactive, ref, shallowRef, watch } from 'vue'
 import { codeOf } from '#common/errors.ts'
 import { inTurn } from '#common/in-turn.ts'
+import { lastSegment, parentPath } from '#common/paths.ts'
 import type { ContentPath, Fields } from '#common/records.ts'
 import { api } from '@/core/api.ts'
-import { cameLate, followPath, onePerPath } from '@/core/folders/follow-path.ts'
+import { followPath, onePerPath } from '@/core/folders/follow-path.ts'
+import { hub } from '@/core/hub.ts'
 import { t } from '@/core/i18n/index.ts'
-import { connectionBack } from '@/core/page/connection-back.ts'
 import { holdPage } from '@/core/page/hold-page.ts'
 import { explain } from '@/core/telling/explain.ts'
-import { isMissing } from '@/core/telling/missing.ts'
+import { isFinal } from '@/core/telling/missing.ts'
 import { toast } from '@/core/telling/toasts.ts'
 import { changeMeta, readNow } from '@/kit/saving/change-meta.ts'
 import { createUpload } from '@/media/import/upload.ts'
 import { insertBefore, readList, writeList } from './images-list.ts'
-
-/** Nobody ends the wait for a connection. */
-const { signal } = new AbortController()
 
 /** Pictures whose animation is gone or closed to this person. They stay with the page until they get another place. */
 export const without_place = shallowRef<File[]>([])
@@ -43,6 +41,9 @@ function createQueue(first_path: ContentPath) {
   const is_running = ref(false)
   /** The first picture could not be sent; the others wait behind it. */
   const is_stuck = ref(false)
+  /** It was begun without a line, and its folder may not be there yet. */
+  const is_new = ref(false)
+  let has_folder = false
   /** Names of pictures that are there. */
   const arrived = new Set<string>()
   /** The one among them that isn't listed yet, as far as the server has answered. */
@@ -65,22 +66,20 @@ function createQueue(first_path: ContentPath) {
     if (is_running.value) return
     is_running.value = true
     is_stuck.value = false
-    for (let tries = 0; waiting.value[0] && !is_stuck.value;) {
-      const sent_to = pathNow()
+    while (waiting.value[0] && !is_stuck.value) {
       try {
+        if (is_new.value && !has_folder) await makeFolder()
         await send(waiting.value[0])
         waiting.value = waiting.value.slice(1)
-        tries = 0
       } catch (error) {
-        if (await cameLate(error, sent_to, pathNow)) continue
         const code = codeOf(error)
-        if (code === 'ERR_NETWORK') await connectionBack({ tries: tries++, signal })
-        else if (!isMissing(code) && code !== 'not_allowed') {
+        if (!isFinal(code)) {
           is_stuck.value = true
           toast.error(`${t('media_couldnt_be_sent')}\n${explain(code)}`)
         } else {
           keepWithoutPlace(waiting.value)
           waiting.value = []
+          is_new.value = false
           unlisted.value = undefined
         }
       }
@@ -89,6 +88,22 @@ function createQueue(first_path: ContentPath) {
     if (waiting.value.length) return
     release?.()
     release = undefined
+  }
+
+  async function makeFolder() {
+    const path = pathNow()
+    const findArrived = () =>
+      readNow(path).then(
+        () => ({ new_folder_slug: lastSegment(path) }),
+        () => undefined,
+      )
+    await api.createFolder({
+      path: parentPath(path),
+      additional_meta: { ...fields_of_animation, requested_slug: lastSegment(path) },
+      patience: { findArrived },
+    })
+    has_folder = true
+    hub.emit('folder.changed', { path: pathNow() })
   }
 
   async function send(file: File) {
@@ -104,7 +119,7 @@ function createQueue(first_path: ContentPath) {
     arrived.add(m)
     const path = pathNow()
     await inTurn(path, async () => {
-      known ??= { images_list: (await readNow(path)).images_list }
+      known ??= { images_list: (await readNow(path, {})).images_list }
       const add = insertBefore({ m, d: 1 })
       known = await changeMeta({
         path,
@@ -113,6 +128,7 @@ function createQueue(first_path: ContentPath) {
           const next = add(readList(stored))
           return next && writeList(next)
         },
+        patience: {},
       })
     })
     unlisted.value = undefined
@@ -125,22 +141,30 @@ function createQueue(first_path: ContentPath) {
     return waiting.value.length === 0
   }
 
-  return reactive({ pathNow, waiting, unlisted, is_running, is_stuck, add, addFiles, run, settled })
+  return reactive({ pathNow, waiting, unlisted, is_running, is_stuck, is_new, add, addFiles, run, settled })
 }
 
 /** The queue of an animation. It goes on when the editor closes. */
-export const { at: queueOf } = onePerPath(createQueue)
+export const queueOf = onePerPath(createQueue)
+
+const fields_of_animation = { $admins: 'parent_contributors' }
+
+async function begin(path: ContentPath): Promise<string> {
+  try {
+    return await api.createFolder({ path, additional_meta: fields_of_animation })
+  } catch (error) {
+    if (codeOf(error) !== 'ERR_NETWORK') throw error
+  }
+  const slug = `untitled-${Math.random().toString(36).slice(2, 8)}`
+  queueOf(`${path}/${slug}`).is_new = true
+  return slug
+}
 
 const beginnings = new Map<ContentPath, Promise<string>>()
 
 /** Makes the folder of a new animation. Pictures that are taken meanwhile belong to the same. */
 export function beginAnimation(project_path: ContentPath): Promise<string> {
-  const begun =
-    beginnings.get(project_path) ??
-    api.createFolder({
-      path: `${project_path}/stopmotions`,
-      additional_meta: { $admins: 'parent_contributors' },
-    })
+  const begun = beginnings.get(project_path) ?? begin(`${project_path}/stopmotions`)
   beginnings.set(project_path, begun)
   const forget = () => beginnings.delete(project_path)
   begun.then(forget, forget)

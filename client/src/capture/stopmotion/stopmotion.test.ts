@@ -3,7 +3,7 @@ import { effectScope, ref } from 'vue'
 import { api } from '@/core/api.ts'
 import { hub } from '@/core/hub.ts'
 import { readList } from './images-list.ts'
-import { queueOf } from './picture-queue.ts'
+import { beginAnimation, queueOf } from './picture-queue.ts'
 import type { Picture } from './useAnimation.ts'
 import { usePlayback } from './usePlayback.ts'
 import { useSelection } from './useSelection.ts'
@@ -136,54 +136,33 @@ test('the chosen picture stays chosen while others change the list, and its neig
   expect([await act(next), await act(next), await act(next)]).toEqual(['d', 'live', 'live'])
 })
 
-test('pictures wait for a lost connection, and then go on by themselves', async () => {
+test('an animation that begins without a line takes every picture, and its folder comes first', async () => {
   let stored: { m: string }[] = []
   vi.spyOn(api, 'getFolder').mockImplementation(async ({ path }) => ({ $path: path, images_list: stored }))
-  const updateMeta = vi.spyOn(api, 'updateMeta').mockImplementation(async ({ new_meta }) => {
+  vi.spyOn(api, 'updateMeta').mockImplementation(async ({ new_meta }) => {
     stored = new_meta.images_list as typeof stored
     return {} as never
   })
-  const uploadFile = vi
-    .spyOn(api, 'uploadFile')
-    .mockClear()
-    .mockImplementation(async ({ file }) => {
-      const meta_filename = await file!.text()
-      return { uploaded_meta: { $path: `a/${meta_filename}` }, meta_filename }
-    })
-  updateMeta.mockRejectedValueOnce({ code: 'ERR_NETWORK' })
-  const queue = queueOf('garden/stopmotions/storm')
-  for (const name of ['1', '2']) queue.add(new Blob([name]))
-  await vi.advanceTimersByTimeAsync(1000)
-  expect([queue.waiting.length, queue.is_stuck]).toEqual([2, false])
-  hub.emit('socketio.connect', {})
-  await vi.advanceTimersByTimeAsync(1000)
-  expect([stored.map(({ m }) => m), uploadFile.mock.calls.length]).toEqual([['1', '2'], 2])
-})
-
-test.each([
-  { notice: 'before the refusal', delay: 0 },
-  { notice: 'after the refusal', delay: 200 },
-])('pictures follow a project that moves while they are listed, told $notice', async ({ delay }) => {
-  const [path, moved_to] = ['class/projects/zoo', 'school/projects/zoo']
-  const at = (project: string) => `${project}/stopmotions/lions`
-  vi.spyOn(api, 'getFolder').mockImplementation(async ({ path: read }) => {
-    if (read === at(moved_to)) return { $path: read, images_list: [] }
-    const tell = () => hub.emit('folder.removed', { path, moved_to })
-    if (delay) setTimeout(tell, delay)
-    else tell()
-    throw { code: 'not_found' }
+  const sent: string[] = []
+  vi.spyOn(api, 'createFolder').mockImplementation(async ({ additional_meta, patience }) => {
+    if (!patience) throw { code: 'ERR_NETWORK' }
+    await new Promise((resolve) => hub.on('socketio.connect', resolve))
+    sent.push('folder')
+    return additional_meta!.requested_slug as string
   })
-  const updateMeta = vi
-    .spyOn(api, 'updateMeta')
-    .mockClear()
-    .mockResolvedValue({} as never)
   vi.spyOn(api, 'uploadFile').mockImplementation(async ({ path, file }) => {
     const meta_filename = await file!.text()
+    sent.push(meta_filename)
     return { uploaded_meta: { $path: `${path}/${meta_filename}` }, meta_filename }
   })
-  const queue = queueOf(at(path))
+  const queue = queueOf(`garden/stopmotions/${await beginAnimation('garden')}`)
   for (const name of ['1', '2']) queue.add(new Blob([name]))
-  await vi.advanceTimersByTimeAsync(2000)
-  const images_list = [expect.objectContaining({ m: '1' }), expect.objectContaining({ m: '2' })]
-  expect(updateMeta.mock.lastCall![0]).toMatchObject({ path: at(moved_to), new_meta: { images_list } })
+  await vi.advanceTimersByTimeAsync(1000)
+  expect([queue.waiting.length, queue.is_stuck, sent]).toEqual([2, false, []])
+  hub.emit('socketio.connect', {})
+  await vi.advanceTimersByTimeAsync(1000)
+  expect([stored.map(({ m }) => m), sent]).toEqual([
+    ['1', '2'],
+    ['folder', '1', '2'],
+  ])
 })

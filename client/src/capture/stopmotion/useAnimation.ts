@@ -46,5 +46,11 @@ export function useAnimation(path: () => ContentPath) {
     ...waiting.value.map((blob) => ({ m: blob.name, d: 1, blob })),
   ])
 
-  return { pictures, queue, change, failure, is_loading }
+  return {
+    pictures,
+    queue,
+    change,
+    failure: computed(() => (queue.value.is_new ? undefined : failure.value)),
+    is_loading,
+  }
 }

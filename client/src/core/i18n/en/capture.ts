@@ -72,6 +72,8 @@ export const capture = {
   capture_needs_https:
     'Photos and recordings need a secure connection. Open tresk with its address that begins with https://',
   capture_is_kept: 'It is still here: try again, or download it to this device.',
+  captures_wait_for_connection:
+    '{count} capture is sent once the connection is back | {count} captures are sent once the connection is back',
   nothing_was_recorded:
     'Nothing was recorded. Check the camera and the microphone in the settings, then try again.',
   stopmotion_was_removed: 'This animation has been deleted',

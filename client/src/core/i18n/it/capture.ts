@@ -67,6 +67,8 @@ export const capture: Partial<Record<keyof typeof en, string>> = {
   capture_needs_https:
     'Le foto e le registrazioni richiedono una connessione sicura. Aprire tresk con il suo indirizzo che inizia con https://',
   capture_is_kept: 'È ancora qui: riprovare, oppure scaricarlo su questo dispositivo.',
+  captures_wait_for_connection:
+    '{count} ripresa sarà inviata al ritorno della connessione | {count} riprese saranno inviate al ritorno della connessione',
   nothing_was_recorded:
     'Non è stato registrato nulla. Controllare la fotocamera e il microfono nelle impostazioni, poi riprovare.',
   stopmotion_was_removed: 'Questa animazione è stata eliminata',
