@@ -3,16 +3,20 @@ const FIELDS =
   'input, select, textarea, [contenteditable], .ql-editor, .plyr, video, audio, [role=slider], [role=separator]'
 const BUTTONS = 'button, a, summary'
 
-/** Where the last press or focus was. */
-let last_used: Node | undefined
+/** The area, of those side by side, in which somebody pressed or came to last; a press elsewhere on the page changes nothing. */
+let last_area: Element | undefined
 for (const name of ['pointerdown', 'focusin'])
-  document.addEventListener(name, ({ target }) => (last_used = target as Node), true)
+  document.addEventListener(
+    name,
+    ({ target }) => (last_area = (target as Element).closest?.('.splitpanes__pane') ?? last_area),
+    true,
+  )
 
-/** Somebody works in another of the areas side by side. Until one was used, each hears the keys. */
-const isElsewhere = (view: Element) =>
-  last_used &&
-  view.closest('.splitpanes')?.contains(last_used) &&
-  !view.closest('.splitpanes__pane')?.contains(last_used)
+/** Until an area was used, each hears the keys. One may hold others. */
+function isElsewhere(view: Element) {
+  const area = view.closest('.splitpanes__pane')
+  return area && last_area?.isConnected && !area.contains(last_area) && !last_area.contains(area)
+}
 
 /**
  * Whether a key belongs to a view that listens to the whole page: not while a dialog lies above it, somebody writes, or
