@@ -56,3 +56,37 @@ test.each([
 ])('as %s, %j becomes %j', async (save_format, text, written) =>
   expect(await pass(text, save_format)).toBe(written),
 )
+
+const grid = (...rows: string[]) =>
+  `<table><tbody>${rows
+    .map((row, place) => [...row].map((cell) => `<td data-row="${row}${place}">${cell}</td>`).join(''))
+    .map((cells) => `<tr>${cells}</tr>`)
+    .join('')}</tbody></table>`
+
+/** `x`, a table with the rows `a b c` and `d e f`, and `y`, of which some is selected; cells are shown with bars. */
+test.each([
+  ['a table', 'over the table', [2, 11], 'x /1|2/3|4/ y'],
+  ['words', 'over the table', [2, 11], 'x  words  y'],
+  ['a table', 'into a cell', [4, 0], 'x /a|1 2 3 4b|c/d|e|f/ y'],
+  ['a table', 'over two cells', [4, 3], 'x /a|1 2 3 4|/d|e|f/ y'],
+  ['a table', 'behind a word', [1, 0], 'x /1|2/3|4/  /a|b|c/d|e|f/ y'],
+  ['nothing', 'over two cells', [4, 3], 'x /a||/d|e|f/ y'],
+])('%s, pasted %s, leaves each cell below its heading', async (what, _where, [index, length], expected) => {
+  const markup = { 'a table': grid('12', '34'), words: 'words', nothing: '' }[what]
+  const written: string = await page.evaluate(`(() => {
+    document.body.innerHTML = '<div></div>'
+    const { load, quill, write } = tested.createEditor(document.querySelector('div'), { save_format: 'html', placeholder: '' })
+    load(${JSON.stringify(`<p>x</p>${grid('abc', 'def')}<p>y</p>`)})
+    quill.enable()
+    quill.setSelection(${index}, ${length})
+    if (${markup !== ''}) quill.clipboard.onPaste(quill.getSelection(), { html: ${JSON.stringify(markup)}, text: '' })
+    else quill.root.dispatchEvent(new KeyboardEvent('keydown', { key: 'Delete', bubbles: true }))
+    return write()
+  })()`)
+  const shown = written
+    .replaceAll('</td><td', '</td>|<td')
+    .replace(/<\/tr><tr>|<\/?table>/g, '/')
+    .replace(/<\/?p>/g, ' ')
+    .replace(/<[^>]+>/g, '')
+  expect(shown.trim()).toBe(expected)
+})

@@ -1,6 +1,7 @@
 import type Quill from 'quill'
 import { Parchment, type Range } from 'quill'
 import type { Context } from 'quill/modules/keyboard.js'
+import { coversCells, replaceRange } from './over-tables.ts'
 
 export type EnterHandler = (range: Range, context: Context) => boolean | undefined | void
 
@@ -51,10 +52,12 @@ export const emptyingKeys = {
   emptied: {
     key: ['Backspace', 'Delete'],
     collapsed: false,
-    handler(this: { quill: Quill }, { index, length }: Range) {
-      if (index > 0 || length < this.quill.getLength() - 1) return true
-      this.quill.setContents([], 'user')
-      this.quill.setSelection(0, 0, 'silent')
+    handler(this: { quill: Quill }, range: Range) {
+      const { quill } = this
+      if (range.index === 0 && range.length >= quill.getLength() - 1) quill.setContents([], 'user')
+      else if (coversCells(quill, range)) quill.updateContents(replaceRange(quill, range), 'user')
+      else return true
+      quill.setSelection(range.index, 0, 'silent')
       return false
     },
   },

@@ -64,3 +64,12 @@ it.each([
 ])('keeps the indentation of code from %s', (_where, html) =>
   expect(read(html).filter(Boolean)).toEqual(['if x:', '    go()']),
 )
+
+it.each([
+  [
+    'Look here:<span>\n</span><a href="https://x.example">https://x.example</a>',
+    'Look here: https://x.example',
+  ],
+  ['<p>a <b>bold</b><!-- -->\n<i><span>word</span></i></p>', 'a bold word'],
+  ['<p>One</p>\n<!-- -->\n<p>\n<span>Two</span>\n<br>\n</p>\n', 'One\nTwo'],
+])('keeps words apart in %j', (html, text) => expect(read(html).join('\n').trim()).toBe(text))

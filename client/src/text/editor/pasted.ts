@@ -1,4 +1,6 @@
+import type { Range } from 'quill'
 import Clipboard from 'quill/modules/clipboard.js'
+import { replaceRange } from './over-tables.ts'
 
 /** What the editor takes for a line of its own, and so, within a table, for a cell. */
 const lines =
@@ -9,8 +11,38 @@ export class PastedMarkup extends Clipboard {
   override normalizeHTML(page: Document) {
     super.normalizeHTML(page)
     keepSpaces(page)
+    keepGaps(page)
     for (const table of page.querySelectorAll('table')) if (table.isConnected) simplify(table)
   }
+
+  override onPaste(range: Range, pasted: { text?: string; html?: string }) {
+    const { quill } = this
+    const { table: _cell, ...formats } = quill.getFormat(range.index)
+    const change = replaceRange(quill, range, this.convert(pasted, formats))
+    quill.updateContents(change, 'user')
+    quill.setSelection(change.transformPosition(range.index), 'silent')
+    quill.scrollSelectionIntoView()
+  }
+}
+
+/** A gap between words may be a line's end of the source, alone in an element: the clipboard would leave it out. */
+function keepGaps(page: Document) {
+  const texts = page.createTreeWalker(page.body, NodeFilter.SHOW_TEXT)
+  while (texts.nextNode()) {
+    const text = texts.currentNode as Text
+    const is_gap =
+      !text.data.trim() && hasWordsBeside(text, 'previousSibling') && hasWordsBeside(text, 'nextSibling')
+    if (is_gap) text.data = text.data.replaceAll('\n', ' ')
+  }
+}
+
+/** Whether its line goes on in this direction, in whatever element. */
+function hasWordsBeside(node: Node, way: 'previousSibling' | 'nextSibling'): boolean {
+  const beside = node[way]
+  if (beside instanceof Comment) return hasWordsBeside(beside, way)
+  const line_ends = `${lines}, br, body`
+  if (beside) return !(beside instanceof Element && beside.matches(line_ends))
+  return !node.parentElement!.matches(line_ends) && hasWordsBeside(node.parentElement!, way)
 }
 
 /** Programs for code, and web pages, show each space by a style alone, which is not read. */
