@@ -1,4 +1,4 @@
-import type { ErrorCode } from '#common/errors.ts'
+import type { ErrorCode, ErrorRecord } from '#common/errors.ts'
 import { codeOf } from '#common/errors.ts'
 import type { ContentPath, Fields, FileRecord } from '#common/records.ts'
 import { parentPath } from '#common/paths.ts'
@@ -74,7 +74,9 @@ export function fileRequests({ http, hub, store, ask, answered }: Context) {
     /** An earlier version of a text. */
     async getVersion({ path, filename }: { path: ContentPath; filename: string }) {
       const { $archives = [] } = await getFile(path, filename)
-      return $archives.find((version) => version.filename === filename)?.content
+      const content = $archives.find((version) => version.filename === filename)?.content
+      if (content === undefined) throw { code: 'not_found' } satisfies ErrorRecord
+      return content
     },
 
     /** The text of a media as it lies there: records don't bring long ones along. */

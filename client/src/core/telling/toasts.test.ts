@@ -20,6 +20,13 @@ it('shows twelve toasts at once, each for its own time', () => {
   expect(toasts).toHaveLength(0)
 })
 
+it('tells a refusal once: the sentence that also says what has failed takes its place', () => {
+  for (const message of ['Not allowed', 'Couldn’t be saved\nNot allowed', 'Gone', 'Gone'])
+    toast.error(message)
+  expect(toasts.map(({ message }) => message)).toEqual(['Couldn’t be saved\nNot allowed', 'Gone'])
+  vi.runAllTimers()
+})
+
 it('shows the title of a button after a while, in place of the browser', () => {
   init_title_popper()
   document.body.innerHTML = `<button id="a" title=" Save "><i id="in"></i></button><button id="b" title=" "></button>

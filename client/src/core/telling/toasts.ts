@@ -22,6 +22,9 @@ const waiting: Toast[] = []
 let count = 0
 
 function show(kind: Toast['kind'], message: string, { delay = 4000, closeLogOnClick = true }: Options = {}) {
+  // What says the same and more takes its place: a refusal is told at once, and why something failed right after.
+  const lines = String(message).split('\n')
+  for (const former of [...toasts]) if (lines.includes(former.message)) closeToast(former.id)
   waiting.push({ id: ++count, kind, message: String(message), delay, closeLogOnClick })
   fill()
 }

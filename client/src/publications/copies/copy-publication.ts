@@ -25,7 +25,7 @@ async function withTexts(files: FileRecord[] = []): Promise<FileRecord[]> {
 
 /**
  * Copies medias into the project to which a publication was copied, and has the copy show them there. Gives the names
- * of those that couldn't be copied; the copy still names them as before.
+ * of those that couldn't be copied, and why; the copy still names them as before.
  */
 export async function bringMedias({
   names,
@@ -37,9 +37,9 @@ export async function bringMedias({
   publication: PublicationRecord
   copy_path: ContentPath
   onProgress?: (copied: number) => void
-}): Promise<MetaFilename[]> {
+}): Promise<{ names: MetaFilename[]; error?: unknown }> {
   const new_names = new Map<MetaFilename, MetaFilename>()
-  const failed: MetaFilename[] = []
+  const failed: { names: MetaFilename[]; error?: unknown } = { names: [] }
   for (const [place, name] of names.entries()) {
     onProgress?.(place)
     try {
@@ -49,8 +49,9 @@ export async function bringMedias({
         new_meta: { group: `imported_from_${copy_path}` },
       })
       new_names.set(name, new_name)
-    } catch {
-      failed.push(name)
+    } catch (error) {
+      failed.names.push(name)
+      failed.error ??= error
     }
   }
 
