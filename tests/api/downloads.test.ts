@@ -14,7 +14,8 @@ beforeAll(async () => {
   admin = await login(server.url)
   await admin.patch(project, { $password: 'x' })
   await admin.upload(`${project}/_upload`, 'a.txt', 'hello')
-  await admin.upload(`${project}/_upload`, 'playmeta.txt', '$password = sesame')
+  for (const name of ['playmeta.txt', 'Meta (company).txt'])
+    await admin.upload(`${project}/_upload`, name, '$password = sesame')
   await admin.post(`${project}/_upload`, { requested_slug: 'item' })
 })
 afterAll(() => server.stop())
@@ -39,6 +40,7 @@ it('a folder comes with everything in it, and can be imported', async () => {
   expect(files).toMatchObject({
     'le-ciel-par-la-fenetre/a.txt': 'hello',
     'le-ciel-par-la-fenetre/playmeta.txt': '$password = sesame',
+    'le-ciel-par-la-fenetre/meta-company.txt': '$password = sesame',
   })
   expect(files['le-ciel-par-la-fenetre/meta.txt']).toMatch(/^title = "Le ciel par la fenêtre"/)
   expect(files['le-ciel-par-la-fenetre/meta.txt']).not.toContain('$password')

@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs'
 import { readFile } from 'node:fs/promises'
 import path from 'node:path'
 import { isWithin, parentPath } from '#common/paths.ts'
@@ -6,9 +7,10 @@ import { runtime } from '../../runtime.ts'
 import { getEntries, META_ARCHIVE_FILENAME } from '../../store/history.ts'
 import { mayBeSecondMeta, parseMeta, toToml } from '../../store/meta-file.ts'
 
-/** Fields of a folder or a file. A text of somebody's own may be called `planmeta.txt`. */
+/** Fields of a folder or a file. A text of somebody's own may be called `planmeta.txt` or `Meta (company).txt`. */
 const holdsFields = (full_path: string) =>
-  /(^|[/\\.])meta\.txt$/.test(full_path) || mayBeSecondMeta(path.basename(full_path))
+  /(^|[/\\.])meta\.txt$/.test(full_path) ||
+  (mayBeSecondMeta(path.basename(full_path)) && !existsSync(`${full_path}.meta.txt`))
 
 const secret = ['$password']
 /** Hundreds of files have nothing to hide, and aren't even parsed. */

@@ -17,7 +17,7 @@ export function accountRequests({ http, hub, login, store, ask, answered }: Cont
   }) {
     await ask(http.get('_authCheck', asking({ general_password: password })))
     if (remember_on_this_device) localStorage.setItem('general_password', password)
-    login.general_password = password
+    login.know(password)
     return true
   }
 

@@ -1,6 +1,7 @@
 import { reactive } from 'vue'
 import type { ErrorCode } from '#common/errors.ts'
 import type { Hub } from '../hub.ts'
+import { app_infos } from '../page/app-infos.ts'
 import { headerText, storedToken, type TokenPath } from './stored-login.ts'
 
 /** What the server says of a token that counts no more. */
@@ -36,6 +37,11 @@ export function createLogin({ hub }: { hub: Hub }) {
     if (storedToken()?.token === ended.token) localStorage.removeItem('tokenpath')
   }
 
+  function know(password: string) {
+    login.general_password = password
+    app_infos.instance_meta.has_general_password = password !== ''
+  }
+
   /** The login was ended elsewhere, or grew old. */
   function end() {
     const { token, token_path } = login.tokenpath
@@ -50,12 +56,14 @@ export function createLogin({ hub }: { hub: Hub }) {
     if (key === 'tokenpath' && newValue === null) end()
     // and know a new password together
     if (key === 'general_password' && newValue && newValue !== login.general_password) {
-      login.general_password = newValue
+      know(newValue)
       hub.emit('app.password_changed')
     }
   })
 
   return Object.assign(login, {
+    /** The password of the instance, which the server has taken. */
+    know,
     end,
     resetToken,
     keepToken(tokenpath: TokenPath) {
@@ -65,7 +73,7 @@ export function createLogin({ hub }: { hub: Hub }) {
     },
     /** Whoever changes the instance password goes on with the new one. */
     keepGeneralPassword(password: unknown) {
-      login.general_password = String(password ?? '')
+      know(String(password ?? ''))
       if (password) localStorage.setItem('general_password', login.general_password)
       else localStorage.removeItem('general_password')
       hub.emit('app.password_changed')

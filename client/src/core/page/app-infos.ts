@@ -1,3 +1,4 @@
+import { reactive } from 'vue'
 import { empty_instance, no_sites, type AppInfos } from '#common/app_infos.ts'
 
 /** For pages that carry no globals, such as the tests'. */
@@ -16,3 +17,5 @@ const blank: AppInfos = {
 
 /** What the page was served with. */
 export const app_infos: AppInfos = window.app_infos ?? blank
+// An instance gets its password while people are there.
+app_infos.instance_meta = reactive(app_infos.instance_meta)

@@ -1,5 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { api } from '@/core/api.ts'
+import { toasts } from '@/core/telling/toasts.ts'
 import { button, settle, show } from '../test-page.ts'
 import TitleField from './TitleField.vue'
 
@@ -55,7 +56,7 @@ test.each([
 test('a password never shows, and only its own button removes it', async () => {
   const title = await field({ content: '_active', input_type: 'password' })
   expect(title.html()).not.toContain('_active')
-  button('edit')!.click()
+  button('change')!.click()
   await settle()
   expect(input()!.value).toBe('')
 
@@ -64,6 +65,15 @@ test('a password never shows, and only its own button removes it', async () => {
   button('remove')!.click()
   await settle()
   expect(updateMeta.mock.lastCall![0].new_meta).toEqual({ title: '' })
+})
+
+test('an account shows nothing of its password but the way to change it, and says when the new one holds', async () => {
+  const title = await field({ required: true, input_type: 'password' })
+  expect(title.text()).toBe('Title')
+  button('change')!.click()
+  await settle()
+  await type('secret', { enter: true })
+  expect(toasts.map(({ message }) => message)).toEqual(['new_password_holds'])
 })
 
 test('without a path, the value goes to whoever placed the field', async () => {

@@ -51,6 +51,7 @@ export const kit = {
     'You do not have the possibility to contribute, contact a referent to be able to do so',
   changed_meanwhile: 'Somebody else has changed this meanwhile.',
   replace_theirs: 'Replace it',
+  new_password_holds: 'The new password is stored, and holds from now on.',
   confirm_save_changes: 'You have unsaved changes.',
   confirm_cancel_changes: 'You have unsaved changes.',
   continue_editing: 'Continue editing',

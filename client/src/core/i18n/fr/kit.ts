@@ -53,6 +53,7 @@ export const kit: Record<keyof typeof en, string> = {
     'Vous n’avez pas la possibilité de contribuer, contactez un référent pour pouvoir le faire',
   changed_meanwhile: 'Quelqu’un d’autre l’a modifié entre-temps.',
   replace_theirs: 'Remplacer',
+  new_password_holds: 'Le nouveau mot de passe est enregistré et vaut dès maintenant.',
   confirm_save_changes: 'Vous avez des modifications non enregistrées.',
   confirm_cancel_changes: 'Vous avez des modifications non enregistrées.',
   continue_editing: 'Continuer à modifier',

@@ -51,6 +51,7 @@ export const kit: Partial<Record<keyof typeof en, string>> = {
     'Non hai la possibilità di contribuire, contatta un referente per poterlo fare',
   changed_meanwhile: 'Qualcun altro l’ha modificato nel frattempo.',
   replace_theirs: 'Sostituisci',
+  new_password_holds: 'La nuova password è salvata e vale da subito.',
   confirm_save_changes: 'Hai delle modifiche non salvate.',
   confirm_cancel_changes: 'Hai delle modifiche non salvate.',
   continue_editing: 'Continua a modificare',
