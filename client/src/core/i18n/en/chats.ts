@@ -26,4 +26,6 @@ export const chats = {
   message_not_sent: 'Your message couldn’t be sent. It is still in the field.',
   send: 'Send',
   no_topics: 'Nobody has begun a topic yet.',
+  public_status_explanations_topics: 'Everyone will see this topic.',
+  private_status_explanations_topics: 'Only its participants will see this topic.',
 } as const

@@ -29,4 +29,6 @@ export const chats: Record<keyof typeof en, string> = {
   message_not_sent: 'Votre message n’a pas pu être envoyé. Il est resté dans le champ.',
   send: 'Envoyer',
   no_topics: 'Personne n’a encore lancé de sujet.',
+  public_status_explanations_topics: 'Tout le monde verra ce sujet.',
+  private_status_explanations_topics: 'Seuls ses participants verront ce sujet.',
 }
