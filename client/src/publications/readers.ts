@@ -9,7 +9,7 @@ import type { Template } from '#common/publications.ts'
  * Captures wait for typefaces and pictures, and for every promise that a reader gives to `awaited`, such as that of
  * its layout.
  */
-export const readers: Partial<Record<Template | 'captured_map', () => Promise<{ default: Component }>>> = {
+export const readers: Record<Template | 'captured_map', () => Promise<{ default: Component }>> = {
   story: () => import('./story/StoryTemplate.vue'),
   story_with_sections: () => import('./story/SectionWithPrint.vue'),
   page_by_page: () => import('./pages/PageExport.vue'),
