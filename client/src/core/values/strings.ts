@@ -25,7 +25,6 @@ export function cleanUpString(text: string) {
   return text.trim()
 }
 
-/** Three characters for short identifiers. */
-export function getRandomString() {
-  return Math.random().toString(36).slice(2, 5).padEnd(3, '0')
-}
+/** Digits and small letters for short identifiers. */
+export const getRandomString = (length = 3) =>
+  Array.from({ length }, () => Math.floor(Math.random() * 36).toString(36)).join('')

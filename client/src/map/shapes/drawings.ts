@@ -1,4 +1,5 @@
 import type { Drawing } from '#common/publications.ts'
+import { getRandomString } from '@/core/values/strings.ts'
 import { stepsBy } from '@/kit/lists/order.ts'
 import type { Space } from '../ground/space.ts'
 
@@ -40,7 +41,7 @@ export const allOf =
 export function freeId(type: Drawing['type'], drawings: readonly Drawing[]) {
   const taken = new Set(drawings.map(({ id }) => id))
   for (;;) {
-    const id = `${type}-${Math.random().toString(36).slice(2, 10)}`
+    const id = `${type}-${getRandomString(8)}`
     if (!taken.has(id)) return id
   }
 }

@@ -5,11 +5,9 @@ import type { ContentPath, FileRecord, MediaType } from '#common/records.ts'
 import { api } from '@/core/api.ts'
 import { tValue } from '@/core/i18n/index.ts'
 import { telling } from '@/core/telling/tell-failure.ts'
+import { getRandomString } from '@/core/values/strings.ts'
 
 const MOST_ATTEMPTS = 20
-
-/** Three letters or digits. */
-const drawSuffix = () => Math.random().toString(36).slice(2, 5).padEnd(3, '0')
 
 /** Begins a make in a project, under a name that no other has, and resolves with its slug. */
 export async function createMake({
@@ -24,7 +22,7 @@ export async function createMake({
   joint?: string
 } & Partial<MakeRecord>): Promise<string> {
   for (let attempt = 1; ; attempt++) {
-    const title = `${tValue(type)}${joint}${drawSuffix()}`
+    const title = `${tValue(type)}${joint}${getRandomString()}`
     const additional_meta = { ...fields, type, title, requested_slug: title, $admins: 'parent_contributors' }
     try {
       return await api.createFolder({ path: `${project_path}/makes`, additional_meta })

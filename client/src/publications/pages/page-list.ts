@@ -1,9 +1,8 @@
 import type { PageEntry } from '#common/publications.ts'
+import { getRandomString } from '@/core/values/strings.ts'
 import { stepsBy } from '@/kit/lists/order.ts'
 
-/** Six characters from 0 to 9 and a to z. */
-export const newPageId = () =>
-  Array.from({ length: 6 }, () => Math.floor(Math.random() * 36).toString(36)).join('')
+export const newPageId = () => getRandomString(6)
 
 const by_id = stepsBy((page: PageEntry) => page.id)
 
