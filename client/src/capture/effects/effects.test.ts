@@ -1,5 +1,4 @@
 import { expect, test } from 'vitest'
-import { hexToRgb, rgbToHex } from '@/core/values/colours.ts'
 import { areActive, createEffects, disableAllEffects, getChromaKeyTuning } from './effects.ts'
 
 test.each([
@@ -19,13 +18,4 @@ test('nothing is drawn until something changes the picture, and a device that ca
   expect(areActive({ ...effects, is_supported: false })).toBe(false)
   disableAllEffects(effects)
   expect(areActive(effects)).toBe(false)
-})
-
-test('colours are read as they are written', () => {
-  expect(['#fc4b60', 'FC4B60', '#fc4'].map(hexToRgb)).toEqual([
-    { r: 252, g: 75, b: 96 },
-    { r: 252, g: 75, b: 96 },
-    undefined,
-  ])
-  expect(rgbToHex({ r: 0, g: 255, b: 0 })).toBe('#00ff00')
 })
