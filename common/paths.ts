@@ -49,3 +49,13 @@ export const isAccount = (path_to_folder: ContentPath) => parentPath(path_to_fol
 
 /** The files of a chat are messages. */
 export const isChat = (path_to_folder: ContentPath) => parentPath(path_to_folder) === 'chats'
+
+/** The address of the page that shows a folder. Slugs stay as they are, whatever words they hold. */
+export function createURLFromPath(path: ContentPath): string {
+  const [, type, rest] = path.match(/^(authors|spaces|events|pages)\/(.*)$/s) ?? []
+  if (type === 'authors') return `/@${rest}`
+  if (type === 'events') return `/#${rest}`
+  if (type === 'pages') return `/p/${rest}`
+  if (type === 'spaces') return `/+${rest!.replace(/^([^/]*)\/projects\//, '$1/')}`
+  return path
+}

@@ -1,4 +1,4 @@
-import type { ContentPath } from '#common/records.ts'
+import { createURLFromPath } from '#common/paths.ts'
 import { exportToPDFOrImage } from '../../media/webpreview.ts'
 import { getSuperadminToken } from '../../rights/tokens.ts'
 import { runtime } from '../../runtime.ts'
@@ -35,7 +35,7 @@ const loadPageAndPrint = (format: 'pdf' | 'png') =>
       query.set('superadmintoken', getSuperadminToken())
 
       return exportToPDFOrImage({
-        url: `${createURLFromPath(path_to_folder)}?${query}`,
+        url: `${runtime.appInfos.homeURL}${createURLFromPath(path_to_folder)}?${query}`,
         recipe: format,
         layout_mode,
         document_width: page_width,
@@ -45,10 +45,6 @@ const loadPageAndPrint = (format: 'pdf' | 'png') =>
       })
     },
   )
-
-/** The client shows `spaces/s/projects/p/publications/x` at `/+s/p/publications/x`. */
-const createURLFromPath = (path_to_folder: ContentPath) =>
-  `${runtime.appInfos.homeURL}/${path_to_folder.replace('spaces/', '+').replace('projects/', '')}`
 
 export const pdf = loadPageAndPrint('pdf')
 export const png = loadPageAndPrint('png')

@@ -8,16 +8,6 @@ export interface Slugs {
   page_slug?: string
 }
 
-/** The address of the page that shows a folder. Slugs stay as they are, whatever words they hold. */
-export function createURLFromPath(path: ContentPath): string {
-  const [, type, rest] = path.match(/^(authors|spaces|events|pages)\/(.*)$/s) ?? []
-  if (type === 'authors') return `/@${rest}`
-  if (type === 'events') return `/#${rest}`
-  if (type === 'pages') return `/p/${rest}`
-  if (type === 'spaces') return `/+${rest!.replace(/^([^/]*)\/projects\//, '$1/')}`
-  return path
-}
-
 export function getFilenameWithoutExt(filename: string) {
   return filename.slice(0, Math.max(filename.lastIndexOf('.'), 0))
 }

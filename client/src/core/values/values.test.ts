@@ -1,11 +1,11 @@
 import { describe, expect, it } from 'vitest'
 import { reactive } from 'vue'
-import { parentPath } from '#common/paths.ts'
+import { createURLFromPath, parentPath } from '#common/paths.ts'
 import { copy } from './copy.ts'
 import { transformURL } from '../medias/embeds.ts'
 import { extractArr, move, roundToDec } from './lists.ts'
 import { safeLink } from './links.ts'
-import { createPath, createURLFromPath, decomposePath, getFilenameWithoutExt } from './paths.ts'
+import { createPath, decomposePath, getFilenameWithoutExt } from './paths.ts'
 import { twoStringsMatch, twoStringsSearch } from './strings.ts'
 
 /** One row a case: what goes in, what comes out. */

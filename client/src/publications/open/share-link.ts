@@ -1,5 +1,5 @@
+import { createURLFromPath } from '#common/paths.ts'
 import type { PublicationRecord } from '#common/publications.ts'
-import { createURLFromPath } from '@/core/values/paths.ts'
 import type { Pane } from '@/projects/panes/pane-list.ts'
 
 /** The address at which everybody can read a publication, laid out for a screen. */
