@@ -56,10 +56,33 @@ test('pictures whose animation was removed meanwhile are kept, and get a new one
   await here.admin.delete(`${project}/stopmotions/untitled`)
   await page.context().setOffline(false)
   await page.getByRole('button', { name: 'Put them here' }).waitFor()
-  await page.screenshot({ path: '/tmp/wire5.png' })
   await press(page, 'Put them here')
   await expect.poll(() => listed(project)).toBe(3)
-  await page.screenshot({ path: '/tmp/wire6.png' })
+})
+
+test('an animation begins without a line, and what is saved meanwhile waits in a corner', async () => {
+  const project = await here.makeProject()
+  const page = await here.openPanes(project, [{ type: 'capture', mode: 'photo' }])
+  await page.locator('._livePicture').waitFor()
+  await page.context().setOffline(true)
+  for (const count of ['1 capture is', '2 captures are']) {
+    await press(page, 'Take a photo')
+    await press(page, 'Save')
+    await page.getByText(`${count} sent once the connection is back`).waitFor()
+  }
+  await page.getByRole('radio', { name: 'stopmotion' }).check()
+  for (let count = 1; count <= 2; count++) {
+    await press(page, 'Take a photo')
+    await expect.poll(() => page.locator('._pictureTile').count()).toBe(count)
+  }
+  await page.context().setOffline(false)
+  const animations = async () => (await here.admin.get(`${project}/stopmotions`)).body as Fields[]
+  await expect
+    .poll(async () => (await animations()).map(({ images_list }) => images_list))
+    .toMatchObject([[{}, {}]])
+  await expect.poll(async () => (await here.admin.get(project)).body.$files.length).toBe(2)
+  await expect.poll(() => page.locator('._pictureTile:not(.is--waiting)').count()).toBe(2)
+  expect(await page.getByRole('alert').count()).toBe(0)
 })
 
 test('whoever was away with something open when its project was removed is led out, and told once', async () => {

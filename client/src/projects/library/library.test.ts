@@ -1,7 +1,10 @@
 import { afterEach, expect, test, vi } from 'vitest'
-import { mount } from '@vue/test-utils'
+import { flushPromises, mount } from '@vue/test-utils'
 import { defineComponent, h, ref, shallowRef } from 'vue'
 import type { FileRecord } from '#common/records.ts'
+import { api } from '@/core/api.ts'
+import { toasts } from '@/core/telling/toasts.ts'
+import SelectionBar from './SelectionBar.vue'
 import { useFilters } from './useFilters.ts'
 import { useFocus } from './useFocus.ts'
 import { useSelection } from './useSelection.ts'
@@ -91,4 +94,23 @@ test.each([
   press(wrapper.element)
   if (next === undefined) expect(change).not.toHaveBeenCalled()
   else expect(change).toHaveBeenCalledExactlyOnceWith(next || undefined)
+})
+
+test.each([
+  ['all of them', { success: ['a', 'b'], failed: [] }, ['media_removed'], 1],
+  ['one of them', { success: ['a'], failed: [{ meta_filename: 'b', code: 'EBUSY' }] }, ['media_removed'], 0],
+  ['none for want of a line', { code: 'ERR_NETWORK' }, ['couldnt_remove\nconnection_lost_in'], 0],
+])('a selection ends once %s can be removed', async (_which, answer, messages, ends) => {
+  toasts.length = 0
+  vi.spyOn(api, 'deleteItems').mockImplementation(async () => {
+    if ('code' in answer) throw answer
+    return answer
+  })
+  const RemoveMenu = defineComponent({ emits: ['remove'], render: () => h('i') })
+  const stubs = { RemoveMenu, DuplicateMedia: true, 'b-icon': true }
+  const bar = mount(SelectionBar, { props: { selected: medias.slice(0, 2) }, global: { stubs } })
+  bar.findComponent(RemoveMenu).vm.$emit('remove')
+  await flushPromises()
+  expect(toasts.map(({ message }) => message)).toEqual(messages)
+  expect(bar.emitted('removed') ?? []).toHaveLength(ends)
 })
