@@ -235,10 +235,14 @@ test.each(['farm', 'farm-without-a-line'])('words typed while a project moves go
   const where = { path_to_destination_type: 'spaces/there/projects', new_meta: { title: slug } }
   await admin.post(`spaces/here/${project}/_copy`, { ...where, remove_source: true })
   wire.mend()
-  await page.waitForURL(`**/+there/${slug}*`)
+  await page.getByText('This project has moved to another space. Go on writing').waitFor()
+  await page.keyboard.type(' eat')
   await eventually(async () => (await admin.get(`spaces/there/${task}`)).body.$content).toContain(
-    'and the goat',
+    'and the goat eat',
   )
+  expect(page.url()).toContain('+here')
+  await page.getByRole('toolbar').getByRole('button', { name: 'Save' }).click()
+  await page.waitForURL(`**/+there/${slug}*`)
   wire.remove()
 })
 

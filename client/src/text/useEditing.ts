@@ -7,6 +7,7 @@ import { t } from '@/core/i18n/index.ts'
 import { loadLate, part_is_missing } from '@/core/page/late.ts'
 import { toast } from '@/core/telling/toasts.ts'
 import type { Session, SessionOptions } from './editor/session.ts'
+import { open_editors } from './open-editors.ts'
 import { useRemoval } from './useRemoval.ts'
 
 interface Options {
@@ -128,6 +129,14 @@ export function useEditing({ can_edit, path, content, host, ...options }: Option
     // Also while the editor is still loading: it would take the former text for words of its own, and those of others away.
     else text.value = stored
   })
+  watch(
+    phase,
+    (now, before) => {
+      if (now === 'editing') open_editors.value++
+      if (before === 'editing') open_editors.value--
+    },
+    { flush: 'sync' },
+  )
   onBeforeUnmount(() => {
     is_wanted = false
     if (phase.value === 'opening') session.value?.abandon()
