@@ -6,6 +6,12 @@ export const shared_texts = 'collaborative_texts'
 export const relay_path = '/isSharedb'
 export const relay_query = 'path_to_meta'
 
+/**
+ * The relay asks the writers of a text to store it before they lose it: their right ends, or it goes elsewhere. The
+ * same word answers once that is done.
+ */
+export const store_now = 'store'
+
 /** Why the relay ends a connection: for good, unless only the password of the instance or a new login is missing. */
 export const closings = {
   password_missing: 4401,
@@ -18,25 +24,13 @@ export const closings = {
 /** The bytes that the API takes in one request. A longer text could be written together, but never saved. */
 export const longest_body = 4 * 1024 * 1024
 
-export interface TextPlace {
-  /** The file or folder that keeps the text. */
-  path: ContentPath
-  field: string
-}
+/** The id of a text's document: the path of its file, always written the same way. It stands in addresses as it is. */
+export const sharedTextId = (path: ContentPath) => encodeURIComponent(joinPath(...path.split('/')))
 
-const CONTENT = '$content'
-
-/** The id of a text's document, always written the same way; it stands in addresses as it is. */
-export function sharedTextId({ path, field = CONTENT }: { path: ContentPath; field?: string }): string {
-  const place = joinPath(...path.split('/'))
-  return encodeURIComponent(field === CONTENT ? place : `${place}?${field}`)
-}
-
-/** The text that an id names, however the id was escaped on its way. */
-export function placeOfSharedText(id: string): TextPlace | undefined {
+/** The file whose text an id names, however the id was escaped on its way. */
+export function fileOfSharedText(id: string): ContentPath | undefined {
   try {
-    const [path = '', field = CONTENT] = decodeURIComponent(id).split('?')
-    return path ? { path: joinPath(...path.split('/')), field } : undefined
+    return joinPath(...decodeURIComponent(id).split('/')) || undefined
   } catch {
     return undefined
   }
@@ -47,15 +41,6 @@ export interface Change {
   ops: { insert?: unknown }[]
   /** The editor that it comes from. */
   by?: string
-  /** Of a whole text: how it came to be shared, each time anew. */
-  beginnings?: Beginning[]
-}
-/** Somebody who came back found no shared text, and began one with theirs. */
-export interface Beginning {
-  /** Its first version; versions never come twice. */
-  version: number
-  /** The last one that its beginner had in common with others; none who had just opened the stored text. */
-  after?: number
 }
 interface Delta<Self> extends Change {
   compose(next: Self): Self
@@ -65,8 +50,6 @@ interface Delta<Self> extends Change {
 /** The type of the documents, for either half's own copy of the delta library. */
 export function richText<Text extends Delta<Text>>(Delta: new (ops: Text['ops']) => Text) {
   const read = (value: Change | Text['ops']) => new Delta(Array.isArray(value) ? value : value.ops)
-  const keepBeginnings = (text: Text, { beginnings }: Change) =>
-    beginnings ? Object.assign(text, { beginnings }) : text
 
   function asText(delta: Text): Text {
     if (delta.ops.every(({ insert }) => insert !== undefined)) return delta
@@ -82,8 +65,8 @@ export function richText<Text extends Delta<Text>>(Delta: new (ops: Text['ops'])
   return {
     name: 'rich-text',
     uri: 'http://sharejs.org/types/rich-text/v1',
-    create: (text: Change) => keepBeginnings(asText(read(text)), text),
-    apply: (text: Change, change: Change) => keepBeginnings(asText(read(text).compose(read(change))), text),
+    create: (text: Change) => asText(read(text)),
+    apply: (text: Change, change: Change) => asText(read(text).compose(read(change))),
     compose: (first: Change, next: Change): Change => ({
       ops: read(first).compose(read(next)).ops,
       by: first.by,
@@ -93,6 +76,6 @@ export function richText<Text extends Delta<Text>>(Delta: new (ops: Text['ops'])
       by: change.by,
     }),
     serialize: (text: Text) => text.ops,
-    deserialize: (text: Change) => keepBeginnings(read(text), text),
+    deserialize: (text: Change) => read(text),
   }
 }

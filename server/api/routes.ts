@@ -17,11 +17,11 @@ import {
   notPrivate,
   openTopic,
   ownMessage,
+  storeTexts,
 } from './handling/checks.ts'
 import { downloadFolder, downloadFolderType, downloadSources } from './downloads/downloads.ts'
 import { getFilesBin, removeBinFile, restoreFileFromBin } from './files/bin.ts'
 import { copyFile } from './files/copies.ts'
-import { hadOpen, storeLastWords } from './files/last-words.ts'
 import { getFile, regenerateThumbs, removeFile, removeFiles, updateFile, uploadFile } from './files/files.ts'
 import { getFolderBin, removeBinFolder, restoreFolderFromBin } from './folders/bin.ts'
 import { createFolder, importFolder, removeFolder, removeFolders, updateFolder } from './folders/changes.ts'
@@ -83,10 +83,9 @@ export const routes = [
   post('FOLDER/_upload', [instancePassword, contribute], uploadFile),
   post('FOLDER/FILE/_optimize', [instancePassword, contribute], optimizeFile),
   patch('FOLDER/FILE', [instancePassword, contribute, ownMessage], updateFile),
-  post('FOLDER/FILE/_lastWords', [hadOpen], storeLastWords),
   patch('FOLDER/FILE/_regenerateThumbs', [instancePassword, contribute], regenerateThumbs),
-  remove('FILE', [instancePassword, contribute], removeFile),
-  remove('FOLDER/FILE', [instancePassword, contribute, ownMessage], removeFile),
+  remove('FILE', [instancePassword, contribute, storeTexts], removeFile),
+  remove('FOLDER/FILE', [instancePassword, contribute, ownMessage, storeTexts], removeFile),
   post('FOLDER/FILE/_copy', [instancePassword, openTopic], copyFile),
 
   get('TYPE', [instancePassword, notPrivate], getFolders),
@@ -97,19 +96,19 @@ export const routes = [
   post('TYPE/_create', [instancePassword, create], createFolder),
   post('TYPE/_import', [instancePassword, create], importFolder),
   post('FOLDER/_export', [instancePassword, admin], exportFolder),
-  post('FOLDER/_copy', [instancePassword, admin], copyFolder),
+  post('FOLDER/_copy', [instancePassword, admin, storeTexts], copyFolder),
   get('FOLDER.zip', [instancePassword, exists, admin], downloadFolder),
   post('FOLDER/_downloadSources', [instancePassword, notPrivate], downloadSources),
   post('FOLDER/_remix', [instancePassword, notPrivate], remixFolder),
   post('FOLDER/_generatePreview', [instancePassword, admin], generatePreview),
-  post('FOLDER/_removefiles', [instancePassword, contribute], removeFiles),
-  post('TYPE/_removefolders', [instancePassword, admin], removeFolders),
+  post('FOLDER/_removefiles', [instancePassword, contribute, storeTexts], removeFiles),
+  post('TYPE/_removefolders', [instancePassword, admin, storeTexts], removeFolders),
   post('TYPE/_getfolders', [instancePassword], getFoldersBySlugs),
   get('', [instancePassword, notPrivate], getFolder),
   get('FOLDER', [instancePassword, notPrivate], getFolder),
-  patch('', [instancePassword, admin], updateFolder),
-  patch('FOLDER', [instancePassword, admin], updateFolder),
-  remove('FOLDER', [instancePassword, admin], removeFolder),
+  patch('', [instancePassword, admin, storeTexts], updateFolder),
+  patch('FOLDER', [instancePassword, admin, storeTexts], updateFolder),
+  remove('FOLDER', [instancePassword, admin, storeTexts], removeFolder),
   get('FOLDER/NAME', [instancePassword], passOn),
 ]
 

@@ -1,17 +1,18 @@
 import { ROOT } from '#common/paths.ts'
-import type { ContentPath } from '#common/records.ts'
+import type { ContentPath, Fields } from '#common/records.ts'
 import { inBackground } from '../log/background.ts'
 import { notices } from '../notices.ts'
 
 const rights_fields = ['$status', '$admins', '$contributors']
 
-/**
- * Has those who are in a folder judged anew when its rights may have changed. Any change of the root counts: a new
- * instance password is no part of a notice.
- */
+/** Whether new fields of a folder may end somebody's rights. Any change of the root counts, as it may be a new password. */
+export const mayEndRights = (path_to_folder: ContentPath, fields: Fields) =>
+  path_to_folder === ROOT || rights_fields.some((field) => field in fields)
+
+/** Has those who are in a folder judged anew when its rights may have changed. */
 export function onChangedRights(work: string, judge: (path_to_folder: ContentPath) => Promise<unknown>) {
   notices.on('folderUpdated', (room, { path_to_folder, changed_data }) => {
-    const rights_changed = path_to_folder === ROOT || rights_fields.some((field) => field in changed_data)
-    if (room === path_to_folder && rights_changed) inBackground(work, judge(path_to_folder))
+    if (room === path_to_folder && mayEndRights(path_to_folder, changed_data))
+      inBackground(work, judge(path_to_folder))
   })
 }

@@ -1,6 +1,6 @@
 import quillDelta from 'quill-delta'
 import { describe, expect, it } from 'vitest'
-import { placeOfSharedText, richText, sharedTextId, type Change } from '#common/shared-texts.ts'
+import { fileOfSharedText, richText, sharedTextId, type Change } from '#common/shared-texts.ts'
 
 const Delta = quillDelta.default
 const type = richText(Delta)
@@ -9,16 +9,10 @@ describe('the id of a shared text', () => {
   it('is the escaped path, however the path and the id are written', () => {
     const path = "spaces/l'été/a.txt.meta.txt"
     const id = "spaces%2Fl'%C3%A9t%C3%A9%2Fa.txt.meta.txt"
-    expect(sharedTextId({ path })).toBe(id)
-    expect(sharedTextId({ path: `/${path}` })).toBe(id)
-    expect(placeOfSharedText(id.replace("'", '%27'))).toEqual({ path, field: '$content' })
-  })
-
-  it('tells the texts of one file apart', () => {
-    const caption = { path: 'spaces/s/a.txt.meta.txt', field: 'caption' }
-    expect(placeOfSharedText(sharedTextId(caption))).toEqual(caption)
-    expect(sharedTextId(caption)).not.toBe(sharedTextId({ path: caption.path }))
-    expect(placeOfSharedText('%')).toBeUndefined()
+    expect(sharedTextId(path)).toBe(id)
+    expect(sharedTextId(`/${path}`)).toBe(id)
+    expect(fileOfSharedText(id.replace("'", '%27'))).toBe(path)
+    expect(fileOfSharedText('%')).toBeUndefined()
   })
 })
 

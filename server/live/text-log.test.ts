@@ -1,21 +1,25 @@
-import { mkdtemp, rm } from 'node:fs/promises'
+import { mkdtemp, readdir, rm, utimes } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
-import type { Snapshot } from 'sharedb'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { TextLog } from './text-log.ts'
 
-test('texts are noted again after the clean-up took their folder, as after a weekend', async () => {
-  const folder = await mkdtemp(path.join(tmpdir(), 'tresk-test-'))
-  const texts = path.join(folder, 'texts')
-  const log = new TextLog(texts)
-  const type = (v: number) => log.add({ id: 'a', v, data: 'x'.repeat(v) } as Snapshot, { v })
-  log.read()
-  type(1)
-  await rm(texts, { recursive: true })
-  for (const v of [2, 3, 4]) type(v)
-  expect(new TextLog(texts).read()).toEqual([
-    { snapshot: { id: 'a', v: 2, data: 'xx' }, operations: [{ v: 3 }, { v: 4 }] },
-  ])
-  await rm(folder, { recursive: true })
+test('a text is kept over two weeks of holidays, and goes once nobody waits for it', async () => {
+  const parent = await mkdtemp(path.join(tmpdir(), 'tresk-test-'))
+  const folder = path.join(parent, 'texts')
+  const log = new TextLog(folder)
+  const left = async (days: number) => {
+    const then = new Date(Date.now() - days * 24 * 3_600_000)
+    for (const name of await readdir(folder)) await utimes(path.join(folder, name), then, then)
+    log.tidy()
+  }
+  log.tidy()
+  log.write('a', [{ v: 1 }], 'anew')
+  log.write('a', [{ v: 2 }])
+  expect(log.read('a')).toEqual([{ v: 1 }, { v: 2 }])
+  await left(15)
+  expect(log.has('a')).toBe(true)
+  await left(17)
+  await vi.waitFor(() => expect(log.has('a')).toBe(false))
+  await rm(parent, { recursive: true })
 })

@@ -6,128 +6,87 @@ import {
   readdirSync,
   readFileSync,
   statSync,
+  utimesSync,
   writeFileSync,
 } from 'node:fs'
 import { uptime } from 'node:os'
 import path from 'node:path'
-import type { Snapshot } from 'sharedb'
 import { inBackground } from '../log/background.ts'
 import { dev } from '../log/dev-log.ts'
 import { runtime } from '../runtime.ts'
 import { discard } from '../store/disk/patience.ts'
 
-export interface Operation {
-  v: number
-  m?: unknown
-}
-
-const digest = (text: string) => createHash('sha256').update(text).digest('hex').slice(0, 32)
+export const digestOf = (text: string) => createHash('sha256').update(text).digest('hex').slice(0, 32)
 
 /** Beside the work folder, which goes with its process. */
 export const placeOfLog = () =>
-  path.join(path.dirname(runtime.pathToCache), `texts-${digest(runtime.pathToUserContent)}`)
+  path.join(path.dirname(runtime.pathToCache), `texts-${digestOf(runtime.pathToUserContent)}`)
 
-/** Who comes back until then goes on in the same text, as after a Wi-Fi that was away or a tablet that slept. */
-export const longest_absence = 600_000
-
-/** From then on a text is noted anew. */
-const longest = 16_000_000
+/** Longer than two weeks of holidays. */
+const longest_absence = 16 * 24 * 3_600_000
 
 /**
- * Notes shared texts and their changes on the disk, so that whoever writes while the server ends and starts again goes
- * on where they were. A change is noted before its writer hears that it arrived. Nothing is awaited: the system writes
- * a line of a letter or two into its memory.
+ * Notes shared texts on the disk, each in a file: as it was at some time, and line by line what happened since. Nothing
+ * is awaited: the system writes a line of a letter or two into its memory, which a killed server doesn't take along.
  */
 export class TextLog {
   private readonly folder: string
-  /** The length of what stands there of each text: its state at some time, and all changes since. */
-  private readonly lengths = new Map<string, number>()
-  /** What was last stored of each text, as a digest. */
-  private readonly stored = new Map<string, string>()
 
   constructor(folder: string) {
     this.folder = folder
   }
 
-  private file = (id: string) => path.join(this.folder, `${digest(id)}.jsonl`)
+  private file = (id: string) => path.join(this.folder, `${digestOf(id)}.jsonl`)
 
-  /** What an earlier process left a moment ago; not what it left before a power cut, which takes the last lines away. */
-  read(): { snapshot: Snapshot; operations: Operation[] }[] {
-    const machine_start = Date.now() - uptime() * 1000
-    const oldest = Math.max(machine_start, Date.now() - longest_absence)
-    if (!existsSync(this.folder)) return []
+  /** Nothing from before the machine started: a power cut takes the last lines away. */
+  read(id: string): unknown[] {
+    const file = this.file(id)
     try {
-      return readdirSync(this.folder).flatMap((name) => {
-        const file = path.join(this.folder, name)
-        try {
-          if (statSync(file).mtimeMs < oldest) throw new Error('Nobody waits for it')
-          const lines = readFileSync(file, 'utf8')
-          const [snapshot, ...changes] = lines
-            .trimEnd()
-            .split('\n')
-            .map((line) => JSON.parse(line))
-          this.lengths.set(snapshot.id, lines.length)
-          const stored = changes.findLast((change) => 'stored' in change)
-          if (stored) this.stored.set(snapshot.id, stored.stored)
-          return { snapshot, operations: changes.filter((change) => 'v' in change) }
-        } catch (error) {
-          dev.logverbose(`The shared text ${name} starts anew:`, error)
-          inBackground('removing a shared text', discard(file))
-          return []
-        }
-      })
+      if (!existsSync(file) || statSync(file).mtimeMs < Date.now() - uptime() * 1000) return []
+      const lines = readFileSync(file, 'utf8').split('\n').filter(Boolean)
+      return lines.map((line) => JSON.parse(line))
     } catch (error) {
-      dev.error('Shared texts can not be read back:', error)
+      dev.logverbose(`The shared text ${id} starts anew:`, error)
       return []
     }
   }
 
-  /** Notes a change together with what it made of the text. */
-  add(snapshot: Snapshot, operation: Operation) {
-    const { id } = snapshot
-    const stored = this.stored.get(id)
-    if (this.goesOn(id)) return this.write(id, operation)
-    this.lengths.set(id, 0)
-    this.write(id, snapshot, ...(stored ? [{ stored }] : []))
-  }
+  /** Somebody may have cleared up the caches. */
+  has = (id: string) => existsSync(this.file(id))
 
-  /** Notes what is stored of a text that people write now. */
-  addStored(id: string, text: string) {
-    const stored = digest(text)
-    if (this.stored.get(id) === stored) return
-    this.stored.set(id, stored)
-    if (this.goesOn(id)) this.write(id, { stored })
-  }
-
-  /** The hourly clean-up takes folders that rested for a day. */
-  private goesOn = (id: string) => (this.lengths.get(id) ?? longest) < longest && existsSync(this.file(id))
-
-  /** Whether the stored text is still the one that was noted: while no server ran, people may have changed the files. */
-  isStored = (id: string, text: string) => this.stored.get(id) === digest(text)
-
-  private write(id: string, ...lines: object[]) {
+  /** Answers with the length of what was written: nothing where the disk is full. */
+  write(id: string, lines: unknown[], how: 'anew' | 'on' = 'on'): number {
     const text = lines.map((line) => `${JSON.stringify(line)}\n`).join('')
-    const length = this.lengths.get(id)!
     try {
-      if (length) appendFileSync(this.file(id), text)
-      else {
-        mkdirSync(this.folder, { recursive: true })
-        writeFileSync(this.file(id), text)
-      }
-      this.lengths.set(id, length + text.length)
+      mkdirSync(this.folder, { recursive: true })
+      if (how === 'on') appendFileSync(this.file(id), text)
+      else writeFileSync(this.file(id), text)
+      return text.length
     } catch (error) {
       dev.logverbose(`The shared text ${id} is not noted:`, error)
       this.forget(id)
+      return 0
     }
   }
 
-  /** Leaves an empty file until the next start: its removal might come after the same text began anew. */
+  /** Leaves an empty file: its removal might come after the same text began anew. */
   forget(id: string) {
-    if (!this.lengths.delete(id) || !existsSync(this.file(id))) return
     try {
-      writeFileSync(this.file(id), '')
+      if (this.has(id)) writeFileSync(this.file(id), '')
     } catch (error) {
       dev.error(`The shared text ${id} can not be forgotten:`, error)
+    }
+  }
+
+  /** To be called now and then: the clean-up of the caches takes folders that rested for a day. */
+  tidy() {
+    if (!existsSync(this.folder)) return
+    const now = new Date()
+    utimesSync(this.folder, now, now)
+    for (const name of readdirSync(this.folder)) {
+      const file = path.join(this.folder, name)
+      if (statSync(file).mtimeMs < now.getTime() - longest_absence)
+        inBackground('removing a shared text', discard(file))
     }
   }
 }

@@ -10,15 +10,14 @@ import type { Doc } from 'sharedb/lib/sharedb.js'
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { WebSocket } from 'ws'
 import type { ContentPath } from '#common/records.ts'
-import { longest_body, shared_texts, sharedTextId } from '#common/shared-texts.ts'
+import { longest_body, shared_texts, sharedTextId, store_now } from '#common/shared-texts.ts'
 import { notices } from '../notices.ts'
 import * as tokens from '../rights/tokens.ts'
 import { runtime } from '../runtime.ts'
 import { cache } from '../store/records/cache.ts'
 import { makeTestContent } from '../store/testing/content.ts'
-import { placeOfLastWords } from './last-words.ts'
 import { placeOfLog } from './text-log.ts'
-import { serverRTC } from './text-relay.ts'
+import { serverRTC, storeOpenTexts } from './text-relay.ts'
 
 const Delta = quillDelta.default
 const project = 'spaces/s/projects/p'
@@ -39,7 +38,8 @@ beforeEach(async () => {
   sockets = []
   await store('spaces/s/meta.txt', '')
   await store(`${project}/meta.txt`, `"$contributors" = ["${ana}"]`)
-  await store(poem, '"$type" = "text"')
+  await store(poem, '"$type" = "text"\n"$media_filename" = "poem.txt"')
+  await store(`${project}/poem.txt`, 'Once')
   by_ana = { token: tokens.createAndStoreToken({ path_to_folder: ana }), token_path: ana }
 })
 afterEach(async () => {
@@ -72,7 +72,7 @@ async function store(file: ContentPath, fields: string) {
   await writeFile(full_path, fields)
 }
 
-function connect(credentials: object | undefined, id = sharedTextId({ path: poem })) {
+function connect(credentials: object | undefined, id = sharedTextId(poem)) {
   const { port } = server.address() as AddressInfo
   const protocol = credentials && Buffer.from(JSON.stringify(credentials)).toString('base64url')
   const socket = new WebSocket(`ws://localhost:${port}/isSharedb?path_to_meta=${id}`, protocol)
@@ -93,12 +93,12 @@ async function open(doc: Doc) {
 }
 
 /** Nothing once somebody is let in, else the code that ended their connection. */
-const admission = ({ connection, closed }: ReturnType<typeof connect>, id = sharedTextId({ path: poem })) =>
+const admission = ({ connection, closed }: ReturnType<typeof connect>, id = sharedTextId(poem)) =>
   Promise.race([closed, open(connection.get(shared_texts, id)).then(() => undefined)])
 
 async function edit(credentials = by_ana) {
   const { connection, socket } = connect(credentials)
-  return { socket, doc: await open(connection.get(shared_texts, sharedTextId({ path: poem }))) }
+  return { socket, doc: await open(connection.get(shared_texts, sharedTextId(poem))) }
 }
 
 const create = (doc: Doc, text: string) =>
@@ -146,43 +146,38 @@ describe('a shared text', () => {
       await expect.poll(() => textOf(text)).toBe('Look! The sea is deep\n')
   })
 
-  it('is forgotten once somebody saved another one, or after ten minutes', async () => {
-    const isKept = async () => Boolean((await edit()).doc.type)
-    await create((await edit()).doc, 'Once\n')
-    const saved = { path_to_folder: project, path_to_meta: poem, changed_data: { $content: '<p>Twice</p>' } }
-    notices.emit('fileUpdated', project, saved)
-    expect(await isKept()).toBe(true)
-    await leaveAll()
-    notices.emit('fileUpdated', project, saved)
-    expect(await isKept()).toBe(false)
-
-    await create((await edit()).doc, 'Twice\n')
-    await leaveAll()
-    vi.advanceTimersByTime(590_000)
-    expect(await isKept()).toBe(true)
-    await leaveAll()
-    vi.advanceTimersByTime(610_000)
-    expect(await isKept()).toBe(false)
-  })
-
-  it('gives way to a file that somebody changed while no server ran', async () => {
-    const caption = sharedTextId({ path: poem, field: 'caption' })
-    const enter = () => open(connect(by_ana, caption).connection.get(shared_texts, caption))
+  it('goes on for as long as the stored text is the one that came from it', async () => {
+    const save = async (text: string) => {
+      await store(`${project}/poem.txt`, text)
+      cache.deleteBelow({ path: project })
+      const changed_data = { $content: text }
+      notices.emit('fileUpdated', project, { path_to_folder: project, path_to_meta: poem, changed_data })
+    }
     const restart = async () => {
       await leaveAll()
+      sweep()
       server.close()
-      cache.deleteBelow({ path: project })
       await startRelay()
     }
-    await create(await enter(), 'The sea\n')
-    const changed_data = { caption: 'The sea' }
-    await store(poem, 'caption = "The sea"')
-    notices.emit('fileUpdated', project, { path_to_folder: project, path_to_meta: poem, changed_data })
+    const { doc } = await edit()
+    await create(doc, 'Once\n')
+    await type(doc, 4, ' more')
+    await save('Once more')
+    const behind = doc.version!
+    for (const rest of [leaveAll, restart]) {
+      await rest()
+      const next = (await edit()).doc
+      expect(textOf(next)).toBe('Once more\n')
+      expect(next.version).toBe(behind)
+    }
+    await leaveAll()
+    await save('Twice')
+    expect((await edit()).doc.type).toBeNull()
+    await create((await edit()).doc, 'Twice\n')
     await restart()
-    expect(textOf(await enter())).toBe('The sea\n')
-    await store(poem, 'caption = "The lake"')
-    await restart()
-    expect((await enter()).type).toBeNull()
+    await store(`${project}/poem.txt`, 'Thrice')
+    cache.deleteBelow({ path: project })
+    expect((await edit()).doc.type).toBeNull()
   })
 
   it('is noted again after somebody has cleared up the caches', async () => {
@@ -265,7 +260,7 @@ describe('nothing that somebody sends ends the relay:', () => {
     const { socket } = connect(by_ana)
     await once(socket, 'open')
     const c = shared_texts
-    const d = sharedTextId({ path: poem })
+    const d = sharedTextId(poem)
     const values = [
       undefined,
       null,
@@ -350,15 +345,16 @@ it('a change of many pieces is refused when many others came before it, for it w
 describe('writers', () => {
   const cases: [string, () => object | undefined, string, number | undefined][] = [
     ['nobody in particular', () => undefined, poem, 4403],
-    ['somebody who claims to be Ana', () => ({ token: 'x', token_path: ana }), poem, 4403],
+    ['somebody whose login has ended', () => ({ token: 'x', token_path: ana }), poem, 4440],
     ['a contributor', () => by_ana, poem, undefined],
     ['a contributor, for a text of the folder itself', () => by_ana, project, 4403],
+    ['a contributor, for another field', () => by_ana, `${poem}?f1`, 4403],
     ['a contributor, elsewhere', () => by_ana, 'spaces/s', 4403],
     ['a contributor, for a file that is gone', () => by_ana, `${project}/gone.txt.meta.txt`, 4404],
     ['a contributor, for no text at all', () => by_ana, '', 4403],
   ]
   it.each(cases)('%s', async (_who, credentials, place, code) => {
-    const id = place && sharedTextId({ path: place })
+    const id = place && sharedTextId(place)
     expect(await admission(connect(credentials(), id), id)).toBe(code)
   })
 
@@ -372,7 +368,7 @@ describe('writers', () => {
     const { doc } = await edit()
     await create(doc, 'Mine\n')
     await store(`${project}/other.txt.meta.txt`, '"$type" = "text"')
-    const { connection } = connect(by_ana, sharedTextId({ path: `${project}/other.txt.meta.txt` }))
+    const { connection } = connect(by_ana, sharedTextId(`${project}/other.txt.meta.txt`))
     const foreign = connection.get(shared_texts, doc.id)
     foreign.on('error', () => {})
     expect(await outcome((answer) => foreign.subscribe(answer))).toBe('not_allowed')
@@ -382,29 +378,30 @@ describe('writers', () => {
     expect(await outcome((answer) => doc.del({}, answer))).toBe('not_allowed')
   })
 
-  it('still store their last words when their line breaks off first, but not after they have left', async () => {
-    const keys = ['a secret of one page alone', 'a secret of another page']
-    const [away, gone] = keys.map((last_words) => connect({ ...by_ana, last_words }))
-    for (const writer of [away!, gone!]) await admission(writer)
-    away!.socket.terminate()
-    gone!.socket.close()
-    await leaveAll()
-    expect(keys.map(placeOfLastWords)).toEqual([{ path: poem, field: '$content' }, undefined])
+  it('store their text before it is taken from them, and nobody waits long for one who does not answer', async () => {
+    const { socket } = await edit()
+    const asked = once(socket, 'message').then(([data]) => JSON.parse(String(data)))
+    let is_stored = false
+    const stored = storeOpenTexts('spaces/s').then(() => (is_stored = true))
+    expect(await asked).toEqual({ a: store_now })
+    await wait(50)
+    expect(is_stored).toBe(false)
+    socket.send(JSON.stringify({ a: store_now }))
+    await stored
+
+    const began = performance.now()
+    await storeOpenTexts('spaces/other')
+    expect(performance.now() - began).toBeLessThan(1000)
+    await storeOpenTexts(poem)
+    expect(performance.now() - began).toBeGreaterThan(1900)
   })
 
   it('leave when they lose their right, or the text its file', async () => {
-    const key = 'a secret that only her page knows'
-    const writer = connect({ ...by_ana, last_words: key })
+    const writer = connect(by_ana)
     await admission(writer)
-    expect(placeOfLastWords(key)).toEqual({ path: poem, field: '$content' })
     await store(`${project}/meta.txt`, '')
     notices.emit('folderUpdated', project, { path_to_folder: project, changed_data: { $contributors: [] } })
     expect(await writer.closed).toBe(4403)
-    await wait(50)
-    expect(placeOfLastWords(key)).toBeDefined()
-    const late = connect({ ...by_ana, last_words: `${key}, too` })
-    expect(await late.closed).toBe(4403)
-    expect(placeOfLastWords(`${key}, too`)).toBeUndefined()
 
     await store(`${project}/meta.txt`, `"$contributors" = ["${ana}"]`)
     const another = connect(by_ana)

@@ -2,19 +2,21 @@ import { randomUUID } from 'node:crypto'
 import type { Server } from 'node:http'
 import type { Socket } from 'node:net'
 import { Duplex } from 'node:stream'
+import { setTimeout as wait } from 'node:timers/promises'
 import ShareDB from 'sharedb'
 import { WebSocketServer, type WebSocket } from 'ws'
 import { CodedError } from '#common/errors.ts'
 import { isWithin, ROOT } from '#common/paths.ts'
-import type { ContentPath, Fields } from '#common/records.ts'
+import type { ContentPath } from '#common/records.ts'
 import {
   closings,
+  fileOfSharedText,
   longest_body,
-  placeOfSharedText,
   relay_path,
   relay_query,
   shared_texts,
   sharedTextId,
+  store_now,
 } from '#common/shared-texts.ts'
 import { inBackground } from '../log/background.ts'
 import { dev } from '../log/dev-log.ts'
@@ -22,9 +24,8 @@ import { notices } from '../notices.ts'
 import { credentialsOf, type Credentials } from '../rights/credentials.ts'
 import { readJSON } from '../store/transfer/json.ts'
 import { onChangedRights } from './changed-rights.ts'
-import { endLastWords, grantLastWords } from './last-words.ts'
 import { refusalFor, storedText } from './text-admission.ts'
-import { longest_absence, placeOfLog, TextLog } from './text-log.ts'
+import { placeOfLog, TextLog } from './text-log.ts'
 import { isLonger, piecesOf, TextStore, type } from './text-store.ts'
 
 interface Writer {
@@ -38,6 +39,10 @@ interface Writer {
   /** The one document that the connection is about. */
   _path_to_edited_doc: string
   credentials: Credentials
+  /** Nothing is read or told before. */
+  is_in: boolean
+  /** Those who wait until the text is stored. */
+  waiting: (() => void)[]
 }
 
 ShareDB.logger.setMethods({ info: dev.logverbose, warn: dev.logverbose, error: dev.error })
@@ -50,11 +55,42 @@ const longest_backlog = 16_000_000
 /** What a processor does in about half a second. */
 const longest_way = 200_000
 
+/** Nobody waits longer for a writer whose line is slow or away. */
+const time_to_store = 2000
+
 const sweeping = 5000
+
+/** Everybody who writes a text now, or waits to be let in. */
+const writers = new Set<Writer>()
+
+/** Everybody who writes in a file, or in what a folder or a list holds. */
+const writersAt = (path: ContentPath) =>
+  [...writers].filter(({ _path_to_edited_doc }) => {
+    const edited = fileOfSharedText(_path_to_edited_doc)
+    return path === ROOT || (edited !== undefined && isWithin(edited, path))
+  })
+
+/** Has the texts in a place stored as they stand. To be awaited before anything takes them from their writers. */
+export async function storeOpenTexts(path: ContentPath) {
+  const stored = writersAt(path)
+    .filter(({ is_in }) => is_in)
+    .map(({ socket, waiting }) => {
+      socket.send(JSON.stringify({ a: store_now }))
+      return new Promise<void>((resolve) => waiting.push(resolve))
+    })
+  if (stored.length) await Promise.race([Promise.all(stored), wait(time_to_store, undefined, { ref: false })])
+}
 
 /**
  * Passes what somebody types on to everybody who edits the same text. It stores no text: each editor saves its own
- * through the API.
+ * through the API, a moment after its writer rests. Who keeps the words, then:
+ * - The line is away: the page. When it is back, it sends them on top of what the others wrote meanwhile, since the
+ *   relay keeps each text's changes on the disk for longer than a holiday.
+ * - The server is killed: the same. Only a power cut, or a file that somebody changed in another way, makes the text
+ *   begin anew from what is stored; the pages then merge theirs with it, paragraph by paragraph.
+ * - A right ends, or the text is removed or moved: the file. The writers store the text just before (`storeOpenTexts`);
+ *   who had no line keeps their words on the screen, to copy them.
+ * - A login ends: the page, until the same person has logged in again.
  */
 export function serverRTC(server: Server) {
   dev.log('init')
@@ -76,7 +112,6 @@ export function serverRTC(server: Server) {
   })
 
   const sockets = new WebSocketServer({ noServer: true, maxPayload: longest_message })
-  const writers = new Set<Writer>()
   dev.log('ws init')
 
   server.on('upgrade', (request, stream, head) => {
@@ -92,7 +127,6 @@ export function serverRTC(server: Server) {
   /** The upgrade is answered before the check: the hub ends those that wait. Until then nothing is read. */
   async function open(socket: WebSocket, stream: Socket, id: string) {
     socket.pause()
-    const presented = recordOf(socket.protocol)
     const writer: Writer = {
       id: randomUUID(),
       socket,
@@ -100,22 +134,25 @@ export function serverRTC(server: Server) {
       stream,
       received: 0,
       _path_to_edited_doc: id,
-      credentials: credentialsOf(presented),
+      credentials: credentialsOf(recordOf(socket.protocol)),
+      is_in: false,
+      waiting: [],
     }
     writers.add(writer)
     dev.logverbose(`sharewss: a new client ${writer.id} connected.`)
     socket.on('pong', () => (writer.isAlive = true))
-    socket.on('close', (code) => {
+    socket.on('close', () => {
       writers.delete(writer)
-      endLastWords(writer, code)
+      isStored(writer)
     })
     socket.on('error', (error) =>
       dev.error(`sharewss: client connection errored for ${writer.id} with error = ${error}`),
     )
     if (await refuse(writer)) return
-    await forgotten
-    log.addStored(id, await storedText(id))
-    grantLastWords(writer, id, presented.last_words)
+    const text = await storedText(id)
+    if (isEdited(id)) texts.noteStored(id, text)
+    else texts.open(id, text)
+    writer.is_in = true
     const agent = relay.listen(streamOf(writer))
     agent.custom = { document: id, end: (code: number) => end(writer, code) }
     socket.resume()
@@ -145,57 +182,36 @@ export function serverRTC(server: Server) {
       writer.received = bytesRead
       writer.socket.ping()
     }
-    texts.tidy(isEdited, longest_absence / sweeping)
+    texts.rest(isEdited)
   }
   setInterval(sweep, sweeping).unref()
 
-  const isEdited = (id: string) => [...writers].some((writer) => writer._path_to_edited_doc === id)
+  log.tidy()
+  setInterval(() => log.tidy(), 3_600_000).unref()
 
-  /** Whoever saved a text that nobody is in did not see the one that is kept here. */
-  function followStored(path: ContentPath, fields: Fields) {
-    for (const [field, value] of Object.entries(fields)) {
-      const id = sharedTextId({ path, field })
-      if (isEdited(id)) log.addStored(id, String(value ?? ''))
-      else texts.forget(id)
-    }
-  }
-
-  /** While no server ran, somebody may have mended a file, or put back the content of yesterday. */
-  async function forgetChanged() {
-    for (const id of texts.ids()) if (!log.isStored(id, await storedText(id).catch(String))) texts.forget(id)
-  }
-  const forgotten = forgetChanged()
-
-  /** Everybody who writes in a file or folder, or in what it holds. */
-  const writersAt = (path: ContentPath) =>
-    [...writers].filter(({ _path_to_edited_doc }) => {
-      const edited = placeOfSharedText(_path_to_edited_doc)?.path
-      return path === ROOT || edited === path || edited?.startsWith(`${path}/`)
-    })
+  const isEdited = (id: string) =>
+    [...writers].some(({ _path_to_edited_doc, is_in }) => is_in && _path_to_edited_doc === id)
 
   function endAt(path: ContentPath) {
     for (const writer of writersAt(path)) end(writer, closings.removed)
     // a new text may get the same name
-    for (const id of texts.ids()) if (isWithin(placeOfSharedText(id)?.path ?? '', path)) texts.forget(id)
+    texts.forgetAll((id) => isWithin(fileOfSharedText(id)!, path))
   }
   notices.on('fileRemoved', (_room, { path_to_meta }) => endAt(path_to_meta))
   notices.on('filesRemoved', (_room, { paths_to_meta }) => paths_to_meta.forEach(endAt))
   // the pages of those who write in it ask where it went, and go on there
   notices.on('folderRemoved', (_room, { path_to_folder }) => endAt(path_to_folder))
-  notices.on('fileUpdated', (_room, { path_to_meta, changed_data }) =>
-    followStored(path_to_meta, changed_data),
-  )
-  notices.on('folderUpdated', (_room, { path_to_folder, changed_data }) =>
-    followStored(path_to_folder, changed_data),
-  )
+  notices.on('fileUpdated', (_room, { path_to_meta, changed_data: { $content } }) => {
+    const id = sharedTextId(path_to_meta)
+    if ($content !== undefined && isEdited(id)) texts.noteStored(id, String($content ?? ''))
+  })
   onChangedRights('checking writers', (path_to_folder) => Promise.all(writersAt(path_to_folder).map(refuse)))
 }
 
 /** As the editor writes it, however a proxy has escaped it since. */
 function documentOf(address: string): string {
   const { searchParams } = new URL(address, 'http://relay')
-  const place = placeOfSharedText(encodeURIComponent(searchParams.get(relay_query) ?? ''))
-  return place ? sharedTextId(place) : ''
+  return sharedTextId(searchParams.get(relay_query) ?? '')
 }
 
 /** Browsers can't add headers to a socket, so the record that others send as a header is named as its protocol. */
@@ -222,8 +238,11 @@ function admitOwnDocument(
   next({ code: 'not_allowed', message: 'Not about the text of this connection' })
 }
 
+const isStored = ({ waiting }: Writer) => waiting.splice(0).forEach((resolve) => resolve())
+
 /** The messages of a connection as the document server reads and writes them. */
-function streamOf({ id, socket }: Writer): Duplex {
+function streamOf(writer: Writer): Duplex {
+  const { id, socket } = writer
   const stream = new Duplex({
     objectMode: true,
     read() {},
@@ -240,8 +259,9 @@ function streamOf({ id, socket }: Writer): Duplex {
   socket.on('message', (text: Buffer) => {
     dev.logverbose(`sharewss: message from ${id}`)
     const message = recordIn(text)
-    if (message) stream.push(message)
-    else socket.close(1007)
+    if (!message) socket.close(1007)
+    else if (message.a === store_now) isStored(writer)
+    else stream.push(message)
   })
   stream.on('error', (error) => dev.error(`sharewss: the messages of ${id} ended:`, error))
   socket.on('close', () => {
@@ -254,7 +274,7 @@ function streamOf({ id, socket }: Writer): Duplex {
 /** A long text has a value for each change of its letters' look. */
 const most_values = 500_000
 
-function recordIn(text: Buffer): object | undefined {
+function recordIn(text: Buffer): { a?: unknown } | undefined {
   try {
     const message = readJSON(text, most_values)
     return typeof message === 'object' && message !== null && !Array.isArray(message) ? message : undefined

@@ -1,11 +1,17 @@
+import { randomInt } from 'node:crypto'
 import quillDelta from 'quill-delta'
 import ShareDB, { type Snapshot } from 'sharedb'
 import { CodedError } from '#common/errors.ts'
 import { richText, type Change } from '#common/shared-texts.ts'
-import type { Operation, TextLog } from './text-log.ts'
+import { digestOf, type TextLog } from './text-log.ts'
 
 export const type = richText(quillDelta.default)
 ShareDB.types.register(type)
+
+interface Operation {
+  v: number
+  op?: Change
+}
 
 interface SharedDocument {
   snapshot: Snapshot
@@ -15,18 +21,11 @@ interface SharedDocument {
   /** The length of each of them, and of all. */
   lengths: number[]
   length: number
-  /** How many times in a row nobody was found writing in it. */
-  rests: number
+  /** What was last stored of the text, as a digest. */
+  stored?: string
+  /** The length of its log. */
+  noted: number
 }
-
-const newDocument = (snapshot: Snapshot, first: number): SharedDocument => ({
-  snapshot,
-  first,
-  operations: [],
-  lengths: [],
-  length: 0,
-  rests: 0,
-})
 
 /** What is kept of the changes of one text, and of all texts together. Whoever is further behind reads it anew. */
 const longest_history = 16_000_000
@@ -51,54 +50,89 @@ export function isLonger(text: unknown, most: number): boolean {
 
 type Answer<Value> = (error: Error | null, value?: Value) => void
 
+/** From then on a text is noted anew. */
+const longest_log = 16_000_000
+
 /**
- * The documents that somebody edits or has just edited. Versions never repeat, not even after a restart: an editor that
- * comes back to another document of the same text is refused and starts again, where it would silently differ.
+ * The documents that people write now, or wrote a moment ago; all others rest in the log. A document goes on for as long
+ * as the stored text is the one that came from it.
  */
 export class TextStore extends ShareDB.DB {
-  private documents = new Map<string, SharedDocument>()
-  private next_version = Date.now()
+  private readonly documents = new Map<string, SharedDocument>()
   private readonly log: TextLog
 
   constructor(log: TextLog) {
     super()
     this.log = log
-    for (const { snapshot, operations } of log.read()) {
-      const document = newDocument(snapshot, snapshot.v)
-      this.documents.set(snapshot.id, document)
-      for (const operation of operations) {
-        const { op } = operation as { op?: Change }
-        if (op) snapshot.data = type.apply(snapshot.data, op)
-        snapshot.v = operation.v + 1
-        this.keep(document, operation)
-      }
-      this.next_version = Math.max(this.next_version, snapshot.v + 1)
-    }
   }
 
-  ids = () => [...this.documents.keys()]
+  /** To be called for the first who comes: whoever changed the file meanwhile did not see the document. */
+  open(id: string, text: string) {
+    if (this.get(id).stored !== digestOf(text)) this.forget(id)
+    this.noteStored(id, text)
+  }
+
+  /** Takes note of what is stored of a text that people write now. */
+  noteStored(id: string, text: string) {
+    const document = this.get(id)
+    const stored = digestOf(text)
+    if (document.stored === stored) return
+    document.stored = stored
+    if (document.noted) document.noted += this.log.write(id, [{ stored }])
+  }
+
+  private forget(id: string) {
+    this.documents.delete(id)
+    this.log.forget(id)
+  }
+
+  forgetAll(isGone: (id: string) => boolean) {
+    for (const id of this.documents.keys()) if (isGone(id)) this.forget(id)
+  }
+
+  /** Leaves to the log what nobody edits. */
+  rest(isEdited: (id: string) => boolean) {
+    for (const id of this.documents.keys()) if (!isEdited(id)) this.documents.delete(id)
+  }
 
   /** How many pieces must be compared before a change to an older version of a text fits the newest one. */
   wayOf(id: string, version: number | null | undefined, pieces: number): number {
-    const { first, lengths } = this.documents.get(id) ?? { first: 0, lengths: [] }
+    const { first, lengths } = this.get(id)
     const missed = lengths.slice(Math.max(0, (version ?? Infinity) - first))
     return missed.reduce((way, length) => way + pieces + length / shortest_piece, 0)
   }
 
-  forget(id: string) {
-    const { v } = this.documents.get(id)?.snapshot ?? { v: 0 }
-    this.next_version = Math.max(this.next_version, v + 1)
-    if (this.documents.delete(id)) this.log.forget(id)
+  private get(id: string): SharedDocument {
+    const known = this.documents.get(id)
+    if (known) return known
+    const document = this.read(id) ?? this.begin(id)
+    this.documents.set(id, document)
+    return document
   }
 
-  /** Counts how long each text rests, and forgets those that nobody will come back to. */
-  tidy(isEdited: (id: string) => boolean, longest_rest: number) {
-    let length = 0
-    for (const [id, document] of [...this.documents].toReversed()) {
-      document.rests = isEdited(id) ? 0 : document.rests + 1
-      length += document.length
-      if (document.rests > (length > all_histories ? 0 : longest_rest)) this.forget(id)
-    }
+  /**
+   * Versions never repeat: an editor that comes back to another document of the same text is refused and starts again,
+   * where it would silently differ.
+   */
+  private begin(id: string): SharedDocument {
+    const v = randomInt(2 ** 47)
+    const snapshot = { id, v, type: null, data: undefined, m: null }
+    return { snapshot, first: v, operations: [], lengths: [], length: 0, noted: 0 }
+  }
+
+  private read(id: string): SharedDocument | undefined {
+    const [snapshot, ...lines] = this.log.read(id) as [Snapshot?, ...(Operation | { stored: string })[]]
+    if (!snapshot) return undefined
+    const document = { ...this.begin(id), snapshot, first: snapshot.v }
+    for (const line of lines)
+      if ('stored' in line) document.stored = line.stored
+      else {
+        if (line.op) snapshot.data = type.apply(snapshot.data, line.op)
+        snapshot.v = line.v + 1
+        this.keep(document, line)
+      }
+    document.noted = document.length
+    return document
   }
 
   override getSnapshot(
@@ -108,8 +142,7 @@ export class TextStore extends ShareDB.DB {
     options: { metadata?: boolean } | undefined,
     answer: Answer<Snapshot>,
   ) {
-    const blank = { id, v: this.next_version, type: null, data: undefined, m: null }
-    const snapshot = this.documents.get(id)?.snapshot ?? blank
+    const { snapshot } = this.get(id)
     const with_metadata = fields?.$submit || options?.metadata
     answer(null, { ...snapshot, m: with_metadata && snapshot.m ? { ...snapshot.m } : null })
   }
@@ -122,7 +155,7 @@ export class TextStore extends ShareDB.DB {
     _options: unknown,
     answer: Answer<Operation[]>,
   ) {
-    const { first, operations } = this.documents.get(id) ?? { first: this.next_version, operations: [] }
+    const { first, operations } = this.get(id)
     const [start, end] = [(from ?? first) - first, (to ?? first + operations.length) - first]
     if (start < 0 || end < start || end > operations.length)
       answer(new CodedError('not_found', 'The document of these versions is gone'))
@@ -141,13 +174,13 @@ export class TextStore extends ShareDB.DB {
     _options: unknown,
     answer: Answer<boolean>,
   ) {
-    const held = this.documents.get(id)
-    if (operation.v !== (held?.snapshot.v ?? this.next_version)) return answer(null, false)
-    const document = held ?? newDocument(snapshot, operation.v)
+    const document = this.get(id)
+    if (operation.v !== document.snapshot.v) return answer(null, false)
     document.snapshot = snapshot
-    this.documents.set(id, document)
     this.keep(document, operation)
-    this.log.add(snapshot, operation)
+    if (document.noted && document.noted < longest_log && this.log.has(id))
+      document.noted += this.log.write(id, [operation])
+    else document.noted = this.log.write(id, [snapshot, { stored: document.stored }], 'anew')
     answer(null, true)
   }
 

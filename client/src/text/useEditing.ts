@@ -71,12 +71,12 @@ export function useEditing({ can_edit, path, content, host, ...options }: Option
     options.onBegin(opened)
   }
 
-  async function disableEditor({ may_save = true } = {}) {
+  async function disableEditor() {
     is_wanted = false
     if (phase.value !== 'editing') return
     phase.value = 'ending'
     const ended = session.value!
-    await ended.end({ may_save })
+    await ended.end()
     if (session.value !== ended) return
     text.value = ended.write()
     options.onEnd()
@@ -94,7 +94,7 @@ export function useEditing({ can_edit, path, content, host, ...options }: Option
   /** The server takes nothing more from here. What was written stays on the screen, unless the text was removed. */
   async function endRefused(refused: Session, code: number) {
     refused.rest()
-    const is_saved = code === closings.not_allowed && (await refused.saveLastWords())
+    const is_saved = code === closings.not_allowed && refused.isStored()
     if (is_saved) toast.log(t('last_words_are_saved'), { delay: 8000 })
     if (code === closings.removed) removal.note()
     else explain(code)
@@ -123,7 +123,7 @@ export function useEditing({ can_edit, path, content, host, ...options }: Option
 
   onHub(`media.enableEditor.${path() ?? ''}`, startWriting)
   onHub(`media.disableEditor.${path() ?? ''}`, () => disableEditor())
-  watch(can_edit, (may) => may || disableEditor({ may_save: false }))
+  watch(can_edit, (may) => may || disableEditor())
   watch(content, (stored) => {
     if (session.value) session.value.follow(stored)
     // Also while the editor is still loading: it would take the former text for words of its own, and those of others away.

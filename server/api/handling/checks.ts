@@ -1,5 +1,7 @@
 import { codeOf } from '#common/errors.ts'
 import { isAccount, ROOT } from '#common/paths.ts'
+import { mayEndRights } from '../../live/changed-rights.ts'
+import { storeOpenTexts } from '../../live/text-relay.ts'
 import { dev } from '../../log/dev-log.ts'
 import { mayOpen, reasonFor, type Right } from '../../rights/allow.ts'
 import { demandInstancePassword } from '../../rights/instance-passwords.ts'
@@ -61,4 +63,10 @@ export const exists: Check = async ({ place: { path_to_folder } }) => {
   await readFolderMeta(path_to_folder).catch(() => {
     throw new Refusal(404, 'not_found', `No folder ${path_to_folder}`)
   })
+}
+
+/** Refuses nobody: what people are writing is stored before a removal, a move or the end of a right takes it from them. */
+export const storeTexts: Check = async ({ place: { path_to_meta, path_to_folder }, body, request }) => {
+  if (request.method === 'PATCH' && !mayEndRights(path_to_folder, body)) return
+  await storeOpenTexts(path_to_meta || path_to_folder)
 }

@@ -1,6 +1,6 @@
 import { Delta } from 'quill'
 import { expect, it } from 'vitest'
-import { mergeTexts } from './merge-texts.ts'
+import { changeBetween, mergeTexts } from './merge-texts.ts'
 
 const text = (words: string) => new Delta().insert(`${words}\n`)
 
@@ -14,11 +14,54 @@ it.each([
   ['one removes, one writes', 'The deep sea.', 'The sea.', 'The deep sea, again.', 'The sea, again.'],
   ['both remove the same', 'The deep sea.', 'The sea.', 'The sea.', 'The sea.'],
   ['an old text comes back', 'A king.', 'A king. And', 'An old king is dead.', 'An old king is dead. And'],
-  ['they arrived in another text', 'It is deep.', 'It is deep. So.', 'Too long. So.', 'Too long. So.'],
-  ['both start a text', '', 'A title', 'First words', 'First words A title'],
+  ['both start a text', '', 'A title', 'First words', 'First words\nA title'],
+  [
+    'both write another one',
+    'The sea.',
+    'Once a fox lived.',
+    'A king died.',
+    'A king died.\nOnce a fox lived.',
+  ],
+  [
+    'each writes in a line of their own',
+    'Ana:\nBen:',
+    'Ana: was in the wood\nand saw a fox\nBen:',
+    'Ana:\nBen: was in the wood\nand saw a bear',
+    'Ana: was in the wood\nand saw a fox\nBen: was in the wood\nand saw a bear',
+  ],
 ])('%s', (_case, before, mine, theirs, expected) => {
   const merged = mergeTexts({ before: text(before), mine: text(mine), theirs: text(theirs) })
-  expect(merged.ops.map(({ insert }) => insert).join('')).toBe(`${expected}\n`)
+  expect(merged).toEqual(text(expected))
+})
+
+it('keeps a table together, and a media whole', () => {
+  const cell = (row: string, words: string) => [
+    { insert: words },
+    { insert: '\n', attributes: { table: row } },
+  ]
+  const table = (...rows: string[]) => rows.flatMap((words, n) => cell(`row-${n}`, words))
+  const media = { insert: { media: { meta_filename: 'a.jpg.meta.txt' } } }
+  const [before, mine, theirs, both] = [
+    table('fox', 'bear'),
+    [...table('fox one', 'bear'), media],
+    [{ insert: 'New\n' }, ...table('fox', 'bear two')],
+    [{ insert: 'New\n' }, ...table('fox one', 'bear two'), media],
+  ].map((ops) => [...ops, { insert: 'end\n' }].reduce((text, op) => text.push(op), new Delta())) as [
+    Delta,
+    Delta,
+    Delta,
+    Delta,
+  ]
+  expect(mergeTexts({ before, mine, theirs })).toEqual(both)
+})
+
+it('a text of 20,000 letters that others wrote anew is there within a blink', () => {
+  const words = Array.from({ length: 4000 }, (_, n) => `${(n * 7919) % 3001}${n % 12 ? ' ' : '.\n'}`)
+  const [before, theirs] = [text(words.join('')), text(words.toReversed().join(''))]
+  const began = performance.now()
+  const merged = mergeTexts({ before, mine: before, theirs })
+  expect(before.compose(changeBetween(before, merged))).toEqual(theirs)
+  expect(performance.now() - began).toBeLessThan(2000)
 })
 
 it('keeps formats from both sides', () => {

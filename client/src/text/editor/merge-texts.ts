@@ -1,64 +1,150 @@
-import { AttributeMap, Delta } from 'quill'
-import { changesBetween, countWords, isWord, piecesOf, stepsBetween, type Piece } from './word-changes.ts'
+import { AttributeMap, Delta, type Op } from 'quill'
+import { pair, type Likeness } from './pairs.ts'
+import { isWord, keyOf, lengthOf, paragraph, paragraphsOf, type Paragraph, type Piece } from './pieces.ts'
+
+interface Versions<Text> {
+  before: Text
+  mine: Text
+  theirs: Text
+}
 
 /**
- * Brings together what was written here and elsewhere since both started from the text `before`, word by word. What
- * one side removed is gone; where both wrote in one place, both stay. Words that are there already, since others had
- * them from here, stand once.
+ * Brings together what was written here and elsewhere since both started from the text `before`. Words stay in their
+ * paragraph: where it isn't clear which ones belong together, both stand whole. What one side removed is gone, unless
+ * the other side has changed it. What both have added stands once: one of them had it from the other.
  */
-export function mergeTexts({ before, mine, theirs }: Record<'before' | 'mine' | 'theirs', Delta>): Delta {
-  const base = piecesOf(before)
-  const own = changesBetween(base, piecesOf(mine))
-  const other = changesBetween(base, piecesOf(theirs))
-  const merged = new Delta()
-  const write = (pieces: Piece[]) => pieces.forEach((piece) => merged.push(piece))
+export function mergeTexts({ before, mine, theirs }: Versions<Delta>): Delta {
+  const texts = { before: paragraphsOf(before), mine: paragraphsOf(mine), theirs: paragraphsOf(theirs) }
+  return deltaOf(piecesOf(merge(texts, paragraphs)))
+}
 
-  let [added, added_here]: Piece[][] = [[], []]
-  for (const [place, piece] of [...base, undefined].entries()) {
-    added = added.concat(other.added[place]!)
-    added_here = added_here.concat(own.added[place]!)
-    const [theirs_now, mine_now] = [other.stayed[place], own.stayed[place]]
-    if (piece && !(theirs_now && mine_now)) continue
-    write(bothOf(added, added_here))
+/** The change that makes the next text of the former one: words that are in both stay, and a cursor between them. */
+export function changeBetween(former: Delta, next: Delta): Delta {
+  const replace = (removed: Piece[], added: Piece[]): Op[] => [
+    ...added,
+    ...removed.map((piece) => ({ delete: lengthOf(piece) })),
+  ]
+  const keep = (was: Piece, is: Piece): Op[] => [
+    { retain: lengthOf(was), attributes: AttributeMap.diff(was.attributes, is.attributes) },
+  ]
+  const changes = walk(
+    paragraphsOf(former),
+    paragraphsOf(next),
+    paragraphs,
+    (was, is) => walk(was.pieces, is.pieces, pieces, keep, replace),
+    (removed, added) => replace(piecesOf(removed), piecesOf(added)),
+  )
+  return deltaOf(changes).chop()
+}
+
+const piecesOf = (some: Paragraph[]) => some.flatMap(({ pieces }) => pieces)
+const deltaOf = (ops: Op[]) => ops.reduce((delta, op) => delta.push(op), new Delta())
+
+/** A text is a list of paragraphs, and each of them one of pieces. Both are merged alike. */
+interface Level<Item> extends Likeness<Item> {
+  /** What became of an item that is still there on both sides. */
+  join: (item: Versions<Item>) => Item
+  /** What both sides have put in one place. */
+  unite: (theirs: Item[], mine: Item[]) => Item[]
+}
+
+function merge<Item extends object>({ before, mine, theirs }: Versions<Item[]>, level: Level<Item>): Item[] {
+  const [own, other] = [changesOf(before, mine, level), changesOf(before, theirs, level)]
+  const merged: Item[] = []
+  let [added, added_here]: Item[][] = [[], []]
+  for (const [n, item] of [...before, undefined].entries()) {
+    added.push(...other.added[n]!)
+    added_here.push(...own.added[n]!)
+    const [their_item, my_item] = [other.kept[n], own.kept[n]]
+    const isChanged = (now: Item) => item && level.keyOf(now) !== level.keyOf(item)
+    if (item && !(their_item && my_item)) {
+      if (their_item && isChanged(their_item)) added.push(their_item)
+      if (my_item && isChanged(my_item)) added_here.push(my_item)
+      continue
+    }
+    merged.push(...level.unite(added, added_here))
     ;[added, added_here] = [[], []]
-    if (piece) write([{ ...piece, ...lookOf(piece, theirs_now!, mine_now!) }])
+    if (item) merged.push(level.join({ before: item, mine: my_item!, theirs: their_item! }))
   }
   return merged
 }
 
-function lookOf(before: Piece, theirs: Piece, mine: Piece) {
-  const own_change = AttributeMap.diff(before.attributes, mine.attributes)
-  return { attributes: AttributeMap.compose(theirs.attributes, own_change, false) }
-}
-
-/** What others and what somebody here wrote in one place. */
-function bothOf(theirs: Piece[], mine: Piece[]): Piece[] {
-  if (!theirs.length) return mine
-  if (!mine.length) return theirs
-  const steps = stepsBetween(theirs, mine)
-  const differing = steps.flatMap(({ from, to }) => theirs.slice(from, to))
-  const common = countWords(theirs) - countWords(differing)
-  if (2 * common < Math.min(countWords(theirs), countWords(mine))) return apart(theirs, mine)
-
-  const both: Piece[] = []
+/** What was put before each item and after the last one, and what has become of each. */
+function changesOf<Item>(before: Item[], now: Item[], level: Level<Item>) {
+  const pairs = pair(before, now, level)
   let place = 0
-  for (const { from, to, next_from, next_to } of steps) {
-    both.push(...theirs.slice(place, from))
-    const [only_theirs, only_mine] = [theirs.slice(from, to), mine.slice(next_from, next_to)]
-    both.push(...(common && isBegun(only_theirs, only_mine) ? only_mine : apart(only_theirs, only_mine)))
-    place = to
+  const added = [...pairs, now.length].map((at) => {
+    if (at === undefined) return []
+    const some = now.slice(place, at)
+    place = at + 1
+    return some
+  })
+  return { added, kept: pairs.map((at) => (at === undefined ? undefined : now[at])) }
+}
+
+const pieces: Level<Piece> = {
+  keyOf,
+  compare: (one, other) => (keyOf(one) !== keyOf(other) ? 0 : isWord(one) ? 1 : 0.01),
+  join({ before, mine, theirs }) {
+    const own_change = AttributeMap.diff(before.attributes, mine.attributes)
+    return { ...before, attributes: AttributeMap.compose(theirs.attributes, own_change, false) }
+  },
+  unite: (theirs, mine) =>
+    areAlike(paragraph(theirs), paragraph(mine))
+      ? walk(theirs, mine, pieces, (theirs) => [theirs], apart)
+      : apart(theirs, mine),
+}
+
+const paragraphs: Level<Paragraph> = {
+  keyOf: ({ key }) => key,
+  compare: areAlike,
+  join: ({ before, mine, theirs }) =>
+    paragraph(merge({ before: before.pieces, mine: mine.pieces, theirs: theirs.pieces }, pieces)),
+  unite: (theirs, mine) =>
+    walk(
+      theirs,
+      mine,
+      paragraphs,
+      (theirs, mine) => [paragraphs.join({ before: paragraph([]), mine, theirs })],
+      (theirs, mine) => [...theirs, ...mine],
+    ),
+}
+
+/** Goes through two lists at once: `both` is told what is in each of them, `apart` what is only in one or the other. */
+function walk<Item, Result>(
+  former: Item[],
+  next: Item[],
+  likeness: Likeness<Item>,
+  both: (was: Item, is: Item) => Result[],
+  apart: (former: Item[], next: Item[]) => Result[],
+): Result[] {
+  const results: Result[] = []
+  let [place, next_place] = [0, 0]
+  for (const [n, at] of pair(former, next, likeness).entries()) {
+    if (at === undefined) continue
+    results.push(...apart(former.slice(place, n), next.slice(next_place, at)), ...both(former[n]!, next[at]!))
+    ;[place, next_place] = [n + 1, at + 1]
   }
-  return [...both, ...theirs.slice(place)]
+  return [...results, ...apart(former.slice(place), next.slice(next_place))]
 }
 
-/** Whether others have just the first letters of a word from here. */
-function isBegun([begun, ...more]: Piece[], [whole]: Piece[]) {
-  if (more.length || typeof begun?.insert !== 'string' || typeof whole?.insert !== 'string') return false
-  return whole.insert.startsWith(begun.insert)
+/** The part of the shorter one's words that the other one has, too; nothing when it is less than half. */
+function areAlike(one: Paragraph, other: Paragraph): number {
+  if (one.key === other.key) return 1 + one.length / 100
+  const shorter = one.length < other.length ? one : other
+  const longer = shorter === one ? other : one
+  let common = 0
+  for (const [word, times] of shorter.words) common += Math.min(times, longer.words.get(word) ?? 0)
+  const part = common / shorter.length
+  return part >= 0.5 ? part : 0
 }
 
+/** Words from here come first: somebody may be typing at the end of the others' at this moment. */
 function apart(theirs: Piece[], mine: Piece[]): Piece[] {
-  const [last, first] = [theirs.at(-1), mine[0]]
+  const [last, first] = [mine.at(-1), theirs[0]]
+  // others may have just the first letters of a word from here
+  if (theirs.length === 1 && mine[0] && isWord(first!) && keyOf(mine[0]).startsWith(keyOf(first!)))
+    return mine
   const would_stick = last && first && isWord(last) && isWord(first)
-  return [...theirs, ...(would_stick ? [{ insert: ' ' }] : []), ...mine]
+  return [...mine, ...(would_stick ? [{ insert: ' ' }] : []), ...theirs]
 }

@@ -7,7 +7,7 @@ import { readNow } from '@/kit/saving/change-meta.ts'
 import type { SaveFormat } from '../stored-markup.ts'
 import { createEditor } from './create-editor.ts'
 import type { EnterHandler } from './keys.ts'
-import { mergeTexts } from './merge-texts.ts'
+import { changeBetween, mergeTexts } from './merge-texts.ts'
 import { SharedText } from './shared-text.ts'
 import { TextSaver } from './text-saver.ts'
 
@@ -51,25 +51,25 @@ export function createSession(host: HTMLElement, options: SessionOptions) {
           field,
           write: editor.write,
           takeIn,
-          writeWith,
           isCurrent: () => shared?.is_current ?? false,
           isGone: options.isGone,
           onClosed: () => shared?.close(),
         })
   saver?.learn(options.stored, known)
 
-  const idNow = () => options.sharedb_id || (saver ? sharedTextId({ path: saver.path, field }) : '')
+  const idNow = () => options.sharedb_id || (saver && field === '$content' ? sharedTextId(saver.path) : '')
   const shared: SharedText | undefined =
     options.is_collaborative && idNow()
       ? new SharedText(quill, {
           id: idNow,
-          open: (id) => api.openSharedText(id, saver?.key ?? ''),
+          open: (id) => api.openSharedText(id),
           findPlace: async () => saver?.findPlace(),
           known: () => (hasOwnWords() ? editor.read(saver?.known ?? known) : quill.getContents()),
           readStored,
           onChange: () => saver?.saveSoon(),
           onReceived: () => saver?.saveForOthers(),
-          onLocked: () => saver?.saveLastWords(),
+          store: async () => saver?.save({ delay: 0 }),
+          onLocked: () => {},
           onRefused: options.onRefused,
         })
       : undefined
@@ -91,19 +91,8 @@ export function createSession(host: HTMLElement, options: SessionOptions) {
     if (theirs === saver!.known) return true
     const mine = quill.getContents()
     const both = mergeTexts({ before: editor.read(saver!.known), mine, theirs: editor.read(theirs) })
-    quill.updateContents(mine.diff(both), 'api')
+    quill.updateContents(changeBetween(mine, both), 'api')
     return true
-  }
-
-  /** The text with what others have saved in it. The editor itself stays as it is: it may go on with the others. */
-  function writeWith(theirs: string) {
-    const mine = quill.getContents()
-    const saved = editor.read(theirs)
-    const before = shared?.closestTo(saved) ?? editor.read(saver!.known)
-    quill.setContents(mergeTexts({ before, mine, theirs: saved }), 'silent')
-    const text = editor.write()
-    quill.setContents(mine, 'silent')
-    return text
   }
 
   function handOver() {
@@ -137,13 +126,12 @@ export function createSession(host: HTMLElement, options: SessionOptions) {
     },
 
     /** After the right to write has ended: answers whether all that was written is stored. */
-    saveLastWords: async () => Boolean(await saver?.saveLastWords()),
+    isStored: () => !saver?.is_unsaved,
 
     /** Resolves when the last words are stored, which the page need not wait for. */
-    async end({ may_save = true } = {}) {
+    async end() {
       editor.rest()
       if (!saver) handOver()
-      if (!may_save) await saver?.saveLastWords()
       await saver?.save()
       if (!saver?.is_unsaved) await shared?.settle()
       if (saver) saver.close()
@@ -181,8 +169,10 @@ export function createSession(host: HTMLElement, options: SessionOptions) {
       }
     },
 
-    restoreVersion(text: string) {
-      quill.updateContents(quill.getContents().diff(editor.read(text)), 'user')
+    /** What others write at this moment must be among the versions, too. */
+    async restoreVersion(text: string) {
+      await saver?.save({ delay: 0 })
+      quill.updateContents(changeBetween(quill.getContents(), editor.read(text)), 'user')
     },
 
     /** The cursor was in the text before a dialog or a button took the focus. */

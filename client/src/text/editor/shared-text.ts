@@ -1,10 +1,9 @@
-import Quill, { Delta, type EmitterSource } from 'quill'
+import Quill, { Delta, type EmitterSource, type Op } from 'quill'
 import { Connection, types } from 'sharedb/lib/client'
 import type { Doc } from 'sharedb/lib/sharedb'
-import { closings, richText, shared_texts, type Beginning, type Change } from '#common/shared-texts.ts'
+import { closings, richText, shared_texts, store_now, type Change } from '#common/shared-texts.ts'
 import { wait } from '@/core/values/wait.ts'
-import { mergeTexts } from './merge-texts.ts'
-import { SharedPast } from './shared-past.ts'
+import { changeBetween, mergeTexts } from './merge-texts.ts'
 
 types.register(richText(Delta))
 
@@ -17,7 +16,7 @@ interface Options {
   open: (id: string) => WebSocket
   /** Resolves when it is known where the text is now. */
   findPlace: () => Promise<void>
-  /** The text as it was before anything was written here that others may not have yet. */
+  /** The text that was last known to be stored, from which all have started. */
   known: () => Delta
   /** The text as it is stored now; nothing when that is the known one. */
   readStored: () => Promise<Delta | undefined>
@@ -25,8 +24,10 @@ interface Options {
   onChange: () => void
   /** Somebody else typed. */
   onReceived: () => void
-  /** The password of the instance is asked for. The text goes on when it was given. */
-  onLocked: () => void
+  /** Stores what is written here and isn't stored yet; resolves when that is done or can't be for now. */
+  store: () => Promise<unknown>
+  /** Somebody has to log in again, or to give the password of the instance. The text goes on when they did. */
+  onLocked: (code: number) => void
   /** The connection ended for good while the text was being edited. */
   onRefused: (code: number) => void
 }
@@ -35,23 +36,14 @@ const PATIENCE = 10_000
 const WAIT_FOR_OTHERS = 2000
 const longest_pause = 5000
 const MOST_SILENCES = 2
+/** Who was away may get thousands of letters one by one: the editor takes in at once what comes within this time. */
+const CATCH_UP_IN = 30
 /** Whoever is sent away with one of these would be sent away again. */
 const final: number[] = [closings.not_allowed, closings.removed, closings.too_long]
+const locked: number[] = [closings.password_missing, closings.login_ended]
 
 /** What the types of connections and documents don't tell. */
 type Link = Connection & { bindToSocket(socket: WebSocket): void }
-interface Sent {
-  src: string
-  seq: number
-  op?: Change
-}
-interface Message extends Omit<Sent, 'op'> {
-  a: string
-  v: number
-  op?: Change | Change['ops']
-  error?: unknown
-}
-
 const done = (ask: (answer: (error?: unknown) => void) => void) =>
   new Promise<void>((resolve, reject) => ask((error) => (error ? reject(error) : resolve())))
 
@@ -70,10 +62,11 @@ export class SharedText {
   private pauses = 0
   /** How often in a row others did not answer, though the connection seems open. */
   private silences = 0
-  /** Told by others while somebody composes a character or a word, which no change may disturb. */
+  private is_locked = false
+  /** Told by others, and not yet in the editor: no change may disturb somebody who composes a character or a word. */
   private held = new Delta()
-  private past?: SharedPast
-  private beginnings: Beginning[] = []
+  private held_by = ''
+  private timer?: ReturnType<typeof setTimeout>
   private started?: { resolve: () => void; reject: (reason: unknown) => void }
   private readonly quill: Quill
   private readonly options: Options
@@ -94,7 +87,7 @@ export class SharedText {
       await started
       this.quill.history.clear()
       this.quill.on('text-change', this.send)
-      this.quill.on('composition-end', this.receiveHeld)
+      this.quill.on('composition-end', this.takeIn)
     } catch (code) {
       this.close()
       throw code
@@ -106,6 +99,7 @@ export class SharedText {
 
   /** Whether all that others wrote is here, and what was typed here is with them. */
   get is_current() {
+    this.takeIn()
     return Boolean(this.doc?.subscribed && !this.doc.hasWritePending())
   }
 
@@ -123,20 +117,18 @@ export class SharedText {
   whenInTouch(callback: () => void) {
     const { link, doc } = this
     if (!link?.canSend || !doc) return
-    link.once('pong', () => doc === this.doc && doc.subscribed && callback())
+    link.once('pong', () => {
+      this.takeIn()
+      if (doc === this.doc && doc.subscribed) callback()
+    })
     link.ping()
-  }
-
-  /** The text from which somebody made the one that they have saved, as far as its words tell. */
-  closestTo(saved: Delta) {
-    return this.past?.closestTo(saved)
   }
 
   close() {
     this.is_over = true
     this.started?.reject(0)
     this.quill.off('text-change', this.send)
-    this.quill.off('composition-end', this.receiveHeld)
+    this.quill.off('composition-end', this.takeIn)
     this.leave()
   }
 
@@ -149,22 +141,24 @@ export class SharedText {
 
   private connect = () => {
     if (this.is_over) return
-    if (this.id !== this.options.id()) this.goAlong()
+    if (this.id !== this.options.id()) this.leave()
+    this.id = this.options.id()
     const socket = (this.socket = this.options.open(this.id))
     socket.addEventListener('close', ({ code }) => socket === this.socket && this.lose(code))
     if (this.link) return this.link.bindToSocket(socket)
     const link = (this.link = new Connection(socket as never) as Link)
     link.on('error', (error) => this.startAgain(link, error))
-    link.on('receive', ({ data }) => this.remember(data as never))
+    link.on('receive', (message) => this.storeWhenAsked(link, message))
     this.join(link).catch((error) => this.startAgain(link, error))
   }
 
   private lose(code: number) {
-    const is_locked = code === closings.password_missing
+    const is_locked = locked.includes(code)
     if (this.started && (is_locked || final.includes(code))) this.started.reject(code)
     else if (final.includes(code)) this.end(code)
     else {
-      if (is_locked) this.options.onLocked()
+      if (is_locked && !this.is_locked) this.options.onLocked(code)
+      this.is_locked ||= is_locked
       this.connectLater()
     }
   }
@@ -177,13 +171,6 @@ export class SharedText {
     if (link && this.options.id() !== id) return this.startAgain(link, 'moved')
     this.close()
     this.options.onRefused(code)
-  }
-
-  private goAlong() {
-    this.leave()
-    this.id = this.options.id()
-    this.past?.forgetVersions()
-    this.beginnings = []
   }
 
   private connectLater() {
@@ -215,58 +202,61 @@ export class SharedText {
   private async begin(doc: Doc) {
     const theirs = await this.options.readStored()
     const mine = this.quill.getContents()
-    const before = theirs && (this.past?.closestTo(theirs) ?? this.options.known())
-    const text = theirs ? mergeTexts({ before: before!, mine, theirs }) : mine
-    const beginnings: Beginning[] = [...this.beginnings, { version: doc.version!, after: this.past?.version }]
-    await done((answer) => doc.create({ ops: text.ops, beginnings } as never, 'rich-text', answer))
+    const text = theirs ? mergeTexts({ before: this.options.known(), mine, theirs }) : mine
+    await done((answer) => doc.create(text, 'rich-text', answer))
     return mine
   }
 
-  private follow(doc: Doc, begun?: Delta) {
-    const theirs = new Delta(doc.data)
-    const before = begun ?? this.past?.commonWith(doc.data) ?? this.options.known()
-    this.past ??= new SharedPast(before)
-    this.past.add(this.past.at().diff(theirs), doc.version!)
-    this.beginnings = (doc.data as Change).beginnings ?? []
-    const mine = this.quill.getContents()
+  private follow(doc: Doc, before = this.options.known()) {
+    const [mine, theirs] = [this.quill.getContents(), new Delta(doc.data)]
     const both = mergeTexts({ before, mine, theirs })
-    this.quill.updateContents(mine.diff(both), this.started ? LOAD : 'api')
+    this.quill.updateContents(changeBetween(mine, both), this.started ? LOAD : 'api')
     this.held = new Delta()
     this.pauses = this.silences = 0
+    this.is_locked = false
     this.doc = doc
-    doc.on('op', (change, source) => source || this.receive(new Delta(change as never)))
+    doc.on('op', (change, source) => source || this.receive(change as never))
     this.started?.resolve()
-    const own = theirs.diff(both)
+    const own = changeBetween(theirs, both)
     if (own.length()) this.submit(own)
   }
 
-  /** Takes note of each change that others have heard of, too, before the document takes it in. */
-  private remember({ a, v, src, seq, op, error }: Message) {
-    const { doc, past } = this
-    if (a !== 'op' || error || !doc || v !== doc.version) return
-    const { inflightOp: sent } = doc as Doc & { inflightOp?: Sent }
-    const change = sent?.src === src && sent.seq === seq ? sent.op : op
-    if (change) past?.add(new Delta(change as never), v + 1)
+  /** The relay asks before something takes the text from its writers, such as a removal. */
+  private async storeWhenAsked(link: Link, message: { data: unknown }) {
+    if ((message.data as { a?: unknown }).a !== store_now) return
+    message.data = null
+    await this.options.store()
+    link.send({ a: store_now })
   }
 
-  private receive(change: Delta) {
-    this.held = this.held.compose(change)
-    if (!this.quill.composition.isComposing) this.receiveHeld()
-    this.options.onReceived()
+  private receive({ ops, by = '' }: Change) {
+    if (!this.held.length()) this.held_by = by
+    this.held = this.held.compose(new Delta(ops as Op[]))
+    if (this.doc?.subscribed) this.takeIn()
+    else this.timer ??= setTimeout(this.takeIn, CATCH_UP_IN)
   }
 
-  private receiveHeld = () => {
+  /** Brings what others wrote into the editor. */
+  private takeIn = () => {
+    clearTimeout(this.timer)
+    this.timer = undefined
+    const { quill } = this
+    if (this.is_over || quill.composition.isComposing || !this.held.length()) return
     // WebKit tells of a typed letter a moment after it stands in the text
-    this.quill.update('user')
+    quill.update('user')
     const change = this.held
     this.held = new Delta()
-    if (change.length()) this.quill.updateContents(change, 'api')
+    leaveCursor(quill, change)
+    quill.updateContents(change, 'api')
+    this.options.onReceived()
   }
 
   private send = (change: Delta, _before: Delta, source: EmitterSource) => {
     if (source !== 'user') return
-    const sent = this.held.transform(change, true)
-    this.held = change.transform(this.held)
+    // the same rule as between all editors keeps the letters of each together
+    const are_others_first = this.held_by < this.source
+    const sent = this.held.transform(change, are_others_first)
+    this.held = change.transform(this.held, !are_others_first)
     this.submit(sent)
   }
 
@@ -277,4 +267,12 @@ export class SharedText {
     })
     this.options.onChange()
   }
+}
+
+/** Whoever left the text for a menu or a button stays there: the editor would follow its cursor back into the text. */
+function leaveCursor(quill: Quill, change: Delta) {
+  if (quill.hasFocus() || !quill.getSelection()) return
+  document.getSelection()!.removeAllRanges()
+  const { savedRange } = quill.selection
+  savedRange.index = change.transformPosition(savedRange.index)
 }

@@ -4,7 +4,6 @@ import { inTurn } from '#common/in-turn.ts'
 import { isWithin, movedAlong } from '#common/paths.ts'
 import type { ContentPath } from '#common/records.ts'
 import { api } from '@/core/api.ts'
-import { refusals_of_password, refusals_of_token } from '@/core/api/login.ts'
 import { hub, type HubEvents } from '@/core/hub.ts'
 import { saveBeforeReload } from '@/core/page/late.ts'
 import { tellFailure } from '@/core/telling/tell-failure.ts'
@@ -18,8 +17,6 @@ interface Options {
   write: () => string
   /** Brings what others wrote into the editor, also what they have saved; answers false when it can't for now. */
   takeIn: (theirs: string) => Promise<boolean>
-  /** The text as it stands in the editor, with what others have saved. */
-  writeWith: (theirs: string) => string
   /** Whether everything that others write is in the editor already. */
   isCurrent: () => boolean
   /** The file or folder was removed, and with it the text. */
@@ -33,22 +30,8 @@ const SAVE_FOR_OTHERS_AFTER = 6000
 const TRY_AGAIN_AFTER = 5000
 /** Who refuses once refuses again. */
 const final_refusals: ErrorCode[] = ['not_allowed', 'folder_is_missing', 'not_found']
-/** What the server says to those whose right has just ended. */
-const refusals_of_writers: ErrorCode[] = [
-  'not_allowed',
-  'folder_private',
-  ...refusals_of_password,
-  ...refusals_of_token,
-]
-/** More people than this never save their last words in the same instant. */
-const MOST_ATTEMPTS = 50
-
 /** Saves the text of one editor, and goes on trying when that is gone from the page: nothing typed gets lost. */
 export class TextSaver {
-  /** With it, what was written until the right to write ended can be stored a moment later. */
-  readonly key = [...crypto.getRandomValues(new Uint32Array(4))]
-    .map((part) => part.toString(36).padStart(7, '0'))
-    .join('-')
   readonly status = ref<'rest' | 'saving' | 'saved'>('rest')
   /** The text as it was last known to be stored. */
   known = ''
@@ -107,17 +90,10 @@ export class TextSaver {
         this.has_failed = false
       } catch (error) {
         this.status.value = 'rest'
-        const code = codeOf(error)
-        if (!(refusals_of_writers.includes(code) && (await this.storeLastWords()))) this.fail(code)
+        this.fail(codeOf(error))
       }
       if (this.is_closed) this.close()
     })
-  }
-
-  /** Stores what was written until the right to write ended; answers whether it is stored. */
-  saveLastWords(): Promise<boolean> {
-    clearTimeout(this.timer)
-    return inTurn(this.path, () => this.storeLastWords())
   }
 
   /** To be called after the last save. */
@@ -160,23 +136,6 @@ export class TextSaver {
       },
     })
     this.learn(sent)
-    return true
-  }
-
-  private async storeLastWords() {
-    const { field, write, writeWith } = this.options
-    let known = this.known
-    let text = write()
-    for (let attempt = 1; this.is_unsaved; attempt++) {
-      try {
-        const theirs = await api.storeLastWords({ path: this.path, field, known, key: this.key, text })
-        if (theirs === undefined) this.learn(text, write())
-        else [known, text] = [theirs, writeWith(theirs)]
-      } catch {
-        return false
-      }
-      if (attempt === MOST_ATTEMPTS) return false
-    }
     return true
   }
 
