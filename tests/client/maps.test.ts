@@ -103,7 +103,8 @@ test('two people draw at once: both drawings stay, also the half-drawn one', asy
   await tap(ben, 0.6, 0.5)
   await expect.poll(async () => (await drawings()).length).toBe(1)
 
-  await tap(ana, 0.7, 0.6)
+  // Nothing lies on the ground where the next point goes.
+  await tap(ana, 0.95, 0.8)
   await press(ana, 'End drawing')
   await expect.poll(async () => (await drawings()).map(({ type }) => type)).toEqual(['Circle', 'Polygon'])
   expect((await drawings())[1]!.coords![0]).toHaveLength(4)
