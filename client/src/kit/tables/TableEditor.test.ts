@@ -75,3 +75,40 @@ test('a text that is being written stays with its cell while others move it', as
   const saved = readTable(updateMeta.mock.lastCall![0].new_meta.$content as string)
   expect(saved.flat().map(({ content }) => content)).toEqual(['Plant', 'Rose', 'Green bean'])
 })
+
+test('a text keeps its dialog when somebody else writes in its cell, or takes the row away', async () => {
+  const editor = await table([['Plant'], ['Bean'], ['Rose']])
+  const stored = () => readTable(updateMeta.mock.lastCall![0].new_meta.$content as string).flat()
+  const open = () => editor.findAll('td')[0]!.get('[title=edit]').trigger('click').then(settle)
+  const writeAndSave = async (text: string) => {
+    editor.getComponent({ name: 'CollaborativeEditor3' }).vm.$emit('input', text)
+    await settle()
+    button('save')!.click()
+    await settle()
+  }
+  await open()
+  await editor.setProps({ content: JSON.stringify([['Plant'], ['Pea'], ['Rose']]) })
+  await writeAndSave('Green bean')
+  expect([updateMeta.mock.calls.length, document.querySelector('[role=alert]')?.textContent]).toEqual([
+    0,
+    'changed_meanwhilePea',
+  ])
+  await editor.setProps({ content: JSON.stringify([['Plant'], ['Rose']]) })
+  button('replace_theirs')!.click()
+  await settle()
+  expect(stored().map(({ content }) => content)).toEqual(['Plant', 'Rose', 'Green bean'])
+  expect(document.querySelector('[role=dialog]')).toBe(null)
+})
+
+test('an empty row goes at once, a filled one after a question', async () => {
+  await table([['Plant'], ['Bean'], ['']])
+  const removed = () => updateMeta.mock.calls.length
+  for (const expected of [1, 1]) {
+    button('remove_row')!.click()
+    await settle()
+    expect(removed()).toBe(expected)
+  }
+  button('remove')!.click()
+  await settle()
+  expect([removed(), document.querySelector('[role=dialog]')]).toEqual([2, null])
+})

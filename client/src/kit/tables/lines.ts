@@ -1,4 +1,4 @@
-import type { Cell } from './table.ts'
+import { isFilled, type Cell } from './table.ts'
 
 /** A row or column with an identity that lasts while the table changes. */
 export interface Line {
@@ -27,6 +27,10 @@ export function followLines(before: Line[], cells: Cell[][]): Line[] {
 }
 
 function markOf(cells: Cell[]) {
-  const filled = cells.filter((cell) => cell.content || cell.content_type || cell.source_medias.length)
-  return JSON.stringify(filled.map((cell) => JSON.stringify(cell)).sort())
+  return JSON.stringify(
+    cells
+      .filter(isFilled)
+      .map((cell) => JSON.stringify(cell))
+      .sort(),
+  )
 }

@@ -16,6 +16,9 @@ export function emptyCell(): Cell {
   return { content_type: '', content: '', source_medias: [], media_width: null }
 }
 
+export const isFilled = ({ content, content_type, source_medias }: Cell) =>
+  Boolean(content || content_type || source_medias.length)
+
 export function readCell(stored: unknown): Cell {
   const cell = emptyCell()
   if (typeof stored === 'string') return { ...cell, content: stored }
@@ -77,6 +80,12 @@ export const changes = {
     return column === -1 ? undefined : table.map((row) => row.toSpliced(column, 1))
   },
   addRow: () => (table: Table) => [...table, Array.from({ length: width(table) }, emptyCell)],
+  /** For words whose own row somebody else has taken away. */
+  addRowWith: (column: number, content: string) => (table: Table) => {
+    const row = Array.from({ length: width(table) }, emptyCell)
+    const place = column in row ? column : 0
+    return [...table, row.with(place, { ...emptyCell(), content_type: 'text', content })]
+  },
   removeRow: (seen: Cell[]) => (table: Table) => {
     const row = lastPlaceOf(seen, table)
     return row === -1 ? undefined : table.toSpliced(row, 1)

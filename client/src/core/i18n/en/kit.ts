@@ -52,6 +52,7 @@ export const kit = {
   changed_meanwhile: 'Somebody else has changed this meanwhile.',
   replace_theirs: 'Replace it',
   new_password_holds: 'The new password is stored, and holds from now on.',
+  what_it_holds_goes_too: 'What stands in it will be deleted, too.',
   confirm_save_changes: 'You have unsaved changes.',
   confirm_cancel_changes: 'You have unsaved changes.',
   continue_editing: 'Continue editing',

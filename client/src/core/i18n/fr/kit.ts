@@ -54,6 +54,7 @@ export const kit: Record<keyof typeof en, string> = {
   changed_meanwhile: 'Quelqu’un d’autre l’a modifié entre-temps.',
   replace_theirs: 'Remplacer',
   new_password_holds: 'Le nouveau mot de passe est enregistré et vaut dès maintenant.',
+  what_it_holds_goes_too: 'Ce qu’elle contient sera supprimé aussi.',
   confirm_save_changes: 'Vous avez des modifications non enregistrées.',
   confirm_cancel_changes: 'Vous avez des modifications non enregistrées.',
   continue_editing: 'Continuer à modifier',

@@ -52,6 +52,7 @@ export const kit: Partial<Record<keyof typeof en, string>> = {
   changed_meanwhile: 'Qualcun altro l’ha modificato nel frattempo.',
   replace_theirs: 'Sostituisci',
   new_password_holds: 'La nuova password è salvata e vale da subito.',
+  what_it_holds_goes_too: 'Sarà eliminato anche ciò che contiene.',
   confirm_save_changes: 'Hai delle modifiche non salvate.',
   confirm_cancel_changes: 'Hai delle modifiche non salvate.',
   continue_editing: 'Continua a modificare',
