@@ -105,6 +105,24 @@ test('two fingers zoom the page, also when they begin on what one finger would m
   expect(await stored()).toMatchObject({ x: 100, y: 100 })
 })
 
+test('on a phone, people can read what they write on a page', async () => {
+  const { publication, open } = await makePages({ layout_mode: 'print', page_width: 210, page_height: 297 })
+  const page = await open({ viewport: { width: 390, height: 800 }, isMobile: true, hasTouch: true })
+  await page.getByRole('button', { name: 'Toggle sidebar' }).tap()
+  await page.getByRole('button', { name: 'Write', exact: true }).tap()
+  const text = page.locator('.ql-editor[contenteditable=true]')
+  await text.and(page.locator(':focus')).waitFor()
+  await page.keyboard.type('Our robot')
+  const line = (await text.getByText('Our robot').boundingBox())!
+  expect(line.height).toBeGreaterThan(15)
+  expect(line.y).toBeLessThan(300)
+
+  await page.getByRole('button', { name: 'Save', exact: true }).tap()
+  await box(page).getByText('Our robot').waitFor()
+  const { $files } = (await here.admin.get(publication)).body
+  expect($files.map(({ $content }: { $content?: string }) => $content)).toContain('<p>Our robot</p>')
+})
+
 test('the cover lies on the right, where the right one of two facing pages lies', async () => {
   const { open } = await makePages({ page_spreads: true, count: 3 })
   const page = await open()
