@@ -1,4 +1,4 @@
-import { mkdir, readdir, readFile, symlink, utimes, writeFile } from 'node:fs/promises'
+import { appendFile, mkdir, readdir, readFile, symlink, utimes, writeFile } from 'node:fs/promises'
 import path from 'node:path'
 import { buffer } from 'node:stream/consumers'
 import { ZipArchive } from 'archiver'
@@ -21,6 +21,7 @@ import {
   copyFolder,
   createFolder,
   followFolders,
+  heardNow,
   moveFolder,
   getFolder,
   getFolderBinContent,
@@ -30,7 +31,9 @@ import {
   removeFolder,
   removeFolders,
   restoreFromBin,
+  readDepartures,
   updateFolder,
+  whereIs,
 } from './folder.ts'
 import { appendCreated, appendUpdated, getEntries } from './history.ts'
 import { mediaMaker } from './media-maker.ts'
@@ -100,6 +103,32 @@ test('a moved folder brings everything along', async () => {
   expect(await namesIn(`${moved}/publications`)).toEqual(['book'])
   expect(await getFolder({ path_to_folder: moved })).toMatchObject({ title: 'Walk', keywords: ['k'] })
   expect((await getFile({ path_to_meta: `${moved}/a.md.meta.txt` })).$content).toBe('text')
+})
+
+test('where folders went is known after a restart, also when the server was killed as one was about to leave', async () => {
+  await make('spaces', 'other')
+  const [trip, moved] = [`${projects}/trip`, 'spaces/other/projects/trip']
+  const heard = heardNow()
+  await moveFolder({ path_to_folder: trip, path_to_destination_type: 'spaces/other/projects' })
+  await make(projects, 'Trip')
+  const notes = getPathToUserContent('archives', 'moves.jsonl')
+  const note = (line: object) => appendFile(notes, `\n${JSON.stringify({ number: heardNow() + 1, ...line })}`)
+  const whereabouts = async () => [
+    await whereIs(trip, heard),
+    await whereIs(trip),
+    await whereIs(moved, heard),
+  ]
+
+  await note({ from: moved, to: 'spaces/s/projects/trip-1' })
+  await appendFile(notes, '\n{"number":')
+  for (let starts = 0; starts < 2; starts++) {
+    await readDepartures()
+    expect(await whereabouts()).toEqual([moved, trip, moved])
+    if (starts === 0) await make(projects, 'Trip 1')
+  }
+  await removeFolder({ path_to_folder: moved })
+  await readDepartures()
+  expect(await whereabouts()).toEqual([undefined, trip, undefined])
 })
 
 test('what fails because its folder went away for a moment is done again', async () => {

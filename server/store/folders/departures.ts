@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs'
 import { appendFile, mkdir, readFile } from 'node:fs/promises'
 import path from 'node:path'
 import { unless } from '#common/errors.ts'
@@ -14,17 +15,30 @@ interface Departure {
   from: ContentPath
   /** Removed folders go to a bin, or nowhere. */
   to?: ContentPath
+  /** It could not leave after all, as the line before says. */
+  has_stayed?: boolean
 }
 
 /** Every folder that left its place, in order: a few bytes for each. */
 let departures: Departure[] = []
+let last_number = 0
 const file = () => getPathToUserContent('archives', 'moves.jsonl')
 
 /** Reads those from before this start. */
 export async function init() {
   const text = (await patiently(() => readFile(file(), 'utf8')).catch(unless('ENOENT'))) ?? ''
-  departures = text.split('\n').flatMap(read)
+  const noted = text.split('\n').flatMap(read)
+  const last = noted.at(-1)
+  last_number = last?.number ?? 0
+  if (last && !last.has_stayed && isThere(last.from) && !isThere(last.to)) {
+    const stayed = { ...last, has_stayed: true }
+    await note(stayed)
+    noted.push(stayed)
+  }
+  departures = noted.filter(({ has_stayed }, place) => !has_stayed && !noted[place + 1]?.has_stayed)
 }
+
+const isThere = (path?: ContentPath) => path !== undefined && existsSync(getPathToUserContent(path))
 
 /** A power cut may leave half a line. */
 function read(line: string): Departure | [] {
@@ -38,18 +52,31 @@ function read(line: string): Departure | [] {
 /** Up to which number somebody has heard of departures who reads a folder now. */
 export const heardNow = () => departures.at(-1)?.number ?? 0
 
-/** To be called once the folder has left, before anybody hears of it. */
-export const noteDeparture = (from: ContentPath, to?: ContentPath) =>
+/**
+ * Lets a folder leave its place, one at a time. That is written down first: a server that is killed meanwhile finds out
+ * at its next start whether the last one has left.
+ */
+export const leavePlace = (from: ContentPath, to: ContentPath | undefined, leave = async () => {}) =>
   inTurn('departures', async () => {
-    const departure = { number: heardNow() + 1, from, to }
+    const departure = { number: ++last_number, from, to }
+    await note(departure)
     try {
-      await mkdir(path.dirname(file()), { recursive: true })
-      await patiently(() => appendFile(file(), `\n${JSON.stringify(departure)}`, { flush: true }))
+      await leave()
     } catch (error) {
-      dev.error(`After a restart nobody will know where ${from} went:`, error)
+      await note({ ...departure, has_stayed: true })
+      throw error
     }
     departures.push(departure)
   })
+
+async function note(departure: Departure) {
+  try {
+    await mkdir(path.dirname(file()), { recursive: true })
+    await patiently(() => appendFile(file(), `\n${JSON.stringify(departure)}`, { flush: true }))
+  } catch (error) {
+    dev.error(`After a restart nobody will know where ${departure.from} went:`, error)
+  }
+}
 
 const since = (heard: number) =>
   departures.slice(departures.findLastIndex(({ number }) => number <= heard) + 1)

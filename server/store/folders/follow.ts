@@ -1,7 +1,7 @@
 import { CodedError } from '#common/errors.ts'
 import { isWithin } from '#common/paths.ts'
 import type { ContentPath } from '#common/records.ts'
-import { hasLeftSince, heardNow, noteDeparture, placeNow, placeOfLast } from './departures.ts'
+import { hasLeftSince, heardNow, leavePlace, placeNow, placeOfLast } from './departures.ts'
 import { readFolderMeta } from './read.ts'
 
 interface Hold {
@@ -24,19 +24,18 @@ async function hold<T>(list: Set<Hold>, path: ContentPath, work: (hold: Hold) =>
   }
 }
 
+/** Takes a folder from its place to a new one, or to none, by what it is given. */
+export type Leave = (to: ContentPath | undefined, leave: () => Promise<void>) => Promise<void>
+
 /**
- * Lets a folder leave its place, once nothing is being put into it. As soon as it has, `leave` tells its new path, if
- * there is one, and may then bring along what else belongs to it. To be called before turns are taken, or others would
- * wait in them, too.
+ * Lets a folder leave its place, once nothing is being put into it. Whoever asks for it waits until `work` has brought
+ * along what else belongs to it. To be called before turns are taken, or others would wait in them, too.
  */
-export const departure = <T>(
-  from: ContentPath,
-  leave: (hasLeft: (to?: ContentPath) => Promise<void>) => Promise<T>,
-) =>
+export const departure = <T>(from: ContentPath, work: (leave: Leave) => Promise<T>) =>
   hold(leaving, from, async (entry) => {
     await Promise.all([...filling].filter(({ path }) => isWithin(path, from)).map(({ over }) => over))
-    return leave(async (to) => {
-      await noteDeparture(from, to)
+    return work(async (to, leave) => {
+      await leavePlace(from, to, leave)
       if (to) entry.path = to
     })
   })

@@ -9,7 +9,7 @@ import { protectPassword } from '../records/fields.ts'
 import { forgetTree } from '../records/forget.ts'
 import { inTurnOfFolder, inTurnOfType } from '../records/turns.ts'
 import { cleanFields, demandSameKind, demandShortRecord } from './fields.ts'
-import { departure } from './follow.ts'
+import { departure, type Leave } from './follow.ts'
 import { placeFolder } from './place.ts'
 import { readFolderMeta } from './read.ts'
 import { mkdirOfType } from './slugs.ts'
@@ -32,7 +32,7 @@ export async function moveFolder({
   demandSameKind(path_to_type, path_to_destination_type)
 
   await mkdirOfType(path_to_destination_type)
-  const leave = (hasLeft: (to: ContentPath) => Promise<void>) =>
+  const move = (leave: Leave) =>
     inTurnOfFolder(path_to_folder, async () => {
       const stored = await readFolderMeta(path_to_folder)
       const fields = await cleanFields({
@@ -43,18 +43,15 @@ export async function moveFolder({
       const meta = { ...stored, ...(await protectPassword(fields)), $date_modified: new Date() }
       demandShortRecord(path_to_destination_type, meta, stored)
       await saveMetaAtPath({ relative_path: path_to_folder, meta })
-      const moved = await placeFolder(getPathToFolder(path_to_folder), {
-        path_to_type: path_to_destination_type,
-        mode: 'move',
-        wished: lastSegment(path_to_folder),
-      })
-      await hasLeft(moved)
+      const wished = lastSegment(path_to_folder)
+      const wish = { path_to_type: path_to_destination_type, mode: 'move', wished } as const
+      const moved = await placeFolder(getPathToFolder(path_to_folder), wish, leave)
       await moveFolderArchives({ path_to_folder, path_to_destination_folder: moved })
       await moveThumbs(path_to_folder, moved)
       return moved
     })
-  return departure(path_to_folder, (hasLeft) =>
-    inTurnOfBoth(path_to_type, path_to_destination_type, () => leave(hasLeft)),
+  return departure(path_to_folder, (leave) =>
+    inTurnOfBoth(path_to_type, path_to_destination_type, () => move(leave)),
   )
 }
 

@@ -6,6 +6,7 @@ import { discard, rename } from '../disk/patience.ts'
 import { mediaMaker } from '../media-maker.ts'
 import { getPathToFolder, getPathToType } from '../paths.ts'
 import { forgetTree } from '../records/forget.ts'
+import type { Leave } from './follow.ts'
 import { allocateNewFolderSlug, mkdirOfType, type WishedSlug } from './slugs.ts'
 
 /**
@@ -27,11 +28,15 @@ export async function withFolderAside<T>(
   }
 }
 
-/** Gives a finished folder its name; to be called in the type's turn. */
-export async function placeFolder(full_path: string, wish: WishedSlug): Promise<ContentPath> {
+/** Gives a finished folder its name; to be called in the type's turn. It may `leave` another place for it. */
+export async function placeFolder(
+  full_path: string,
+  wish: WishedSlug,
+  leave: Leave = (_to, leave) => leave(),
+): Promise<ContentPath> {
   const path_to_folder = joinPath(wish.path_to_type, await allocateNewFolderSlug(wish))
   await mediaMaker.removeFolderThumbs({ path_to_folder })
-  await rename(full_path, getPathToFolder(path_to_folder))
+  await leave(path_to_folder, () => rename(full_path, getPathToFolder(path_to_folder)))
   forgetTree(path_to_folder)
   return path_to_folder
 }

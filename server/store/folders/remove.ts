@@ -3,8 +3,9 @@ import { CodedError, codeOf, unless, type ErrorCode } from '#common/errors.ts'
 import { joinPath, lastSegment, parentPath, ROOT } from '#common/paths.ts'
 import type { Bin, ContentPath, FolderRecord } from '#common/records.ts'
 import { dev } from '../../log/dev-log.ts'
+import { asideIn } from '../disk/aside.ts'
 import { getSizesIn } from '../disk/folder-size.ts'
-import { rename } from '../disk/patience.ts'
+import { discard, rename } from '../disk/patience.ts'
 import { removeTree } from '../disk/tree.ts'
 import { removeFolderArchives } from '../files/archives.ts'
 import { latestFirst } from '../files/bin.ts'
@@ -16,8 +17,8 @@ import { forgetTree } from '../records/forget.ts'
 import { nameInBin } from '../records/names.ts'
 import { inTurnOfFolder, inTurnOfType } from '../records/turns.ts'
 import { binName } from '../schema.ts'
-import { noteDeparture } from './departures.ts'
-import { departure } from './follow.ts'
+import { leavePlace } from './departures.ts'
+import { departure, type Leave } from './follow.ts'
 import { moveThumbs } from './move.ts'
 import { placeFolder } from './place.ts'
 import { getFolders, readFolderMeta } from './read.ts'
@@ -37,25 +38,26 @@ export async function removeFolder({
   const full_path = getPathToFolder(folderOfType(path_to_type, lastSegment(path_to_folder)))
   const { remove_permanently } = await readFolderMeta(ROOT)
 
-  const leave = async (hasLeft: (to?: ContentPath) => Promise<void>) => {
+  const remove = async (leave: Leave) => {
     const meta = await readFolderMeta(path_to_folder)
     await retireSlug(path_to_type, lastSegment(path_to_folder))
     if (remove_permanently === true) {
-      await removeTree(full_path)
-      return hasLeft(moved_to)
+      const aside = asideIn(getPathToType(path_to_type))
+      await leave(moved_to, () => rename(full_path, aside))
+      return discard(aside)
     }
 
     await saveMetaAtPath({ relative_path: path_to_folder, meta: { ...meta, $date_modified: new Date() } })
     const path_to_binned = await placeInBin(path_to_folder)
     await removeTree(getPathToFolder(path_to_binned)).catch(unless('ENOENT'))
-    await rename(full_path, getPathToFolder(path_to_binned))
-    await hasLeft(moved_to ?? path_to_binned)
+    await leave(path_to_binned, () => rename(full_path, getPathToFolder(path_to_binned)))
+    if (moved_to) await leavePlace(path_to_binned, moved_to)
     await moveThumbs(path_to_folder, path_to_binned)
   }
   // In the type's turn, so that no new folder takes the slug before everything about the old one is gone.
-  await departure(path_to_folder, (hasLeft) =>
+  await departure(path_to_folder, (leave) =>
     inTurnOfType(path_to_type, async () => {
-      await inTurnOfFolder(path_to_folder, () => leave(hasLeft))
+      await inTurnOfFolder(path_to_folder, () => remove(leave))
       await forgetAll(path_to_folder)
       await removeFolderArchives({ path_to_folder })
     }),
@@ -115,9 +117,11 @@ export async function restoreFromBin({
     const meta = { ...(await readFolderMeta(path_to_folder_in_bin)), $date_created: now, $date_modified: now }
     await saveMetaAtPath({ relative_path: path_to_folder_in_bin, meta })
     const wished = lastSegment(path_to_folder_in_bin)
-    return placeFolder(getPathToFolder(path_to_folder_in_bin), { path_to_type, mode: 'restore', wished })
+    const wish = { path_to_type, mode: 'restore', wished } as const
+    return placeFolder(getPathToFolder(path_to_folder_in_bin), wish, (to, leave) =>
+      leavePlace(path_to_folder_in_bin, to, leave),
+    )
   })
-  await noteDeparture(path_to_folder_in_bin, path_to_folder)
   await moveThumbs(path_to_folder_in_bin, path_to_folder)
   return path_to_folder
 }

@@ -67,6 +67,9 @@ export interface RequestListener {
   failed: (request: HttpRequest, error: HttpError) => void
 }
 
+/** What breaks this often, though the line is there, always would. While the line is away, nothing is tried. */
+const MOST_TRIES = 10
+
 /** Sends requests below one address, with the login of that moment unless a request brings its own. */
 export function createHttp({ base_url, send }: { base_url: string; send: Sender }) {
   const settings = {
@@ -113,7 +116,7 @@ export function createHttp({ base_url, send }: { base_url: string; send: Sender 
         const answer = await send(address, marked)
         if (!patience || !isFromBetween(answer)) return answer
       } catch (error) {
-        const is_last = !patience && (!mark || tries === 1)
+        const is_last = tries === (patience ? MOST_TRIES : mark ? 1 : 0)
         if (codeOf(error) !== 'ERR_NETWORK' || is_last) throw error
       }
       if (!patience) continue

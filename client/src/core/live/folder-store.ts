@@ -90,6 +90,7 @@ export function createFolderStore({
         } = await fetch(key).catch((error) => {
           // Whoever opens it anew means what is there now.
           if (key in store || !hasMoved(error)) throw error
+          current.meanwhile = []
           return fetch(key)
         })
         // The room opened meanwhile, after a change that it doesn't tell again.

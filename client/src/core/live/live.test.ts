@@ -142,6 +142,29 @@ it.each([
   expect(names().filter((name) => name === `GET ${project}`)).toHaveLength(requests)
 })
 
+it('opens the folder that took a path, and tells what waits for the former one where that went', async () => {
+  const { api, hub, answers, socket } = await connected({
+    [`GET ${project}`]: { $path: project, title: 'Old' },
+  })
+  const told: unknown[] = []
+  hub.on('folder.removed', (removed) => told.push(removed))
+  await api.join({ room: project })
+  await api.getFolder({ path: project })
+  api.leave({ room: project })
+
+  const moved_to = 'spaces/t/projects/p'
+  const moved = { path_to_folder: project, moved_to, heard: 1 }
+  const refusals = [new Refusal(404, 'not_found', { moved })]
+  answers[`GET ${project}`] = () => refusals.shift() ?? { $path: project, title: 'New' }
+  expect((await api.getFolder({ path: project })).title).toBe('New')
+  expect(told).toEqual([{ path: project, moved_to, is_former: true }])
+
+  // Whoever has it open hears of a move once it is known where to.
+  refusals.push(new Refusal(404, 'not_found', { moved }))
+  for (let rooms = 0; rooms < 2; rooms++) socket.receive('folderRemoved', { path_to_folder: project })
+  await expect.poll(() => told.slice(1)).toEqual([{ path: project, moved_to }])
+})
+
 it('asks again for what no room keeps current, after two seconds or a change of our own', async () => {
   vi.useFakeTimers({ toFake: ['Date'] })
   const { api, requests } = await connected({
