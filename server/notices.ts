@@ -4,7 +4,11 @@ import { dev } from './log/dev-log.ts'
 
 type Events = {
   [Name in keyof RoomNotices]: [room: string, notice: RoomNotices[Name]]
-} & { [Name in keyof PresenceNotices]: [notice: PresenceNotices[Name]] } & { restartApp: [] }
+} & { [Name in keyof PresenceNotices]: [notice: PresenceNotices[Name]] } & {
+  /** Whoever keeps a connection looks whether its login still holds. */
+  loginsEnded: []
+  restartApp: []
+}
 
 /** Milliseconds by a clock that never goes back while the server runs. */
 export const moment = () => performance.timeOrigin + performance.now()

@@ -131,6 +131,27 @@ describe('rooms', () => {
     await expect.poll(hearNow).toEqual([0, 1])
   })
 
+  it('of private folders close for those whose login has ended, wherever they showed it', async () => {
+    await store(project, `"$status" = "private"\n"$contributors" = ["${ana}"]`)
+    const login = () => ({ token: tokens.createAndStoreToken({ path_to_folder: ana }), token_path: ana })
+    const [own, stolen] = [login(), login()]
+    const [owner, thief] = [await connect(own), await connect(stolen)]
+    await join(owner.client, { room: project, ...own })
+    await join(thief.client, { room: project })
+    await tokens.endLogins(ana, { except: own.token })
+    await expect.poll(() => thief.heard).toEqual([['roomClosed', { room: project }]])
+    await tell(project)
+    expect([owner, thief].map(({ heard }) => heard.length)).toEqual([1, 1])
+  })
+
+  it.each(['spaces/none', 'spaces/none/projects', 'spaces/s/cows', 'a.b', `${project}/a.txt.meta.txt`])(
+    'are none for %s',
+    async (room) => expect(await join((await connect()).client, { room })).toBe(false),
+  )
+
+  it('open for a list that is still empty', async () =>
+    expect(await join((await connect()).client, { room: `${project}/publications` })).toBeGreaterThan(0))
+
   it('need the password of the instance', async () => {
     await writeFile(path.join(runtime.pathToUserContent, 'meta.txt'), 'general_password = "sesame"')
     const all = await Promise.all(

@@ -7,7 +7,7 @@ import type {
   RoomNotices,
   ServerToClientEvents,
 } from '#common/notices.ts'
-import { parentPath, ROOT } from '#common/paths.ts'
+import { isWithin, parentPath, ROOT } from '#common/paths.ts'
 import type { ContentPath } from '#common/records.ts'
 import { inBackground } from '../log/background.ts'
 import { dev } from '../log/dev-log.ts'
@@ -16,6 +16,7 @@ import { mayOpen } from '../rights/allow.ts'
 import { credentialsOf, personOf, type Credentials } from '../rights/credentials.ts'
 import { hasInstancePassword } from '../rights/instance-passwords.ts'
 import { visibleTo } from '../rights/shown.ts'
+import { getPathToType } from '../store/paths.ts'
 import { binName } from '../store/schema.ts'
 import { isOpen } from '../tasks/exporter.ts'
 import { onChangedRights } from './changed-rights.ts'
@@ -27,11 +28,10 @@ import * as users from './users.ts'
 interface Known {
   sessionID: string
   userID: string
-  /** The account that was logged in when the window connected. */
-  token_path?: ContentPath
-  general_password?: string
-  /** From each content room that the window is in to what it showed at the door. */
-  rooms: Map<ContentPath, Credentials>
+  /** What the window showed last: the password of the instance when it connected, its login with each room. */
+  credentials: Credentials
+  /** The content rooms that it is in. */
+  rooms: Set<ContentPath>
 }
 
 type Hub = Server<ClientToServerEvents, ServerToClientEvents, DefaultEventsMap, Known>
@@ -50,6 +50,8 @@ const passed_on = [
 ] as const satisfies (keyof RoomNotices)[]
 
 const rooms_of_a_window = 1000
+/** Everybody gets those of all others. */
+const longest_user_agent = 300
 const users_room = 'users'
 const contentRoom = (room: string) => `content/${room}`
 
@@ -71,14 +73,13 @@ function greet(socket: Window) {
   Object.assign(socket.data, {
     sessionID: sessions.getOrCreate(credentials.sessionID),
     userID: randomUUID(),
-    token_path: personOf(credentials),
-    general_password: credentials.general_password,
-    rooms: new Map(),
+    credentials,
+    rooms: new Set(),
   } satisfies Known)
 }
 
 function welcome(socket: Window) {
-  const { sessionID, userID, token_path } = socket.data
+  const { sessionID, userID, credentials } = socket.data
   dev.logsockets(`RECEIVED CONNECTION with sessionID: ${sessionID}`)
 
   socket.on('joinRoom', (request, joined) => answer('joining a room', join(socket, request), joined))
@@ -91,8 +92,12 @@ function welcome(socket: Window) {
   })
 
   sessions.addSocketConnection(sessionID, userID)
-  const user_agent = socket.handshake.headers['user-agent']
-  const path = users.pathShown(socket.handshake.auth.path)
+  const { headers, auth } = socket.handshake
+  const user_agent = headers['user-agent']?.slice(0, longest_user_agent)
+  const path = users.pathShown(auth.path)
+  // it may hold anything besides, for as long as the window is open
+  socket.handshake.auth = {}
+  const token_path = personOf(credentials)
   const user = users.addUser(userID, { user_agent, ...(token_path && { token_path }), ...(path && { path }) })
   if (user) notices.emit('userJoined', user)
   socket.emit('session', { sessionID, userID })
@@ -112,11 +117,12 @@ function roomOf(request: unknown): string {
 /** Resolves with when the room last changed once the window is let in, and with `false` when it isn't. */
 async function join(socket: Window, request: unknown): Promise<number | false> {
   const room = roomOf(request)
-  const credentials = credentialsOf(request)
-  const { rooms } = socket.data
+  const { rooms, credentials } = socket.data
   if (!room || room.length > 1000 || rooms.size >= rooms_of_a_window) return false
-  rooms.set(room, credentials)
-  if (!(await mayListen(socket, room, credentials))) leave(socket, room)
+  const { token, token_path } = credentialsOf(request)
+  if (token) Object.assign(credentials, { token, token_path })
+  rooms.add(room)
+  if (!(await mayListen(room, credentials))) leave(socket, room)
   if (!rooms.has(room) || !socket.connected) return false
   dev.logrooms(`ROOMS — socket ${socket.id} is joining ${room}`)
   await socket.join(contentRoom(room))
@@ -127,7 +133,7 @@ async function join(socket: Window, request: unknown): Promise<number | false> {
 }
 
 async function trackUsers(socket: Window) {
-  if (!(await hasInstancePassword(socket.data))) return []
+  if (!(await hasInstancePassword(socket.data.credentials))) return []
   await socket.join(users_room)
   return users.getAllUsers()
 }
@@ -139,19 +145,19 @@ function leave(socket: Window, room: string) {
 }
 
 /** Whoever may read a folder or a list through the API may hear of its changes. */
-async function mayListen(socket: Window, room: string, credentials: Credentials): Promise<boolean> {
+async function mayListen(room: string, credentials: Credentials): Promise<boolean> {
   // what was removed is told to nobody
   if (room.split('/').includes(binName())) return false
-  // Of a task from before a restart nobody will ever hear again.
-  if (room.startsWith('task_') && !isOpen(room.slice('task_'.length)) && !lastTold(room)) return false
-  const names_folder = room === ROOT || room.split('/').length % 2 === 0
-  const place = names_folder
-    ? { path_to_folder: room, path_to_type: parentPath(room) }
-    : { path_to_folder: parentPath(room), path_to_type: room }
   try {
-    return (
-      (await hasInstancePassword(socket.data)) && (await mayOpen({ ...place, person: personOf(credentials) }))
-    )
+    if (!(await hasInstancePassword(credentials))) return false
+    // Of a task from before a restart nobody will ever hear again.
+    if (room.startsWith('task_')) return isOpen(room.slice('task_'.length)) || lastTold(room) !== undefined
+    const person = personOf(credentials)
+    const names_folder = room === ROOT || room.split('/').length % 2 === 0
+    if (names_folder) return await mayOpen({ path_to_folder: room, person })
+    // a list without folders may have no directory yet
+    getPathToType(room)
+    return await mayOpen({ path_to_folder: parentPath(room), path_to_type: room, person })
   } catch (error) {
     dev.logverbose(`No room ${room}:`, error)
     return false
@@ -175,6 +181,13 @@ function passOnNotices(hub: Hub) {
     inBackground('closing rooms', closeRooms(hub, path_to_folder)),
   )
   onChangedRights('closing rooms', (path_to_folder) => closeRooms(hub, path_to_folder))
+  notices.on('loginsEnded', () => {
+    const hasEnded = ({ data: { credentials } }: Window) => credentials.token && !personOf(credentials)
+    const windows = [...hub.sockets.sockets.values()].filter(hasEnded)
+    // they go on as visitors
+    for (const { data } of windows) delete data.credentials.token
+    inBackground('closing rooms', closeRooms(hub, ROOT, windows))
+  })
 }
 
 /** What is for somebody alone reaches their own windows; others hear of the rest. */
@@ -183,20 +196,25 @@ function tell(hub: Hub, room: string, name: keyof RoomNotices, notice: object) {
   if (for_all === notice) return void hub.to(contentRoom(room)).emit(name, notice as never)
   for (const socket of hub.sockets.sockets.values()) {
     if (!socket.rooms.has(contentRoom(room))) continue
-    const person = personOf(socket.data.rooms.get(room) ?? {})
-    socket.emit(name, (person === room ? notice : for_all) as never)
+    socket.emit(name, (personOf(socket.data.credentials) === room ? notice : for_all) as never)
   }
 }
 
 /** Takes everybody out of the rooms of a folder, and of those in it, that they may no longer see. */
-async function closeRooms(hub: Hub, path_to_folder: ContentPath) {
-  for (const socket of hub.sockets.sockets.values()) {
-    // a new instance password is no part of any notice
-    if (path_to_folder === ROOT && !(await hasInstancePassword(socket.data))) void socket.leave(users_room)
-    for (const [room, credentials] of socket.data.rooms) {
-      if (path_to_folder !== ROOT && room !== path_to_folder && !room.startsWith(`${path_to_folder}/`))
-        continue
-      if (await mayListen(socket, room, credentials)) continue
+async function closeRooms(hub: Hub, path_to_folder: ContentPath, windows?: Window[]) {
+  /** Of a thousand windows, most are the same people's in the same rooms. */
+  const judged = new Map<string, Promise<boolean>>()
+  const mayStay = (room: ContentPath, credentials: Credentials) => {
+    const key = JSON.stringify([room, personOf(credentials), credentials.general_password])
+    if (!judged.has(key)) judged.set(key, mayListen(room, credentials))
+    return judged.get(key)
+  }
+  for (const socket of windows ?? hub.sockets.sockets.values()) {
+    const { rooms, credentials } = socket.data
+    if (path_to_folder === ROOT && !(await hasInstancePassword(credentials))) void socket.leave(users_room)
+    for (const room of rooms) {
+      if (path_to_folder !== ROOT && !isWithin(room, path_to_folder)) continue
+      if (await mayStay(room, credentials)) continue
       leave(socket, room)
       socket.emit('roomClosed', { room })
     }

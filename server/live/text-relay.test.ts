@@ -12,6 +12,7 @@ import { WebSocket } from 'ws'
 import type { ContentPath } from '#common/records.ts'
 import { longest_body, shared_texts, sharedTextId, store_now } from '#common/shared-texts.ts'
 import { notices } from '../notices.ts'
+import type { Credentials } from '../rights/credentials.ts'
 import * as tokens from '../rights/tokens.ts'
 import { runtime } from '../runtime.ts'
 import { cache } from '../store/records/cache.ts'
@@ -394,6 +395,17 @@ describe('writers', () => {
     expect(performance.now() - began).toBeLessThan(1000)
     await storeOpenTexts(poem)
     expect(performance.now() - began).toBeGreaterThan(1900)
+  })
+
+  it('log in again when somebody else has set a new password', async () => {
+    const writers = [
+      connect(by_ana),
+      connect({ token: tokens.createAndStoreToken({ path_to_folder: ana }), token_path: ana }),
+    ]
+    for (const writer of writers) await admission(writer)
+    await tokens.endLogins(ana, { except: (by_ana as Credentials).token })
+    expect(await writers[1]!.closed).toBe(4440)
+    expect(writers[0]!.socket.readyState).toBe(WebSocket.OPEN)
   })
 
   it('leave when they lose their right, or the text its file', async () => {

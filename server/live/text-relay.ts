@@ -21,7 +21,7 @@ import {
 import { inBackground } from '../log/background.ts'
 import { dev } from '../log/dev-log.ts'
 import { notices } from '../notices.ts'
-import { credentialsOf, type Credentials } from '../rights/credentials.ts'
+import { credentialsOf, personOf, type Credentials } from '../rights/credentials.ts'
 import { readJSON } from '../store/transfer/json.ts'
 import { onChangedRights } from './changed-rights.ts'
 import { refusalFor, storedText } from './text-admission.ts'
@@ -204,6 +204,10 @@ export function serverRTC(server: Server) {
   notices.on('fileUpdated', (_room, { path_to_meta, changed_data: { $content } }) => {
     const id = sharedTextId(path_to_meta)
     if ($content !== undefined && isEdited(id)) texts.noteStored(id, String($content ?? ''))
+  })
+  notices.on('loginsEnded', () => {
+    for (const writer of writers)
+      if (writer.credentials.token && !personOf(writer.credentials)) end(writer, closings.login_ended)
   })
   onChangedRights('checking writers', (path_to_folder) => Promise.all(writersAt(path_to_folder).map(refuse)))
 }

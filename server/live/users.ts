@@ -3,8 +3,8 @@ import type { Presence } from '#common/notices.ts'
 /** Who is connected, one record a window, in order of arrival. */
 const users = new Map<string, Presence>()
 
-/** What a window says of the page that it shows. Everybody gets and keeps it. */
-export const pathShown = (said: unknown) => (typeof said === 'string' ? said.slice(0, 1000) : '')
+/** What a window says of the page that it shows. Everybody gets and keeps it; a piece of a long text would keep all of it. */
+export const pathShown = (said: unknown) => (typeof said === 'string' && said.length <= 1000 ? said : '')
 
 export const getAllUsers = (): Presence[] => [...users.values()]
 

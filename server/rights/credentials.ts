@@ -29,12 +29,15 @@ export function callerOf(request: IncomingMessage): Caller {
   }
 }
 
+/** No password or token is longer, and each connection keeps what it presents. */
+const longest_claim = 1000
+
 export function credentialsOf(value: unknown): Credentials {
   const credentials: Credentials = {}
   if (!isRecord(value)) return credentials
   for (const name of ['general_password', 'token', 'token_path', 'sessionID'] as const) {
     const field = value[name]
-    if (typeof field === 'string' && field) credentials[name] = field
+    if (typeof field === 'string' && field && field.length <= longest_claim) credentials[name] = field
   }
   return credentials
 }

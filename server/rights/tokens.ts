@@ -6,6 +6,7 @@ import { inTurn } from '#common/in-turn.ts'
 import { isAccount } from '#common/paths.ts'
 import type { ContentPath } from '#common/records.ts'
 import { dev } from '../log/dev-log.ts'
+import { notices } from '../notices.ts'
 import { runtime } from '../runtime.ts'
 import { writeWhole } from '../store/disk/aside.ts'
 import { patiently } from '../store/disk/patience.ts'
@@ -116,8 +117,8 @@ export function checkTokenValidity({ token, token_path, purpose }: Claim) {
 }
 
 /**
- * Runs what a token of a mail allows, once: nobody else can use it meanwhile, and once the work is done, the
- * other such tokens of the account end as well. When the work fails, the token is as good as before.
+ * Runs what a token of a mail allows, once: nobody else can use it meanwhile. When the work fails, the token is as
+ * good as before.
  */
 export async function spendToken<Result>(
   claim: Claim & { purpose: Purpose },
@@ -127,19 +128,14 @@ export async function spendToken<Result>(
   const digest = digestOf(claim.token)
   const record = tokens.get(digest)!
   tokens.delete(digest)
-  let result: Result
   try {
     await updateTokensFile()
-    result = await work()
+    return await work()
   } catch (error) {
     tokens.set(digest, record)
     saveSoon()
     throw error
   }
-  const isAlike = (other: TokenRecord) =>
-    other.token_path === claim.token_path && purposeOf(other) === claim.purpose
-  await removeTokens(isAlike).catch(complain)
-  return result
 }
 
 export async function removeObsoleteTokens(): Promise<number> {
@@ -150,31 +146,27 @@ export async function removeObsoleteTokens(): Promise<number> {
 }
 
 export async function revokeToken({ token_to_revoke }: { token_to_revoke: string }) {
-  tokens.delete(digestOf(token_to_revoke))
-  await updateTokensFile()
+  const ended = digestOf(token_to_revoke)
+  await removeTokens((_record, digest) => digest === ended)
 }
 
-/** Never fails: the folder is gone already, and its tokens open nothing even while their file can't be written. */
-export async function removeAllTokensForFolder({ token_path }: { token_path: ContentPath }) {
-  await removeTokens((record) => record.token_path === token_path).catch(complain)
-}
-
-export async function removeAllTokensForFolderExcept({
-  token_path,
-  except_token,
-}: {
-  token_path: ContentPath
-  except_token: string | undefined
-}) {
-  const kept = except_token && digestOf(except_token)
-  const removed = await removeTokens((record, digest) => record.token_path === token_path && digest !== kept)
-  if (removed) dev.log(`Revoked ${removed} token(s) for folder after password change`)
+/**
+ * Ends all logins of an account that is gone or has a new password, but the one that set it. Never fails: they open
+ * nothing even while their file can't be written.
+ */
+export async function endLogins(token_path: ContentPath, { except }: { except?: string } = {}) {
+  const kept = except && digestOf(except)
+  const isEnded = (record: TokenRecord, digest: string) => record.token_path === token_path && digest !== kept
+  const count = await removeTokens(isEnded).catch(complain)
+  if (count) dev.log(`Ended ${count} login(s) of ${token_path}`)
 }
 
 async function removeTokens(ends: (record: TokenRecord, digest: string) => boolean): Promise<number> {
   const ended = [...tokens].filter(([digest, record]) => ends(record, digest))
   for (const [digest] of ended) tokens.delete(digest)
-  if (ended.length) await updateTokensFile()
+  if (ended.length === 0) return 0
+  notices.emit('loginsEnded')
+  await updateTokensFile()
   return ended.length
 }
 

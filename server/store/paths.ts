@@ -37,7 +37,8 @@ export function getPathToFolder(path_to_folder: ContentPath): string {
 
 /** The absolute path of the directory that holds the folders of a type, or of their bin. */
 export function getPathToType(path_to_type: ContentPath): string {
-  if (placesOf(path_to_type) % 2 !== 1) throw refused(path_to_type)
+  // the schema takes `cover.jpeg` for a file of the folder before it
+  if (placesOf(path_to_type) % 2 !== 1 || lastSegment(path_to_type).includes('.')) throw refused(path_to_type)
   return getPathToUserContent(path_to_type)
 }
 

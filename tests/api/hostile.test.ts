@@ -69,6 +69,7 @@ describe('a name that leads elsewhere', () => {
       ],
       ['destination of a file', () => admin.post(`${note}/_copy`, { path_to_destination_folder: '../x' })],
       ['log', () => admin.get('_logs/..%2Fx.jsonl')],
+      ['folder for a cover', () => stranger.post('authors/admin/meta_cover.jpeg/_create', { name: 'x' })],
     ]
     const before = await everything()
     for (const [what, send] of requests) expect([400, 403], what).toContain((await send()).status)

@@ -1,6 +1,6 @@
 import { CodedError } from '#common/errors.ts'
 import type { ContentPath, Fields } from '#common/records.ts'
-import { createAndStoreToken, spendToken } from '../../rights/tokens.ts'
+import { createAndStoreToken, endLogins, spendToken } from '../../rights/tokens.ts'
 import { runtime } from '../../runtime.ts'
 import { updateFolder } from '../../store/folder.ts'
 import { readFolderMeta } from '../../store/folders/read.ts'
@@ -64,6 +64,7 @@ export async function resetPassword({
   const changed = await spendToken({ token, token_path: path_to_folder, purpose: 'password_reset' }, () =>
     updateFolder({ path_to_folder, data: { $password: new_password } }),
   )
+  await endLogins(path_to_folder)
   sent.delete(path_to_folder)
   return changed
 }

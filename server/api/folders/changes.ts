@@ -8,7 +8,7 @@ import { demandSignupPassword } from '../../rights/instance-passwords.ts'
 import { demandOpenMedia } from '../../rights/medias.ts'
 import { Refusal } from '../../rights/refusal.ts'
 import { shownTo } from '../../rights/shown.ts'
-import { removeAllTokensForFolder, removeAllTokensForFolderExcept } from '../../rights/tokens.ts'
+import { endLogins } from '../../rights/tokens.ts'
 import * as store from '../../store/folder.ts'
 import { appendCreated, appendUpdated } from '../../store/history.ts'
 import { getPathToMeta, isFolderSlug } from '../../store/paths.ts'
@@ -91,14 +91,13 @@ export const updateFolder = action({
             return save()
           })
         : await save()
+    if ('$password' in changed_data) await endLogins(path_to_folder, { except: caller.token })
     return {
       answer: { status: 'ok', changed_data, path_to_folder },
-      async afterwards() {
+      afterwards() {
         const history = appendUpdated({ path_to_folder, data: body, author_path: caller.person })
         inBackground('Failed to append update history', history)
         tellFolderUpdated(path_to_folder, changed_data)
-        if ('$password' in changed_data)
-          await removeAllTokensForFolderExcept({ token_path: path_to_folder, except_token: caller.token })
       },
     }
   },
@@ -125,7 +124,7 @@ export const removeFolder = action({
         throw new Refusal(400, 'instance_needs_admin', `${path_to_folder} is the last administrator`)
       await store.removeFolder({ path_to_folder, moved_to: endMove(path_to_folder, caller.person) })
     })
-    await removeAllTokensForFolder({ token_path: path_to_folder })
+    await endLogins(path_to_folder)
     return {
       answer: { status: 'ok' },
       afterwards: () => tellFolderRemoved(path_to_folder),
@@ -147,7 +146,7 @@ export const removeFolders = action({
       return done
     })
     const removed = success.map((slug) => joinPath(path_to_type, slug))
-    for (const token_path of removed) await removeAllTokensForFolder({ token_path })
+    for (const token_path of removed) await endLogins(token_path)
     return {
       answer: { success, failed },
       outcome: outcomeOf(success, failed),

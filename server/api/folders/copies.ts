@@ -3,6 +3,7 @@ import { parentPath } from '#common/paths.ts'
 import type { ContentPath, Fields } from '#common/records.ts'
 import { makesAccounts, may, mayOpen } from '../../rights/allow.ts'
 import { demandSignupPassword } from '../../rights/instance-passwords.ts'
+import { endLogins } from '../../rights/tokens.ts'
 import * as store from '../../store/folder.ts'
 import { action, named } from '../handling/action.ts'
 import { asRecord, type Call } from '../handling/router.ts'
@@ -38,11 +39,12 @@ async function copy(
   })
 }
 
-async function move({ place, body }: Call, path_to_destination_type: ContentPath) {
+async function move({ place, body, caller }: Call, path_to_destination_type: ContentPath) {
   const { path_to_folder } = place
   const new_meta = asRecord(body.new_meta)
   if (path_to_destination_type === place.path_to_type) {
     const changed = await store.updateFolder({ path_to_folder, data: new_meta })
+    if ('$password' in changed) await endLogins(path_to_folder, { except: caller.token })
     return {
       answer: { copy_folder_path: path_to_folder },
       afterwards: () => tellFolderUpdated(path_to_folder, changed),

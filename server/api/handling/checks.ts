@@ -67,6 +67,6 @@ export const exists: Check = async ({ place: { path_to_folder } }) => {
 
 /** Refuses nobody: what people are writing is stored before a removal, a move or the end of a right takes it from them. */
 export const storeTexts: Check = async ({ place: { path_to_meta, path_to_folder }, body, request }) => {
-  if (request.method === 'PATCH' && !mayEndRights(path_to_folder, body)) return
+  if (request.method === 'PATCH' && !mayEndRights(body)) return
   await storeOpenTexts(path_to_meta || path_to_folder)
 }
