@@ -55,6 +55,7 @@ export const errorCodes = [
   'token_path_mismatch',
   'token_purpose_mismatch',
   'too_many_files',
+  'too_many_guesses',
   'took_too_long',
   'unique_field_taken',
   'unknown_error',

@@ -3,7 +3,7 @@ import path from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { dev } from './log/dev-log.ts'
 import { runtime } from './runtime.ts'
-import { login } from './store/folder.ts'
+import { login } from './rights/login.ts'
 import { useTestContent } from './store/testing/setup.ts'
 import { welcome } from './welcome.ts'
 

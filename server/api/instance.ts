@@ -38,8 +38,8 @@ export function checkToken({ caller, response }: Call) {
   response.json(success)
 }
 
-export async function checkSignupPassword({ body, response }: Call) {
-  await demandSignupPassword(body.signup_password)
+export async function checkSignupPassword({ body, caller, response }: Call) {
+  await demandSignupPassword(body.signup_password, caller)
   response.json(success)
 }
 

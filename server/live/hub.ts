@@ -68,10 +68,11 @@ export function init(server: WebServer) {
 }
 
 function greet(socket: Window) {
-  const credentials = credentialsOf(socket.handshake.auth)
+  const credentials = credentialsOf(socket.handshake.auth, socket.request)
+  credentials.sessionID = sessions.getOrCreate(credentials.sessionID)
   dev.logsockets('initSessionID')
   Object.assign(socket.data, {
-    sessionID: sessions.getOrCreate(credentials.sessionID),
+    sessionID: credentials.sessionID,
     userID: randomUUID(),
     credentials,
     rooms: new Set(),
@@ -119,7 +120,7 @@ async function join(socket: Window, request: unknown): Promise<number | false> {
   const room = roomOf(request)
   const { rooms, credentials } = socket.data
   if (!room || room.length > 1000 || rooms.size >= rooms_of_a_window) return false
-  const { token, token_path } = credentialsOf(request)
+  const { token, token_path } = credentialsOf(request, socket.request)
   if (token) Object.assign(credentials, { token, token_path })
   rooms.add(room)
   if (!(await mayListen(room, credentials))) leave(socket, room)

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import type { Server } from 'node:http'
+import type { IncomingMessage, Server } from 'node:http'
 import type { Socket } from 'node:net'
 import { Duplex } from 'node:stream'
 import { setTimeout as wait } from 'node:timers/promises'
@@ -120,21 +120,21 @@ export function serverRTC(server: Server) {
     if (request.url?.split('?')[0] !== relay_path) return
     const id = documentOf(request.url)
     sockets.handleUpgrade(request, stream, head, (socket) =>
-      inBackground('shared text', open(socket, stream as Socket, id)),
+      inBackground('shared text', open(socket, request, id)),
     )
   })
 
   /** The upgrade is answered before the check: the hub ends those that wait. Until then nothing is read. */
-  async function open(socket: WebSocket, stream: Socket, id: string) {
+  async function open(socket: WebSocket, request: IncomingMessage, id: string) {
     socket.pause()
     const writer: Writer = {
       id: randomUUID(),
       socket,
       isAlive: true,
-      stream,
+      stream: request.socket,
       received: 0,
       _path_to_edited_doc: id,
-      credentials: credentialsOf(recordOf(socket.protocol)),
+      credentials: credentialsOf(recordOf(socket.protocol), request),
       is_in: false,
       waiting: [],
     }

@@ -1,9 +1,12 @@
 import type { IncomingMessage } from 'node:http'
 import type { ContentPath } from '#common/records.ts'
+import { householdOf } from '../store/transfer/network.ts'
 import { checkTokenValidity } from './tokens.ts'
 
 /** What a client presents with each request and each socket; every field is its own claim, to be tested. */
 export interface Credentials {
+  /** Where it comes from, as the server sees it. */
+  from?: string
   general_password?: string
   token?: string
   token_path?: ContentPath
@@ -18,22 +21,26 @@ export interface Caller extends Credentials {
 
 export function callerOf(request: IncomingMessage): Caller {
   const text = request.headers.authorization
-  if (text === undefined) return { header: 'absent' }
+  const value = text === undefined ? undefined : recordIn(text)
+  const credentials = credentialsOf(value, request)
+  const header = text === undefined ? 'absent' : value ? 'read' : 'unreadable'
+  return { header, ...credentials, person: personOf(credentials) }
+}
+
+function recordIn(text: string): unknown {
   try {
     const value: unknown = JSON.parse(text)
-    if (!isRecord(value)) return { header: 'unreadable' }
-    const credentials = credentialsOf(value)
-    return { header: 'read', ...credentials, person: personOf(credentials) }
+    return isRecord(value) ? value : undefined
   } catch {
-    return { header: 'unreadable' }
+    return undefined
   }
 }
 
 /** No password or token is longer, and each connection keeps what it presents. */
 const longest_claim = 1000
 
-export function credentialsOf(value: unknown): Credentials {
-  const credentials: Credentials = {}
+export function credentialsOf(value: unknown, request: IncomingMessage): Credentials {
+  const credentials: Credentials = { from: householdOf(request) }
   if (!isRecord(value)) return credentials
   for (const name of ['general_password', 'token', 'token_path', 'sessionID'] as const) {
     const field = value[name]

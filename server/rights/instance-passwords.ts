@@ -1,6 +1,7 @@
 import { ROOT } from '#common/paths.ts'
 import { readFolderMeta } from '../store/folders/read.ts'
-import type { Caller, Credentials } from './credentials.ts'
+import { personOf, type Caller, type Credentials } from './credentials.ts'
+import { guess } from './guesses.ts'
 import { Refusal } from './refusal.ts'
 import { sameSecret } from './secrets.ts'
 
@@ -22,7 +23,14 @@ export async function demandInstancePassword(caller: Caller) {
   if (caller.header === 'unreadable') throw new Refusal(401, 'invalid_authorization_header')
   if (!caller.general_password)
     throw new Refusal(401, 'no_general_password_submitted', 'General password missing')
-  if (!sameSecret(caller.general_password, general_password))
+  const { general_password: submitted, sessionID: browser } = caller
+  // whoever is logged in doesn't wait for those who guess at the same address
+  const from = personOf(caller) ?? caller.from
+  const is_right = await guess({
+    ...{ of: 'place', from, submitted, stored: general_password, browser },
+    isRight: () => sameSecret(submitted, general_password),
+  })
+  if (!is_right)
     throw new Refusal(401, 'submitted_general_password_is_wrong', 'Submitted general password is wrong')
 }
 
@@ -39,9 +47,13 @@ export async function hasInstancePassword(credentials: Credentials): Promise<boo
 }
 
 /** New accounts of an instance with a signup password need it, however they come about. */
-export async function demandSignupPassword(submitted: unknown) {
+export async function demandSignupPassword(submitted: unknown, { from }: Credentials) {
   const signup_password = await readPassword('signup_password')
   if (!signup_password) return
-  if (typeof submitted !== 'string' || !sameSecret(submitted, signup_password))
+  const isRight = () => sameSecret(String(submitted), signup_password)
+  if (
+    typeof submitted !== 'string' ||
+    !(await guess({ of: 'sign-up', from, submitted, stored: signup_password, isRight }))
+  )
     throw new Refusal(403, 'submitted_signup_password_is_wrong', 'Signup password missing or wrong')
 }

@@ -26,7 +26,6 @@ import {
   getFolder,
   getFolderBinContent,
   importFolder,
-  login,
   removeBinFolder,
   removeFolder,
   removeFolders,
@@ -255,12 +254,6 @@ test('the path of an account never passes to somebody else', async () => {
   const join = () =>
     createFolder({ path_to_type: 'authors', data: { name: 'Ana', requested_slug: 'ana', $password: 'a' } })
   expect(await join()).toBe('ana')
-  const signIn = (submitted_password: string) => login({ path_to_folder: 'authors/ana', submitted_password })
-  await signIn('a')
-  await expect(signIn('b')).rejects.toMatchObject({ code: 'submitted_password_is_wrong' })
-  await updateFolder({ path_to_folder: 'authors/ana', data: { $password: '' } })
-  await expect(signIn('')).rejects.toMatchObject({ code: 'no_password_for_folder' })
-
   await removeFolder({ path_to_folder: 'authors/ana' })
   expect(await join()).toBe('ana-1')
   expect(await restoreFromBin({ path_to_folder_in_bin: 'authors/_bin/ana' })).toBe('authors/ana')

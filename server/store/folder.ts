@@ -4,7 +4,6 @@ export { heardNow, init as readDepartures } from './folders/departures.ts'
 export { followFolders, whereIs, type Followed } from './folders/follow.ts'
 export { importFolder } from './folders/import.ts'
 export { moveFolder } from './folders/move.ts'
-export { login } from './folders/login.ts'
 export {
   getFolder,
   getFolders,

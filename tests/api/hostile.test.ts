@@ -232,6 +232,26 @@ it('with an instance password nothing opens without it', async () => {
   expect(await ask(undefined, `${space}/_public`)).toBe('folder_not_public')
 })
 
+it('a place whose password somebody guesses stays open for everybody else', async () => {
+  const forwarded = (address: string, credentials: object) =>
+    fetch(`${server.url}/_api2/_authCheck`, {
+      headers: { 'x-forwarded-for': address, authorization: JSON.stringify(credentials) },
+    }).then(async (answer) => ((await answer.json()) as { code: string }).code)
+  const general_password = 'sésame'
+  const [home, neighbour] = ['2001:db8:1:2::a', '2001:db8:1:2:ffff::b']
+  expect(await forwarded(home, { general_password, sessionID: 'a tablet' })).toBe('success')
+
+  const guesses = Array.from({ length: 300 }, (_, pin) => forwarded(home, { general_password: `${pin}` }))
+  expect((await Promise.all(guesses)).filter((code) => code === 'too_many_guesses').length).toBeGreaterThan(
+    200,
+  )
+  expect(await forwarded(neighbour, { general_password })).toBe('too_many_guesses')
+  expect(await forwarded('2001:db8:1:3::a', { general_password })).toBe('success')
+  expect(await forwarded(home, { general_password, sessionID: 'a tablet' })).toBe('success')
+  expect(await forwarded(home, { general_password, ...admin.credentials })).toBe('success')
+  await expect.poll(() => forwarded(home, { general_password }), { timeout: 20_000 }).toBe('success')
+})
+
 it('an unknown address shows the page, any other request a code', async () => {
   const open = visitor(server.url, { general_password: 'x' })
   expect((await fetch(`${server.url}/_api2/a/b/c/d.e/f`)).status).toBe(401)

@@ -1,9 +1,8 @@
 import { dev } from '../../log/dev-log.ts'
+import { login } from '../../rights/login.ts'
 import { without } from '../../rights/shown.ts'
 import { createAndStoreToken, revokeToken } from '../../rights/tokens.ts'
 import { first_account } from '../../runtime.ts'
-import * as store from '../../store/folder.ts'
-import { addressOf } from '../../store/transfer/network.ts'
 import { action, named } from '../handling/action.ts'
 import { recoverPassword, resetPassword } from './recover-password.ts'
 import { tellFolderUpdated } from '../handling/tell.ts'
@@ -13,11 +12,11 @@ export const loginToFolder = action({
   event: 'login_to_folder',
   about: named('path_to_folder'),
   failure: ({ place }) => `Failed to login to folder ${place.path_to_folder}`,
-  async run({ place: { path_to_folder }, body, request, response }) {
+  async run({ place: { path_to_folder }, body, caller, response }) {
     dev.logapi({ path_to_folder })
     response.set('Cache-Control', 'no-store')
     const submitted_password = typeof body.$password === 'string' ? body.$password : ''
-    await store.login({ path_to_folder, submitted_password, sender: addressOf(request) })
+    await login({ path_to_folder, submitted_password, from: caller.from })
     if (path_to_folder === first_account) dev.hideRequests(false)
     const token = createAndStoreToken({ path_to_folder })
     dev.logpackets(`Successfully logged in to folder ${path_to_folder}`)

@@ -25,7 +25,7 @@ export const createFolder = action({
   failure: ({ place, body }) => `Failed to create "${titleOf(body)}" folder in ${place.path_to_type}`,
   async run({ place: { path_to_type }, caller, body }) {
     const { signup_password, ...data } = body
-    if (makesAccounts(path_to_type)) await demandSignupPassword(signup_password)
+    if (makesAccounts(path_to_type)) await demandSignupPassword(signup_password, caller)
     const new_folder_slug = await store.createFolder({ path_to_type, data })
     const path_to_folder = joinPath(path_to_type, new_folder_slug)
     return {
@@ -53,7 +53,7 @@ export const importFolder = action({
       path_to_type,
       req: request,
       async admit({ signup_password }) {
-        if (makesAccounts(path_to_type)) await demandSignupPassword(signup_password)
+        if (makesAccounts(path_to_type)) await demandSignupPassword(signup_password, caller)
       },
     })
     const folder = await store.getFolder({ path_to_folder: path_to_new_folder })

@@ -29,7 +29,7 @@ async function copy(
 ) {
   const { signup_password, ...new_meta } = asRecord(call.body.new_meta)
   if (makesAccounts(path_to_destination_type))
-    await demandSignupPassword(call.body.signup_password ?? signup_password)
+    await demandSignupPassword(call.body.signup_password ?? signup_password, call.caller)
   return store.copyFolder({
     path_to_source_folder: call.place.path_to_folder,
     path_to_destination_type,

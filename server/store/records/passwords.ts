@@ -7,9 +7,6 @@ const derive = promisify<string, string, number, Buffer>(scrypt)
 /** Somebody who tries a thousand passwords at once must not keep the threads from everybody's files. */
 const deriving = limited(2)
 
-/** The line in which a password waits to be checked: whose it is, and before that who tries it. */
-type Line = string[]
-
 /** The stored form of a password: its key, a dot, and the salt. */
 export async function hashPassword({
   password,
@@ -18,7 +15,8 @@ export async function hashPassword({
 }: {
   password: string
   salt?: string
-  line?: Line
+  /** Who tries it. */
+  line?: string
 }): Promise<string> {
   const text = salt ?? randomBytes(32).toString('hex')
   const key = await deriving(() => derive(password, text, 64), { line })
@@ -28,7 +26,7 @@ export async function hashPassword({
 export async function checkPassword(passwords: {
   submitted_password: string
   stored_password_with_salt: string
-  line?: Line
+  line?: string
 }): Promise<boolean> {
   const stored = passwords.stored_password_with_salt
   const dot = stored.indexOf('.')

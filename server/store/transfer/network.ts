@@ -70,12 +70,27 @@ export function comesFromNetwork({ headers = {}, socket }: IncomingMessage): boo
 
 const isNear = (address: string) => lies(inner, address) || lies(own_network, address)
 
-/** The address that a request comes from; a proxy beside the server tells whom it serves. */
+/** The address that a request comes from; a server with a certificate, beside this one, tells whom it serves. */
 export function addressOf({ headers = {}, socket }: IncomingMessage): string {
   const address = socket?.remoteAddress ?? ''
   // the last one is the proxy's own word, while those before it may be invented
   const told = withoutPort(String(headers['x-forwarded-for'] ?? '').replace(/^.*,/, ''))
-  return isNear(address) && isIP(told) ? told : address
+  return runtime.settings.protocol === 'http' && isNear(address) && isIP(told) ? told : address
+}
+
+/** The same for all devices of a household, which has billions of addresses of the newer kind. */
+export function householdOf(request: IncomingMessage): string {
+  const address = addressOf(request)
+    .replace(/%.*/, '')
+    .replace(/^::ffff:(?=.*\.)/i, '')
+  if (isIP(address) !== 6) return address
+  const [start = '', end = ''] = new URL(`http://[${address}]`).hostname.slice(1, -1).split('::')
+  const [first, last] = [start, end].map((groups) => groups.split(':').filter(Boolean)) as [
+    string[],
+    string[],
+  ]
+  const between = Array.from({ length: 8 - first.length - last.length }, () => '0')
+  return [...first, ...between, ...last].slice(0, 4).join(':')
 }
 
 /** Proxies also write `"[fd00::1]:80"` and `10.0.0.1:80`. */

@@ -3,6 +3,7 @@ export const accounts = {
   general_password_modal_text: `A password is required to access projects created on this platform.
     If you do not have a password, contact us here:`,
   submitted_password_is_wrong: 'The submitted password is wrong',
+  too_many_guesses: 'Too many wrong passwords came from here. Try again in 5 seconds.',
   account_doesnt_exist: 'This account does not exist',
   create_account: 'Create an account',
   your_account: 'Your account',

@@ -5,6 +5,7 @@ export const accounts: Record<keyof typeof en, string> = {
   general_password_modal_text: `Un mot de passe est nécessaire pour accéder aux projets créés sur cette plateforme.
     Si vous n’avez pas de mot de passe, contactez-nous ici :`,
   submitted_password_is_wrong: 'Le mot de passe est incorrect',
+  too_many_guesses: 'Trop de mots de passe erronés sont venus d’ici. Réessayez dans 5 secondes.',
   account_doesnt_exist: 'Ce compte n’existe pas',
   create_account: 'Créer un compte',
   your_account: 'Votre compte',

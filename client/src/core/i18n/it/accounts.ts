@@ -5,6 +5,7 @@ export const accounts: Partial<Record<keyof typeof en, string>> = {
   general_password_modal_text: `Per accedere ai progetti creati su questa piattaforma serve una password.
     Se non hai una password, contattaci qui:`,
   submitted_password_is_wrong: 'Password errata',
+  too_many_guesses: 'Da qui sono arrivate troppe password errate. Riprova tra 5 secondi.',
   account_doesnt_exist: 'Questo account non esiste',
   create_account: 'Crea un account',
   your_account: 'Il tuo account',

@@ -1,0 +1,48 @@
+import { expect, test, vi } from 'vitest'
+import { createFolder, updateFolder } from '../store/folder.ts'
+import { useTestContent } from '../store/testing/setup.ts'
+import { login } from './login.ts'
+
+useTestContent(async () => {
+  await createFolder({
+    path_to_type: 'authors',
+    data: { name: 'Ana', requested_slug: 'ana', $password: 'a' },
+  })
+})
+
+const path_to_folder = 'authors/ana'
+const signIn = (submitted_password: string, from = '10.0.0.1') =>
+  login({ path_to_folder, submitted_password, from }).then(
+    () => 'in',
+    ({ code }) => code as string,
+  )
+
+test('an account opens with its password alone, and never without one', async () => {
+  expect(await signIn('a')).toBe('in')
+  expect(await signIn('b')).toBe('submitted_password_is_wrong')
+  await updateFolder({ path_to_folder, data: { $password: '' } })
+  expect(await signIn('')).toBe('no_password_for_folder')
+})
+
+test('whoever guesses soon gets no further, and keeps nobody else out', async () => {
+  const now = performance.now()
+  const clock = vi.spyOn(performance, 'now').mockReturnValue(now)
+  const guesses = await Promise.all(Array.from({ length: 300 }, (_, pin) => signIn(`${pin}`, 'here')))
+  expect(guesses.filter((code) => code === 'submitted_password_is_wrong')).toHaveLength(50)
+  expect(guesses.filter((code) => code === 'too_many_guesses')).toHaveLength(250)
+  expect(await signIn('a', 'here')).toBe('too_many_guesses')
+  expect(await signIn('a', 'elsewhere')).toBe('in')
+
+  clock.mockReturnValue(now + 5000)
+  expect(await signIn('a', 'here')).toBe('in')
+  expect(await signIn('guess', 'here')).toBe('submitted_password_is_wrong')
+  expect(await signIn('a', 'here')).toBe('too_many_guesses')
+  clock.mockRestore()
+})
+
+test('the same wrong password counts once, until it is the right one', async () => {
+  for (let n = 0; n < 200; n++) expect(await signIn('old', 'class')).toBe('submitted_password_is_wrong')
+  expect(await signIn('a', 'class')).toBe('in')
+  await updateFolder({ path_to_folder, data: { $password: 'old' } })
+  expect(await signIn('old', 'class')).toBe('in')
+})
