@@ -62,6 +62,18 @@ describe('rights', () => {
     expect(inProject({ $path: project.$path }, 'parent_contributors')).toBe(reads)
   })
 
+  it('ends in a publication with the right to open its private project', () => {
+    const inProject = (project: RightsFields, publication_rights: RightsFields) =>
+      rights({
+        line: [{ $path: publication, ...publication_rights }, project, { $path: 'spaces/s' }],
+        person: ana,
+      })
+    expect(inProject({ $status: 'private' }, { $admins: [ana] })).toBe('open see')
+    expect(inProject({ $status: 'private' }, { $contributors: 'everyone' })).toBe('open see')
+    expect(inProject({ $status: 'private', $contributors: [ana] }, { $admins: [ana] })).toBe(all)
+    expect(inProject({}, { $admins: [ana] })).toBe(all)
+  })
+
   it('gives a first-level folder of parent_contributors to instance admins alone, unless the instance is open', () => {
     const line: RightsFields[] = [{ $path: 'spaces/s', $admins: 'parent_contributors' }]
     expect(rights({ line, instance: { $admins: [ana] }, person: ana })).toBe(all)

@@ -40,9 +40,13 @@ export function canSee(standing: Standing): boolean {
   return (status !== 'private' && status !== 'invisible') || canContribute(standing)
 }
 
+/** Whom a private project shut out has no right in what it holds, whoever is named there. */
+const isShutOut = ({ instance, line, person }: Standing) =>
+  line.length > 2 && !canOpen({ instance, line: line.slice(1), person })
+
 export function whyAdmin({ instance, line, person }: Standing): Reason {
   const [folder, ...above] = line
-  if (!folder || mustSignUp({ instance, person })) return false
+  if (!folder || mustSignUp({ instance, person }) || isShutOut({ instance, line, person })) return false
   if (folder.$admins === 'everyone' || instance.$admins === 'everyone')
     return 'Folder opened to any contributors'
 
@@ -59,7 +63,8 @@ export function whyAdmin({ instance, line, person }: Standing): Reason {
 export function whyContribute(standing: Standing): Reason {
   const { line, person, policy } = standing
   const [folder] = line
-  if (!folder || mustSignUp(standing) || (policy === 'logged-in' && !person)) return false
+  if (!folder || mustSignUp(standing) || isShutOut(standing) || (policy === 'logged-in' && !person))
+    return false
   if (folder.$contributors === 'everyone' || folder.$admins === 'everyone')
     return 'Folder opened to any contributors or admins'
   if (person !== undefined && person === folder.$path) return 'Token editing self'

@@ -5,9 +5,8 @@ import { inBackground } from '../log/background.ts'
 import { dev } from '../log/dev-log.ts'
 import { journal } from '../log/journal.ts'
 import { publicAddress } from '../public-address.ts'
-import { may } from '../rights/allow.ts'
+import { demandRight, type Right } from '../rights/allow.ts'
 import { demandOpenMedias } from '../rights/medias.ts'
-import { Refusal } from '../rights/refusal.ts'
 import { getFile } from '../store/file.ts'
 import { withMedias } from '../store/disk/removed.ts'
 import { updateFolder } from '../store/folder.ts'
@@ -23,15 +22,19 @@ const HEAD_START_MS = 100
 interface Start {
   event: 'export' | 'generate_preview'
   folder_to_export_to: ContentPath
+  /** What it takes there. */
+  right: Right
   instructions: Fields
   /** What is done with the new file. */
   finish: (path_to_meta: ContentPath) => Promise<void>
 }
 
 /** Answers with the task's id at once; the task itself tells those who follow it how it goes. */
-async function startTask(call: Call, { event, finish, ...wish }: Start) {
+async function startTask(call: Call, { event, finish, right, ...wish }: Start) {
   const { caller, request, response } = call
   const { path_to_folder } = call.place
+  const admit = (path_to_folder: ContentPath) => demandRight(right, { path_to_folder, person: caller.person })
+  await admit(wish.folder_to_export_to)
   await demandOpenMedias(wish.instructions, caller.person)
   const additional_meta = {
     ...unsigned(wish.folder_to_export_to, asRecord(wish.instructions.additional_meta)),
@@ -40,7 +43,7 @@ async function startTask(call: Call, { event, finish, ...wish }: Start) {
   // What is printed leads readers to where people are, and not to where the server finds itself.
   const public_address = publicAddress(request.get('origin'))
   const instructions = { ...wish.instructions, additional_meta, public_address }
-  const task = new Exporter({ ...wish, path_to_folder, instructions, sender: senderOf(call) })
+  const task = new Exporter({ ...wish, path_to_folder, instructions, admit, sender: senderOf(call) })
   const about = event === 'export' ? { folder_to_export_to: wish.folder_to_export_to } : {}
   const tell = (outcome: string, details: Fields) =>
     journal.log({
@@ -74,6 +77,7 @@ function exportTo(call: Call, instructions: Fields) {
   return startTask(call, {
     event: 'export',
     folder_to_export_to,
+    right: 'contribute',
     instructions,
     finish: async (path_to_meta) =>
       tellFileCreated(parentPath(path_to_meta), await getFile({ path_to_meta })),
@@ -83,18 +87,14 @@ function exportTo(call: Call, instructions: Fields) {
 export const exportFolder: Handler = (call) => exportTo(call, call.body)
 
 /** Contributors may have media optimised, and nothing else. */
-export const optimizeFile: Handler = async (call) => {
-  const path_to_folder = targetOf(call)
-  if (!(await may('contribute', { path_to_folder, person: call.caller.person })))
-    throw new Refusal(403, 'not_allowed', `not allowed to contribute in folder ${path_to_folder}`)
-  return exportTo(call, { ...call.body, recipe: 'optimize_media' })
-}
+export const optimizeFile: Handler = (call) => exportTo(call, { ...call.body, recipe: 'optimize_media' })
 
 /** Makes a picture of a folder's page and then its cover of it. */
 export const generatePreview: Handler = (call) =>
   startTask(call, {
     event: 'generate_preview',
     folder_to_export_to: call.place.path_to_folder,
+    right: 'admin',
     instructions: call.body,
     async finish(path_to_meta) {
       const path_to_folder = parentPath(path_to_meta)

@@ -40,16 +40,21 @@ export class Exporter {
   readonly instructions: Fields
   /** Whose wish it is: tasks of several people take turns. */
   readonly sender: string
+  /** Refuses what was made where it lands: the right to it may have ended while it was made. */
+  readonly admit?: (path_to_folder: ContentPath) => Promise<void>
   last_progress = 0
   readonly #folders = followFolders()
 
   constructor(
-    task: Pick<Exporter, 'path_to_folder' | 'folder_to_export_to' | 'instructions'> & { sender?: string },
+    task: Pick<Exporter, 'path_to_folder' | 'folder_to_export_to' | 'instructions' | 'admit'> & {
+      sender?: string
+    },
   ) {
     this.path_to_folder = task.path_to_folder
     this.folder_to_export_to = task.folder_to_export_to
     this.instructions = task.instructions
     this.sender = task.sender ?? ''
+    this.admit = task.admit
     open.add(this.id)
   }
 
@@ -113,6 +118,7 @@ export class Exporter {
   async #store(full_path_to_file: string, recipe: string): Promise<ContentPath> {
     const { suggested_file_name, additional_meta } = this.instructions
     const meta_filename = await this.#folders.stay(this.folder_to_export_to, async (path_to_folder) => {
+      await this.admit?.(path_to_folder)
       const name = await addFileToFolder({
         full_path_to_file,
         desired_filename: suggested_file_name ? slug(suggested_file_name) : recipe,

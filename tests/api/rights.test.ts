@@ -1,3 +1,4 @@
+import { Readable } from 'node:stream'
 import sharp from 'sharp'
 import { afterAll, beforeAll, describe, expect, it } from 'vitest'
 import { login, signUp, visitor, type Visitor } from '../support/api.ts'
@@ -47,6 +48,33 @@ async function allowed(ask: (person: Visitor) => Promise<{ status: number }>) {
   for (const [name, person] of Object.entries(who))
     if (![401, 403].includes((await ask(person)).status)) names.push(name)
   return names.join(' ')
+}
+
+/** A picture whose last bytes wait. */
+function slowly({ url, credentials }: Visitor, path: string, picture: Buffer) {
+  const { promise, resolve: finish } = Promise.withResolvers<void>()
+  const head = '--x\r\nContent-Disposition: form-data; name="file"; filename="a.png"\r\n\r\n'
+  async function* body() {
+    yield Buffer.from(head)
+    yield picture
+    await promise
+    yield Buffer.from('\r\n--x--\r\n')
+  }
+  const answer = fetch(`${url}/_api2/${path}`, {
+    method: 'PATCH',
+    headers: {
+      authorization: JSON.stringify(credentials),
+      'content-type': 'multipart/form-data; boundary=x',
+    },
+    body: Readable.toWeb(Readable.from(body())) as never,
+    duplex: 'half',
+  } as RequestInit)
+  return {
+    finish() {
+      finish()
+      return answer
+    },
+  }
 }
 
 const contributors = 'contributor local above instance'
@@ -143,6 +171,49 @@ describe('rights', () => {
       `${space}/projects/_bin/other/lena.png?${key}`,
     ])
       expect(await open(address), address).toBe(403)
+  })
+
+  it('end where and when the work lands, whatever somebody has prepared', async () => {
+    const dan = await signUp(server.url, 'dan')
+    const person = dan.credentials.token_path!
+    const [shared, own] = [`${space}/projects/shared`, `${space}/projects/own`]
+    for (const [title, $contributors] of [
+      ['shared', [person]],
+      ['own', 'everyone'],
+    ])
+      await who.above.post(`${space}/projects/_create`, { title, requested_slug: title, $contributors })
+    const story = `${shared}/publications/story`
+    const mine = { title: 'Story', requested_slug: 'story', $admins: [person], $contributors: 'everyone' }
+    expect((await dan.post(`${shared}/publications/_create`, mine)).status).toBe(200)
+    await who.above.upload(`${shared}/_upload`, 'secret.txt', 'for the class alone')
+    const photo = await sharp({ create: { width: 60, height: 40, channels: 3, background: 'red' } })
+      .png()
+      .toBuffer()
+    const film = { recipe: 'optimize_media', base_media_path: `/${own}/photo.png` }
+    await who.above.upload(`${own}/_upload`, 'photo.png', Buffer.from(photo))
+
+    // the last bytes of the first come once he is thrown out, and the second waits for its turn
+    const late = slowly(dan, `${story}?cover`, Buffer.from(photo))
+    const { task_id } = (await dan.post(`${story}/_export`, { ...film, export_to_parent_folder: true })).body
+    expect(task_id).toBeTruthy()
+    await who.above.patch(shared, { $contributors: [] })
+    expect((await late.finish()).status).toBe(403)
+
+    for (const ask of [
+      () => dan.post(`${story}/_export`, { ...film, export_to_parent_folder: true }),
+      () => dan.post(`${story}/_export`, { recipe: 'webpage' }),
+      () =>
+        dan.post(`${story}/_upload`, {
+          source_medias: [{ meta_filename_in_project: 'secret.txt.meta.txt' }],
+        }),
+      () => dan.patch(story, { title: 'Still here' }),
+      () => dan.post(`${shared}/secret.txt.meta.txt/_copy`, { path_to_destination_folder: story }),
+    ])
+      expect([403, 500]).toContain((await ask()).status)
+    await new Promise((done) => setTimeout(done, 1000))
+    const { $files } = (await who.above.get(shared)).body
+    expect($files.map(({ $path }: { $path: string }) => $path)).toEqual([`${shared}/secret.txt.meta.txt`])
+    expect((await who.above.get(story)).body).toMatchObject({ title: 'Story', $files: [] })
   })
 
   it('can be kept for those who signed up', async () => {

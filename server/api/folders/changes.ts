@@ -1,9 +1,9 @@
-import { joinPath, lastSegment, ROOT } from '#common/paths.ts'
+import { joinPath, lastSegment, parentPath, ROOT } from '#common/paths.ts'
 import type { ContentPath } from '#common/records.ts'
 import { inBackground } from '../../log/background.ts'
 import { dev } from '../../log/dev-log.ts'
 import { demandAdministrator, inTurnOfAdmins, lastAdministratorAmong } from '../../rights/administrators.ts'
-import { makesAccounts } from '../../rights/allow.ts'
+import { demandRight, makesAccounts } from '../../rights/allow.ts'
 import { demandSignupPassword } from '../../rights/instance-passwords.ts'
 import { demandOpenMedia } from '../../rights/medias.ts'
 import { Refusal } from '../../rights/refusal.ts'
@@ -52,7 +52,9 @@ export const importFolder = action({
     const path_to_new_folder = await store.importFolder({
       path_to_type,
       req: request,
-      async admit({ signup_password }) {
+      async admit(path_to_type, { signup_password }) {
+        const { person } = caller
+        await demandRight('create', { path_to_folder: parentPath(path_to_type), path_to_type, person })
         if (makesAccounts(path_to_type)) await demandSignupPassword(signup_password, caller)
       },
     })
@@ -83,6 +85,7 @@ export const updateFolder = action({
         data: body,
         known: request.headers['if-match'],
         update_cover_req: sets_cover && names_cover,
+        admit: (path_to_folder) => demandRight('admin', { path_to_folder, person: caller.person }),
       })
     const changed_data =
       path_to_folder === ROOT && '$admins' in body

@@ -1,8 +1,9 @@
 import { CodedError } from '#common/errors.ts'
 import { parentPath } from '#common/paths.ts'
 import type { ContentPath, Fields } from '#common/records.ts'
-import { makesAccounts, may, mayOpen } from '../../rights/allow.ts'
+import { demandRight, makesAccounts, may, mayOpen } from '../../rights/allow.ts'
 import { demandSignupPassword } from '../../rights/instance-passwords.ts'
+import { Refusal } from '../../rights/refusal.ts'
 import { endLogins } from '../../rights/tokens.ts'
 import * as store from '../../store/folder.ts'
 import { action, named } from '../handling/action.ts'
@@ -36,6 +37,12 @@ async function copy(
     new_meta: { ...new_meta, ...added },
     is_copy_or_move: how,
     opens,
+    async admit(path_to_type, path_to_folder) {
+      const { person } = call.caller
+      await demandRight('create', { path_to_folder: parentPath(path_to_type), path_to_type, person })
+      if (!opens) await demandRight('admin', { path_to_folder, person })
+      else if (!(await opens(path_to_folder))) throw new Refusal(401, 'folder_private')
+    },
   })
 }
 

@@ -28,12 +28,18 @@ export async function copyFile({
   path_to_destination_folder,
   new_meta = {},
   left_out,
-}: FileCopy & { new_meta?: Fields }): Promise<string> {
+  admit,
+}: FileCopy & {
+  new_meta?: Fields
+  /** Refuses what may not be added to the folder where it lands. */
+  admit?: (path_to_folder: ContentPath) => Promise<void>
+}): Promise<string> {
   const { retry, stay } = followFolders()
   return retry(path_to_meta, (path_to_meta) =>
-    stay(path_to_destination_folder, (path_to_destination_folder) =>
-      copyWith(new_meta, { path_to_meta, path_to_destination_folder, left_out }),
-    ),
+    stay(path_to_destination_folder, async (path_to_destination_folder) => {
+      await admit?.(path_to_destination_folder)
+      return copyWith(new_meta, { path_to_meta, path_to_destination_folder, left_out })
+    }),
   )
 }
 

@@ -27,6 +27,7 @@ export async function copyFolder({
   new_meta = {},
   is_copy_or_move = 'copy',
   opens,
+  admit,
 }: {
   path_to_source_folder: ContentPath
   path_to_destination_type: ContentPath
@@ -37,6 +38,8 @@ export async function copyFolder({
    * bins nor histories nor folders that stay closed to them.
    */
   opens?: (path_to_folder: ContentPath) => Promise<boolean>
+  /** Refuses a copy where it lands, and of what has been closed meanwhile. */
+  admit?: (path_to_type: ContentPath, path_to_source: ContentPath) => Promise<void>
 }): Promise<ContentPath> {
   dev.logfunction({ path_to_source_folder, path_to_destination_type, is_copy_or_move })
   demandSameKind(parentPath(path_to_source_folder), path_to_destination_type)
@@ -66,6 +69,7 @@ export async function copyFolder({
     // Of a source that moved meanwhile, the copy may lack most.
     await retry(path_to_source_folder, copyAll, { even_if_done: true })
     const place = async (path_to_type: ContentPath) => {
+      await admit?.(path_to_type, source)
       const now = new Date()
       const fields = await protectPassword(await clean(path_to_type))
       const { $list_of_remixes: _of_the_source, ...inherited } = stored

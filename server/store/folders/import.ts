@@ -14,6 +14,7 @@ import { schemaItemOf, systemFields } from '../schema.ts'
 import { readEntryText, unpackEntry, withArchive, type ArchiveEntry } from '../transfer/unzip.ts'
 import { handleForm, MO } from '../transfer/upload-form.ts'
 import { cleanFields, demandShortRecord } from './fields.ts'
+import { followFolders } from './follow.ts'
 import { placeFolder, withFolderAside } from './place.ts'
 import { requestedSlug } from './slugs.ts'
 import { newFolderMeta } from './write.ts'
@@ -34,31 +35,35 @@ export async function importFolder({
 }: {
   path_to_type: ContentPath
   req: IncomingMessage
-  /** Refuses an archive by the fields that came with it. */
-  admit?: (fields: Fields) => Promise<void>
+  /** Refuses an archive by the fields that came with it, and by where it lands. */
+  admit?: (path_to_type: ContentPath, fields: Fields) => Promise<void>
 }): Promise<ContentPath> {
   dev.logfunction({ path_to_type })
+  const { stay } = followFolders()
   const destination_full_folder_path = await createUniqueFolderInCache('import')
   try {
     const form = await handleForm({ destination_full_folder_path, req }).catch((error) => {
       dev.error('Failed to handle form', error)
       throw error
     })
-    await admit(form.user_additional_meta)
+    const { user_additional_meta } = form
+    await admit(path_to_type, user_additional_meta)
     return await withArchive(form.path_to_temp_file, async (entries) => {
       const { meta, top } = findFolder(entries)
       const name = top ?? path.parse(form.originalFilename).name
-      const fields = { ...(await readMeta(meta)), ...form.user_additional_meta }
+      const fields = { ...(await readMeta(meta)), ...user_additional_meta }
       return withFolderAside(path_to_type, async (aside) => {
         await demandRoom(aside, sizeOf(entries))
         await unpack(entries, aside, top)
-        return inTurnOfType(path_to_type, async () => {
+        const place = async (path_to_type: ContentPath) => {
+          await admit(path_to_type, user_additional_meta)
           await storeContent({
             full_path: path.join(aside, FOLDER_META),
             meta: await cleaned(fields, path_to_type, name),
           })
           return placeFolder(aside, { path_to_type, mode: 'create', wished: requestedSlug(name) })
-        })
+        }
+        return stay(path_to_type, (path_to_type) => inTurnOfType(path_to_type, () => place(path_to_type)))
       })
     })
   } finally {

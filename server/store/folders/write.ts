@@ -51,6 +51,7 @@ export async function updateFolder({
   known,
   admin_meta = {},
   update_cover_req = false,
+  admit,
 }: {
   path_to_folder: ContentPath
   data?: Fields
@@ -59,6 +60,8 @@ export async function updateFolder({
   admin_meta?: AdminFields
   /** The request that carries a cover, or true when `data.path_to_meta` names a media to make it from. */
   update_cover_req?: IncomingMessage | boolean
+  /** Refuses a cover where it lands. */
+  admit?: (path_to_folder: ContentPath) => Promise<void>
 }): Promise<Fields> {
   dev.logfunction({ path_to_folder, data })
   const path_to_type = parentPath(path_to_folder)
@@ -89,8 +92,8 @@ export async function updateFolder({
   }
   if (update_cover_req) {
     const req = update_cover_req === true ? undefined : update_cover_req
-    await updateCover({ path_to_folder, path_to_meta: data.path_to_meta, req })
-    changed.$cover = await getFolderCover({ path_to_folder })
+    const path_now = await updateCover({ path_to_folder, path_to_meta: data.path_to_meta, req, admit })
+    changed.$cover = await getFolderCover({ path_to_folder: path_now })
   }
   return changed
 }
