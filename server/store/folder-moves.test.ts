@@ -329,6 +329,12 @@ test('an archive becomes a folder, whole and inside its place', async () => {
   await expect(bring({ 'a/b/meta.txt': meta })).rejects.toMatchObject({ code: 'imported_folder_not_valid' })
   const large = { 'meta.txt': meta, 'a.jpg.meta.txt': `caption = "${'x'.repeat(16_000_000)}"` }
   await expect(bring(large)).rejects.toMatchObject({ code: 'imported_folder_not_valid' })
+  const archive = new ZipArchive().append('name = "A"', { name: 'meta.txt' })
+  void archive.append('x'.repeat(30_000_000), { name: 'a.jpg' }).finalize()
+  const trap = await buffer(archive)
+  await expect(importFolder({ path_to_type: 'authors', req: upload('a.zip', trap) })).rejects.toMatchObject({
+    code: 'imported_folder_not_valid',
+  })
   const space = { 's/meta.txt': meta, 's/projects/p/meta.txt': meta }
   await expect(bring(space)).rejects.toMatchObject({ code: 'imported_folder_is_a_space' })
   await expect(importFolder({ path_to_type: projects, req: upload('a.zip', 'no archive') })).rejects.toThrow()

@@ -183,23 +183,26 @@ test('numbered types never give a number twice', async () => {
 
 test('records stay short, since every look at a list carries them all', async () => {
   const space = `spaces/${await makeSpace()}`
-  for (const path_to_type of ['authors', `${space}/projects`]) {
+  for (const [path_to_type, longest] of [
+    ['authors', 20_000],
+    [`${space}/projects`, 200_000],
+  ] as const) {
     const data = { name: 'Ana', title: 'Ana', $location: { latitude: 1, longitude: 2 } }
     const path_to_folder = `${path_to_type}/${await createFolder({ path_to_type, data })}`
-    const long = (length: number) => ({ $location: { places: 'x'.repeat(length) } })
+    const long = (length: number) => ({ $location: { places: 'ü'.repeat(length / 2) } })
     const change = (data: Fields) => updateFolder({ path_to_folder, data })
-    await expect(change(long(200_000))).rejects.toMatchObject({ code: 'record_too_long' })
-    expect(await change(long(100_000))).toHaveProperty('$location')
+    await expect(change(long(longest))).rejects.toMatchObject({ code: 'record_too_long' })
+    expect(await change(long(longest / 2))).toHaveProperty('$location')
 
     const copy = (new_meta: Fields) =>
       copyFolder({ path_to_source_folder: path_to_folder, path_to_destination_type: path_to_type, new_meta })
     const other = { name: 'Bea', title: 'Bea' }
-    await expect(copy({ ...other, ...long(200_000) })).rejects.toMatchObject({ code: 'record_too_long' })
+    await expect(copy({ ...other, ...long(longest) })).rejects.toMatchObject({ code: 'record_too_long' })
     // as it was written when nobody counted
     await updateFolder({ path_to_folder, admin_meta: long(300_000) })
     expect(await copy(other)).toBeTruthy()
     expect(await change({ name: 'A longer name', title: 'A longer title' })).toHaveProperty('$date_modified')
-    await expect(change(long(300_001))).rejects.toMatchObject({ code: 'record_too_long' })
+    await expect(change(long(300_002))).rejects.toMatchObject({ code: 'record_too_long' })
     expect(await change(long(250_000))).toHaveProperty('$location')
   }
 })

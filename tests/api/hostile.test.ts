@@ -112,7 +112,11 @@ it('a private folder opens by its public link only for what is published', async
   expect((await admin.get(`${project}/_public`)).status).toBe(200)
   expect((await stranger.get(`${publication}/_public`)).body).toMatchObject({ title, $files: [] })
   await admin.patch(project, { $public: true })
-  expect((await stranger.get(`${project}/_public`)).status).toBe(200)
+  expect((await stranger.get(`${project}/_public`)).body.code).toBe('folder_not_public')
+  const topic = await admin.post('chats/_create', { title: fresh('Staff'), $public: true, $contributors: [] })
+  expect((await stranger.get(`chats/${topic.body.new_folder_slug}/_public`)).body.code).toBe(
+    'folder_not_public',
+  )
 
   // the frames of a page that is being printed learn no token from its address
   const printed = await fetch(`${server.url}/+x?superadmintoken=secret`)

@@ -1,6 +1,7 @@
 import { CodedError } from '#common/errors.ts'
 import { lastSegment, ROOT } from '#common/paths.ts'
 import { heard_header, read_at_header } from '#common/notices.ts'
+import type { FolderRecord } from '#common/records.ts'
 import { dev } from '../../log/dev-log.ts'
 import { moment } from '../../notices.ts'
 import { may, mayOpen } from '../../rights/allow.ts'
@@ -62,8 +63,7 @@ export const getPublicFolder = action({
   async run(call) {
     const { path_to_folder } = call.place
     const folder = await store.getFolder({ path_to_folder })
-    if (folder.$public !== true && !(await opensWithoutBeingPublic(call)))
-      throw new CodedError('folder_not_public')
+    if (!(await isPublic(call, folder))) throw new CodedError('folder_not_public')
     try {
       const $files = await getFiles({ path_to_folder, embed_source: true })
       const [answer] = await shownTo(call.caller.person, [{ ...folder, $files }])
@@ -75,11 +75,15 @@ export const getPublicFolder = action({
   },
 })
 
-/** Publications are made to be shown by their link; other folders open as they do for everybody. */
-async function opensWithoutBeingPublic({ place, caller, request }: Call): Promise<boolean> {
+/** Publications are made to be shown by their link, also those of private projects. Nothing else that is private is. */
+async function isPublic(
+  { place, caller, request }: Call,
+  { $public, $status }: FolderRecord,
+): Promise<boolean> {
   if (checkSuperadminToken(request.query.superadmintoken)) return true
-  if (await hasGeneralPassword()) return false
-  return lastSegment(place.path_to_type) === 'publications' || mayOpen({ ...place, person: caller.person })
+  if ($public !== true && (await hasGeneralPassword())) return false
+  if ($status !== 'private' || lastSegment(place.path_to_type) === 'publications') return true
+  return may('contribute', { path_to_folder: place.path_to_folder, person: caller.person })
 }
 
 export const getFoldersBySlugs = action({

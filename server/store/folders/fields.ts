@@ -35,8 +35,11 @@ export async function cleanFields({
   return validateMeta({ fields, new_meta, context })
 }
 
-/** Every look at a list carries the records of all that is in it: accounts, spaces, the projects of a space. */
+/** In bytes. Every look at a list carries the records of all that is in it: accounts, spaces, the projects of a space. */
 const longest_record = 200_000
+
+/** Every page loads those of all people, and any visitor may add one. */
+const longest_profile = 20_000
 
 /** As long as a title, a date or a status may be. */
 const short_field = 1000
@@ -47,13 +50,21 @@ const short_field = 1000
  */
 export function demandShortRecord(path_to_type: ContentPath, meta: Fields, stored: Fields = {}) {
   if (path_to_type === ROOT || path_to_type.split('/').length > 3) return
-  if (lengthOf(meta) <= longest_record) return
+  const longest = isOpenToVisitors(path_to_type) ? longest_profile : longest_record
+  if (lengthOf(meta) <= longest) return
   const hasGrown = (name: string) => lengthOf(meta[name]) > Math.max(short_field, lengthOf(stored[name]))
   if (Object.keys(meta).some(hasGrown))
-    throw new CodedError('record_too_long', `The record of a folder in ${path_to_type} may hold 200 kB`)
+    throw new CodedError(
+      'record_too_long',
+      `The record of a folder in ${path_to_type} may hold ${longest} bytes`,
+    )
 }
 
-const lengthOf = (value: unknown) => JSON.stringify(value ?? null).length
+const lengthOf = (value: unknown) => Buffer.byteLength(JSON.stringify(value ?? null))
+
+/** Only accounts are made by anybody. */
+export const isOpenToVisitors = (path_to_type: ContentPath) =>
+  schemaItemOf(path_to_type).$can_be_created_by === 'everyone'
 
 /** Folders go to folders of their own kind: a project in its own publications would hold itself. */
 export function demandSameKind(path_to_type: ContentPath, path_to_destination_type: ContentPath) {

@@ -1,3 +1,4 @@
+import { stat } from 'node:fs/promises'
 import type { IncomingMessage } from 'node:http'
 import path from 'node:path'
 import { CodedError } from '#common/errors.ts'
@@ -13,17 +14,18 @@ import { inTurnOfType } from '../records/turns.ts'
 import { schemaItemOf, systemFields } from '../schema.ts'
 import { readEntryText, unpackEntry, withArchive, type ArchiveEntry } from '../transfer/unzip.ts'
 import { handleForm, MO } from '../transfer/upload-form.ts'
-import { cleanFields, demandShortRecord } from './fields.ts'
+import { cleanFields, demandShortRecord, isOpenToVisitors } from './fields.ts'
 import { followFolders } from './follow.ts'
 import { placeFolder, withFolderAside } from './place.ts'
 import { requestedSlug } from './slugs.ts'
 import { newFolderMeta } from './write.ts'
 
-/** As much as an upload may have: a few kilobytes can unfold into more than any disk holds. */
-const largest_folder = 10_000 * MO
+/** In megabytes: a class's year with all its films, and an account with its portrait, which any visitor may import. */
+const largest_folder = 50_000
+const largest_profile = 20
 
-/** Each is flushed to the disk by itself, while others wait to save something. */
-const most_entries = 100_000
+/** Photos and films hardly shrink, so that a folder is about as large as its archive; a trap is a thousand times. */
+const most_unfolded = 10
 
 const isMeta = ({ segments }: ArchiveEntry) => /(^|\.)meta\.txt$/i.test(segments?.at(-1) ?? '')
 
@@ -42,7 +44,12 @@ export async function importFolder({
   const { stay } = followFolders()
   const destination_full_folder_path = await createUniqueFolderInCache('import')
   try {
-    const form = await handleForm({ destination_full_folder_path, req }).catch((error) => {
+    const upload_max_file_size_in_mo = isOpenToVisitors(path_to_type) ? largest_profile : largest_folder
+    const form = await handleForm({
+      destination_full_folder_path,
+      req,
+      upload_max_file_size_in_mo,
+    }).catch((error) => {
       dev.error('Failed to handle form', error)
       throw error
     })
@@ -53,6 +60,12 @@ export async function importFolder({
       const name = top ?? path.parse(form.originalFilename).name
       const fields = { ...(await readMeta(meta)), ...user_additional_meta }
       return withFolderAside(path_to_type, async (aside) => {
+        const { size } = await stat(form.path_to_temp_file)
+        if (
+          sizeOf(entries) >
+          Math.min(upload_max_file_size_in_mo * MO, largest_profile * MO + most_unfolded * size)
+        )
+          throw new CodedError('imported_folder_not_valid', 'Imported folder would take too much room')
         await demandRoom(aside, sizeOf(entries))
         await unpack(entries, aside, top)
         const place = async (path_to_type: ContentPath) => {
@@ -82,10 +95,6 @@ function findFolder(entries: ArchiveEntry[]): { meta: ArchiveEntry; top?: string
   if (!meta) throw new CodedError('imported_folder_not_valid', 'Imported folder is missing meta.txt')
   if (entries.some((entry) => isMeta(entry) && entry.size > longest_body))
     throw new CodedError('imported_folder_not_valid', 'Imported folder holds a meta file that is too large')
-  if (entries.length > most_entries)
-    throw new CodedError('imported_folder_not_valid', `Imported folder holds more than ${most_entries} files`)
-  if (sizeOf(entries) > largest_folder)
-    throw new CodedError('imported_folder_not_valid', 'Imported folder would take more than 10 GB')
 
   const top = meta.segments!.length === 2 ? meta.segments![0] : undefined
   const holds_projects = entries.some(({ name, segments = [] }) => {

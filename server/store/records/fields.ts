@@ -14,6 +14,9 @@ type Declarations = Record<string, FieldDeclaration>
 const isName = (name: string) =>
   /^(email|contactmail_of_instance|(.+_)?(name|title)(_of_instance)?)$/.test(name)
 
+/** In bytes: a few lines. Menus, lists and addresses are made of them. */
+const longest_name = 1000
+
 const holdsRecord = (value: unknown): boolean =>
   Array.isArray(value)
     ? value.some(holdsRecord)
@@ -50,6 +53,8 @@ export function validateMeta({
   const kept: Fields = {}
   for (const [name, { type, required }] of Object.entries(declarations)) {
     const value = Object.hasOwn(new_meta, name) ? new_meta[name] : undefined
+    if (isName(name) && typeof value === 'string' && Buffer.byteLength(value) > longest_name)
+      throw new CodedError('record_too_long', `${name} may hold ${longest_name} bytes`)
     const is_removed = value === null && context === 'update' && !required
     if (is_removed || (value !== undefined && value !== null && accepts[type](value, name)))
       kept[name] = value

@@ -11,6 +11,9 @@ import { segmentsOfEntry } from '../paths.ts'
 const FILE_KIND = 0o170000
 const LINK = 0o120000
 
+/** Each is flushed to the disk by itself, while others wait to save something. */
+const most_entries = 100_000
+
 export interface ArchiveEntry {
   /** With slashes, as the archive has it; a directory's ends with one. */
   name: string
@@ -31,6 +34,8 @@ export async function withArchive<T>(
     refuseDamaged,
   )
   try {
+    if (archive.entryCount > most_entries)
+      throw new CodedError('imported_folder_not_valid', `The archive holds more than ${most_entries} files`)
     const entries: ArchiveEntry[] = []
     for await (const entry of archive.eachEntry()) {
       const name = nameOf(entry)
