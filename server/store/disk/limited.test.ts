@@ -17,7 +17,7 @@ async function order(run: ReturnType<typeof limited>, jobs: string[]) {
           await nextRound()
           running.splice(running.indexOf(name), 1)
         },
-        { line: name.slice(0, -1).split('/') },
+        { line: name.slice(0, -1) },
       ),
     ),
   )
@@ -29,11 +29,6 @@ test('a long line holds up no other, and every job gets its place', async () => 
   const first = await order(run, ['a1', 'a2', 'a3', 'a4', 'a5', 'b1', 'b2'])
   expect(first).toEqual({ begun: 'a1 a2 a3 b1 a4 b2 a5', most: 2 })
   expect(await order(run, ['c1', 'c2', 'c3'])).toEqual({ begun: 'c1 c2 c3', most: 2 })
-})
-
-test('many lines at one door hold up no other door', async () => {
-  const { begun } = await order(limited(1), ['x/a1', 'x/a2', 'x/b1', 'x/c1', 'x/d1', 'y/a1'])
-  expect(begun).toBe('x/a1 x/a2 y/a1 x/b1 x/c1 x/d1')
 })
 
 test('a line that may not take all places leaves one for the next', async () => {

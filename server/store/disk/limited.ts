@@ -1,35 +1,7 @@
 interface Wait {
   onWait?: () => void
-  /**
-   * Jobs of one line wait in turn, and lines take turns: a long one holds up no other. Lines may form lines again, as
-   * those of several accounts at one address do: the outermost is named first.
-   */
-  line?: string | string[]
-}
-
-interface Waiting {
-  starts: (() => void)[]
-  lines: Map<string, Waiting>
-}
-
-const nobody = (): Waiting => ({ starts: [], lines: new Map() })
-
-function queue(waiting: Waiting, [line, ...inner]: string[], start: () => void) {
-  if (line === undefined) return void waiting.starts.push(start)
-  if (!waiting.lines.has(line)) waiting.lines.set(line, nobody())
-  queue(waiting.lines.get(line)!, inner, start)
-}
-
-/** Takes whoever is next; their line goes to the end. */
-function next({ starts, lines }: Waiting, admits = (_line: string) => true): (() => void) | undefined {
-  if (starts.length > 0) return starts.shift()
-  for (const [line, waiting] of lines) {
-    if (!admits(line)) continue
-    const start = next(waiting)
-    lines.delete(line)
-    if (waiting.starts.length + waiting.lines.size > 0) lines.set(line, waiting)
-    return start
-  }
+  /** Jobs of one line wait in turn, and lines take turns: a long one holds up no other. */
+  line?: string
 }
 
 /**
@@ -37,7 +9,7 @@ function next({ starts, lines }: Waiting, admits = (_line: string) => true): (()
  * told so by `onWait`.
  */
 export function limited(places: number, places_a_line = places) {
-  const waiting = nobody()
+  const waiting = new Map<string, (() => void)[]>()
   const running = new Map<string, number>()
   let taken = 0
 
@@ -50,24 +22,34 @@ export function limited(places: number, places_a_line = places) {
     else running.delete(line)
   }
 
+  /** Starts whoever is next; their line goes to the end. */
+  function startNext() {
+    for (const [line, starts] of waiting) {
+      if (!admits(line)) continue
+      waiting.delete(line)
+      const start = starts.shift()!
+      if (starts.length > 0) waiting.set(line, starts)
+      return start()
+    }
+  }
+
   return async function run<Result>(job: () => Promise<Result>, { onWait, line = '' }: Wait = {}) {
-    const lines = [line].flat()
-    const outermost = lines[0]!
-    if (admits(outermost)) take(outermost, 1)
+    if (admits(line)) take(line, 1)
     else {
       onWait?.()
-      await new Promise<void>((start) =>
-        queue(waiting, lines, () => {
-          take(outermost, 1)
+      await new Promise<void>((start) => {
+        if (!waiting.has(line)) waiting.set(line, [])
+        waiting.get(line)!.push(() => {
+          take(line, 1)
           start()
-        }),
-      )
+        })
+      })
     }
     try {
       return await job()
     } finally {
-      take(outermost, -1)
-      next(waiting, admits)?.()
+      take(line, -1)
+      startNext()
     }
   }
 }
