@@ -77,7 +77,7 @@ describe('tokens', () => {
     vi.advanceTimersByTime(30 * 24 * 60 * minute - 61 * minute)
     expect(problem(token)).toBeUndefined()
     vi.advanceTimersByTime(minute)
-    expect(await tokens.removeObsoleteTokens()).toBe(1)
+    expect(await tokens.removeObsoleteTokens()).toBe(2)
     expect(await stored()).toEqual({})
   })
 

@@ -109,11 +109,7 @@ export function checkTokenValidity({ token, token_path, purpose }: Claim) {
   if (!record) throw new CodedError('token_does_not_exist')
   if (record.token_path !== token_path) throw new CodedError('token_path_mismatch')
   if (purpose && purposeOf(record) !== purpose) throw new CodedError('token_purpose_mismatch')
-  if (hasExpired(record)) {
-    tokens.delete(digestOf(token))
-    saveSoon()
-    throw new CodedError('token_expired')
-  }
+  if (hasExpired(record)) throw new CodedError('token_expired')
 }
 
 /**

@@ -141,6 +141,7 @@ it('a chat message is its author’s', async () => {
   for (const file of [bens, `${chat}/${note.body.meta_filename}`, `${chat}/${copied.body.meta_filename}`])
     expect((await ana.get(file)).body.$authors, file).toEqual(['authors/ben'])
 
+  expect((await ben.upload('chats/_import', 'topic.zip', 'PK')).status).toBe(403)
   expect((await ben.patch(anas, { $content: 'changed' })).status).toBe(403)
   expect((await ben.delete(anas)).status).toBe(403)
   expect(

@@ -49,6 +49,8 @@ export const importFolder = action({
   about: named('path_to_type'),
   failure: ({ place }) => `Failed to import folder into ${place.path_to_type}`,
   async run({ place: { path_to_type }, caller, request }) {
+    // whoever packs an archive could sign what others never said
+    if (path_to_type === 'chats') throw new Refusal(403, 'not_allowed', 'Topics are not imported')
     const path_to_new_folder = await store.importFolder({
       path_to_type,
       req: request,
