@@ -33,7 +33,10 @@ export async function main2() {
     // whoever closes the window during the start wants no other one
     if (isEnding()) return
     if (isForPeople(error)) console.error(`\n${error.message}\n`)
-    else journal.crash(error, 'unhandledRejection')
+    else {
+      if (isOfDisk(error)) console.error(`\n${otherDisk(error)}\n`)
+      journal.crash(error, 'unhandledRejection')
+    }
     process.exit(1)
   }
 }
@@ -41,6 +44,12 @@ export async function main2() {
 /** They say themselves what to do. */
 const isForPeople = (error: unknown): error is CodedError =>
   ['content_incomplete', 'content_unwritable', 'settings_unusable'].includes(codeOf(error))
+
+const isOfDisk = (error: unknown): error is NodeJS.ErrnoException =>
+  error instanceof Error && 'path' in error && 'syscall' in error
+
+const otherDisk = ({ message }: Error) =>
+  `Tresk can't start, since a disk refused something: ${message}\nIf that is a network drive, an encrypted one or a RAM disk, write the path of a folder on another disk as "contentPath" into settings.json, then start again.`
 
 async function start() {
   const { settings, shell, appInfos } = runtime
@@ -77,8 +86,6 @@ async function start() {
     await shell?.showBox({ title: 'Failed to start the application', text, button: 'OK' })
     throw error
   }
-  // from now on the start script starts it again after a crash
-  process.send?.({ listens: true })
   for (const folder of [runtime.pathToUserContent, ...(shell ? [shell.folder] : [])]) {
     onExit('note of our address', () => removeNote(folder))
     await noteAddress(folder)
@@ -89,6 +96,8 @@ async function start() {
     dev.log('Opening', appInfos.homeURL)
     await window.loadURL(appInfos.homeURL)
   }
+  // from now on the start script starts it again after a crash
+  process.send?.({ listens: true })
 }
 
 /** Somebody serves this content already: whoever starts a second server there is led to the first. */

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto'
-import { readFile, realpath, writeFile } from 'node:fs/promises'
+import { realpathSync } from 'node:fs'
+import { readFile, writeFile } from 'node:fs/promises'
 import http from 'node:http'
 import https from 'node:https'
 import path from 'node:path'
@@ -19,7 +20,10 @@ export const own_mark = randomUUID()
 interface Note {
   address: string
   mark: string
-  /** A backup brings the note along: it doesn't speak of the copy. */
+  /**
+   * A backup brings the note along: it doesn't speak of the copy. The system's own `realpath` fails on some school
+   * drives, encrypted drives and RAM disks.
+   */
   folder: string
 }
 
@@ -27,7 +31,7 @@ interface Note {
 export async function findNeighbour(folder: string): Promise<string | undefined> {
   try {
     const { address, mark, folder: served } = JSON.parse(await readFile(noteIn(folder), 'utf8')) as Note
-    if (served !== (await realpath(folder))) return
+    if (served !== realpathSync(folder)) return
     return (await ask(address + mark_address)) === mark ? address : undefined
   } catch {
     return
@@ -35,7 +39,7 @@ export async function findNeighbour(folder: string): Promise<string | undefined>
 }
 
 export async function noteAddress(folder: string) {
-  const note: Note = { address: runtime.appInfos.homeURL, mark: own_mark, folder: await realpath(folder) }
+  const note: Note = { address: runtime.appInfos.homeURL, mark: own_mark, folder: realpathSync(folder) }
   await patiently(() => writeFile(noteIn(folder), JSON.stringify(note)))
 }
 

@@ -1,5 +1,6 @@
+import { realpathSync } from 'node:fs'
 import { mkdir, readdir, readFile, rename, rm, symlink, writeFile } from 'node:fs/promises'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import type { Fields } from '#common/records.ts'
 import { runtime } from '../runtime.ts'
 import { importFile } from './file.ts'
@@ -163,6 +164,14 @@ test('where the disk takes other names for the same, a folder still has one', as
   await expect(getFolder({ path_to_folder: 'spaces/OURS' })).rejects.toMatchObject({ code: 'ENOENT' })
   for (const slug of ['ours', 'on-another-disk'])
     expect(await getFolder({ path_to_folder: `spaces/${slug}` })).toMatchObject({ title: 'Ours' })
+
+  // as on some RAM disks and school drives
+  vi.spyOn(realpathSync, 'native').mockImplementation(() => {
+    throw Object.assign(new Error('realpath'), { code: 'EISDIR' })
+  })
+  await rm(getPathToUserContent('spaces'))
+  await rename(getPathToUserContent('SPACES'), getPathToUserContent('spaces'))
+  expect(await getFolder({ path_to_folder: 'spaces/ours' })).toMatchObject({ title: 'Ours' })
 })
 
 test('numbered types never give a number twice', async () => {

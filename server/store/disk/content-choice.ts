@@ -1,4 +1,5 @@
-import { readdir, realpath, stat } from 'node:fs/promises'
+import { realpathSync } from 'node:fs'
+import { readdir, stat } from 'node:fs/promises'
 import path from 'node:path'
 import { CodedError } from '#common/errors.ts'
 import { runtime } from '../../runtime.ts'
@@ -12,12 +13,13 @@ import { testWriteFileInFolder } from './write-probe.ts'
  */
 export async function demandContentFolder(chosen: unknown): Promise<string> {
   if (typeof chosen !== 'string' || !path.isAbsolute(chosen)) throw new CodedError('invalid_path')
-  const folder = await realpath(chosen).catch(() => undefined)
-  if (!folder || !(await stat(folder)).isDirectory()) throw new CodedError('storage_folder_is_missing')
+  const found = await stat(chosen).catch(() => undefined)
+  if (!found?.isDirectory()) throw new CodedError('storage_folder_is_missing')
+  const folder = realpathSync(chosen)
 
-  const content = await realpath(runtime.pathToUserContent)
+  const content = realpathSync(runtime.pathToUserContent)
   if (folder === content) return folder
-  const others = [await realpath(runtime.appRoot), content]
+  const others = [realpathSync(runtime.appRoot), content]
   if (others.some((other) => holds(other, folder) || holds(folder, other)))
     throw new CodedError('storage_folder_is_in_use')
 
