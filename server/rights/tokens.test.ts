@@ -1,4 +1,4 @@
-import { mkdir, readFile, rm, rmdir, writeFile } from 'node:fs/promises'
+import { mkdir, readFile, rename, rm, rmdir, writeFile } from 'node:fs/promises'
 import path from 'node:path'
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { codeOf } from '#common/errors.ts'
@@ -26,6 +26,11 @@ function problem(token: string, token_path = ana, purpose: 'auth' | 'password_re
 let cleanUp: () => Promise<void>
 beforeEach(async () => {
   cleanUp = await makeTestContent()
+  // the clock has been right for long
+  await writeFile(
+    path.join(runtime.pathToUserContent, '.bin-purge.json'),
+    JSON.stringify({ seen: Date.now() }),
+  )
   await tokens.init()
 })
 afterEach(async () => {
@@ -74,11 +79,40 @@ describe('tokens', () => {
     const [token, reset] = [login(), resetToken()]
     vi.advanceTimersByTime(61 * minute)
     expect(problem(reset, ana, 'password_reset')).toBe('token_expired')
+    expect(problem(token)).toBeUndefined()
     vi.advanceTimersByTime(30 * 24 * 60 * minute - 61 * minute)
     expect(problem(token)).toBeUndefined()
     vi.advanceTimersByTime(minute)
     expect(await tokens.removeObsoleteTokens()).toBe(2)
     expect(await stored()).toEqual({})
+  })
+
+  it('outlive a clock that is months ahead, except those of mails', async () => {
+    vi.useFakeTimers({ toFake: ['Date'] })
+    const [token, reset] = [login(), resetToken()]
+    vi.advanceTimersByTime(70 * 24 * 60 * minute)
+    expect(problem(reset, ana, 'password_reset')).toBe('token_expired')
+    await tokens.removeObsoleteTokens()
+    expect(problem(token)).toBeUndefined()
+    await tokens.updateTokensFile()
+    await tokens.init()
+    expect(problem(token)).toBeUndefined()
+  })
+
+  it('stop the start when their file is out of reach, and are still there afterwards', async () => {
+    login()
+    await tokens.updateTokensFile()
+    const kept = `${file()}.kept`
+    const cloud = path.join(runtime.pathToUserContent, '.tokens.json.icloud')
+    await rename(file(), kept)
+    for (const inTheWay of [() => mkdir(file()), () => writeFile(cloud, '')]) {
+      await inTheWay()
+      await expect(tokens.init()).rejects.toMatchObject({ code: 'content_incomplete' })
+      await Promise.all([file(), cloud].map((place) => rm(place, { recursive: true, force: true })))
+    }
+    await rename(kept, file())
+    await tokens.init()
+    expect(Object.keys(await stored())).toHaveLength(1)
   })
 
   it('end with a new password, except the one that set it', async () => {

@@ -1,7 +1,6 @@
 import { randomBytes } from 'node:crypto'
-import { readFile } from 'node:fs/promises'
 import path from 'node:path'
-import { codeOf, CodedError } from '#common/errors.ts'
+import { CodedError } from '#common/errors.ts'
 import { inTurn } from '#common/in-turn.ts'
 import { isAccount } from '#common/paths.ts'
 import type { ContentPath } from '#common/records.ts'
@@ -9,7 +8,8 @@ import { dev } from '../log/dev-log.ts'
 import { notices } from '../notices.ts'
 import { runtime } from '../runtime.ts'
 import { writeWhole } from '../store/disk/aside.ts'
-import { patiently } from '../store/disk/patience.ts'
+import { readOfRoot } from '../store/disk/content-folder.ts'
+import { isClockTrusted, noteDate } from '../store/disk/purge-clock.ts'
 import { digest_mark, digestOf, sameSecret } from './secrets.ts'
 
 type Purpose = 'auth' | 'password_reset'
@@ -39,6 +39,7 @@ let superadmin_token = ''
 /** Reads the tokens of the content folder and keeps them free of expired ones. */
 export async function init() {
   try {
+    await noteDate()
     file = path.join(runtime.pathToUserContent, 'tokens.json')
     await load(file)
     clearInterval(clean_up)
@@ -52,14 +53,9 @@ export async function init() {
 }
 
 async function load(full_path: string) {
+  const text = await readOfRoot(runtime.pathToUserContent, path.basename(full_path))
   tokens.clear()
-  let text: string
-  try {
-    text = await patiently(() => readFile(full_path, 'utf8'))
-  } catch (error) {
-    if (codeOf(error) === 'ENOENT') await updateTokensFile()
-    return
-  }
+  if (!text) return updateTokensFile()
   let changed = false
   for (const [key, record] of Object.entries(parse(text, full_path))) {
     const digested = key.startsWith(digest_mark)
@@ -181,9 +177,10 @@ function saveSoon() {
 
 const purposeOf = (record: TokenRecord): Purpose => record.purpose ?? 'auth'
 
+/** Links of mails end by the clock, whatever it shows. */
 function hasExpired({ issued, expires_in_minutes }: TokenRecord, now = Date.now()) {
   const lifetime = expires_in_minutes || (runtime.settings.tokenIsValidForXDays || 60) * day_in_minutes
-  return (now - issued) / 60_000 > lifetime
+  return (expires_in_minutes !== undefined || isClockTrusted()) && (now - issued) / 60_000 > lifetime
 }
 
 const drawToken = () => randomBytes(32).toString('hex')

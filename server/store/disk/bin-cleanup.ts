@@ -12,7 +12,7 @@ import { mediaMaker } from '../media-maker.ts'
 import { mayBeSecondMeta } from '../meta-file.ts'
 import { binName } from '../schema.ts'
 import { isAside } from './aside.ts'
-import { isClockTrusted } from './purge-clock.ts'
+import { isClockTrusted, noteDate } from './purge-clock.ts'
 import { removedMedia } from './removed.ts'
 import { removeTree } from './tree.ts'
 
@@ -25,7 +25,10 @@ async function init() {
   await cleanup()
 }
 
-const cleanup = async () => cleanupBins({ keeps_bins: !(await isClockTrusted()) })
+async function cleanup() {
+  await noteDate()
+  await cleanupBins({ keeps_bins: !isClockTrusted() })
+}
 
 function stopCleanupInterval() {
   clearInterval(timer)

@@ -32,16 +32,16 @@ export async function copyAndRenameUserFolder(
 
 /** Refuses a place whose `meta.txt` is missing or empty, as long as it holds work: it would be covered by a new one. */
 async function demandWhole(folder: string, default_content: string) {
-  if ((await readRootMeta(folder)).trim()) return
+  if ((await readOfRoot(folder, FOLDER_META)).trim()) return
   const work = await findWork(folder, default_content)
   if (!work) return
   throw incomplete(folder, `There is work in it (${work}), but its "${FOLDER_META}" is missing or empty.`)
 }
 
-const incomplete = (folder: string, reason: string) =>
+const incomplete = (folder: string, reason: string, name = FOLDER_META) =>
   new CodedError(
     'content_incomplete',
-    `The content folder isn't all there: ${folder}\n${reason} Nothing was changed.\nIf iCloud, OneDrive or another program keeps this folder, let it bring all files to this device and start tresk again. Otherwise take "${FOLDER_META}" from a backup.`,
+    `The content folder isn't all there: ${folder}\n${reason} Nothing was changed.\nIf iCloud, OneDrive or another program keeps this folder, let it bring all files to this device and start tresk again. Otherwise take "${name}" from a backup.`,
   )
 
 async function writableFolder(contentPath: string): Promise<string> {
@@ -85,7 +85,7 @@ function unwritable(folder: string, error: unknown) {
 }
 
 export async function contentFolderIsValid(folder: string): Promise<boolean> {
-  const text = await readRootMeta(folder)
+  const text = await readOfRoot(folder, FOLDER_META)
   try {
     return parseMeta(text).tresk_version === '10'
   } catch (error) {
@@ -94,13 +94,15 @@ export async function contentFolderIsValid(folder: string): Promise<boolean> {
   }
 }
 
-/** Nothing when there is none. */
-async function readRootMeta(folder: string): Promise<string> {
+/** Nothing when there is none. What is only out of reach stops the start, or a new one would take its place. */
+export async function readOfRoot(folder: string, name: string): Promise<string> {
   try {
-    return await patiently(() => readFile(path.join(folder, FOLDER_META), 'utf8'))
+    return await patiently(() => readFile(path.join(folder, name), 'utf8'))
   } catch (error) {
-    if (['ENOENT', 'ENOTDIR'].includes(codeOf(error))) return ''
-    throw incomplete(folder, `Its "${FOLDER_META}" can't be read (${codeOf(error)}).`)
+    const code = codeOf(error)
+    const is_elsewhere = existsSync(path.join(folder, `.${name}.icloud`))
+    if (['ENOENT', 'ENOTDIR'].includes(code) && !is_elsewhere) return ''
+    throw incomplete(folder, `Its "${name}" can't be read (${code}).`, name)
   }
 }
 
