@@ -3,6 +3,7 @@ export const errorCodes = [
   'address_leads_to_page',
   'address_refused',
   'batch_too_large',
+  'cant_be_read_now',
   'changed_meanwhile',
   'destination_folder_not_open_to_user_contribution',
   'failed_to_regenerate_thumbs',

@@ -62,6 +62,8 @@ export interface SystemFields extends RightsFields {
   $password?: string
   $can_be_remixed?: boolean
   $is_remix_of?: ContentPath
+  /** It is there, but another program holds it: nothing else is known of it for now. */
+  $is_out_of_reach?: true
   $list_of_remixes?: ContentPath[]
 }
 

@@ -3,6 +3,7 @@ import { parse, stringify } from 'smol-toml'
 import { CodedError } from '#common/errors.ts'
 import type { ContentPath, Fields } from '#common/records.ts'
 import { writeWhole } from './disk/aside.ts'
+import { reading } from './disk/out-of-reach.ts'
 import { demandOwnName } from './disk/own-name.ts'
 import { readSmallText } from './disk/slices.ts'
 import { getPathToUserContent } from './paths.ts'
@@ -35,9 +36,11 @@ export async function readMetaAt(full_path: string): Promise<Fields> {
 }
 
 export async function readMetaText(full_path: string): Promise<string> {
-  if (statSync(full_path).size > LARGEST_META) throw tooLarge()
-  demandOwnName(full_path)
-  return readSmallText(full_path)
+  return reading(() => {
+    if (statSync(full_path).size > LARGEST_META) throw tooLarge()
+    demandOwnName(full_path)
+    return readSmallText(full_path)
+  })
 }
 
 const tooLarge = () => new CodedError('meta_too_large', 'A meta file of more than 16 MB is not read')

@@ -7,6 +7,7 @@ import { mayOpen, reasonFor, type Right } from '../../rights/allow.ts'
 import { demandInstancePassword } from '../../rights/instance-passwords.ts'
 import { demandOpenTopic, demandOwnMessage } from '../../rights/messages.ts'
 import { Refusal } from '../../rights/refusal.ts'
+import { isOutOfReach } from '../../store/disk/out-of-reach.ts'
 import { readFolderMeta } from '../../store/folders/read.ts'
 import { refusalOf } from './moved.ts'
 import type { Call, Check } from './router.ts'
@@ -37,10 +38,16 @@ export const instanceAdmin: Check = async ({ caller: { person } }) => {
   if (!allowed) throw new Refusal(403, 'token_not_allowed_must_admin', 'Token not allowed')
 }
 
+/** What another program holds is still there. */
+function demandInReach(error: unknown) {
+  if (isOutOfReach(error)) throw new Refusal(503, 'cant_be_read_now', String(error))
+}
+
 /** Private folders, and the lists of what is in them, open only for those who may contribute. */
 export const notPrivate: Check = async (call: Call) => {
   const { path_to_folder, path_to_type } = call.place
   const opens = await mayOpen({ path_to_folder, path_to_type, person: call.caller.person }).catch((error) => {
+    demandInReach(error)
     dev.logverbose(error)
     return undefined
   })
@@ -60,7 +67,8 @@ export const account: Check = async ({ place: { path_to_folder } }) => {
 }
 
 export const exists: Check = async ({ place: { path_to_folder } }) => {
-  await readFolderMeta(path_to_folder).catch(() => {
+  await readFolderMeta(path_to_folder).catch((error) => {
+    demandInReach(error)
     throw new Refusal(404, 'not_found', `No folder ${path_to_folder}`)
   })
 }

@@ -1,5 +1,6 @@
 import { readFileSync } from 'node:fs'
 import { setImmediate as nextRound } from 'node:timers/promises'
+import { reading } from './out-of-reach.ts'
 import { patiently } from './patience.ts'
 
 const SLICE_MS = 20
@@ -15,7 +16,7 @@ export async function giveWay(): Promise<void> {
 /** Reads a small text at once: for hundreds of them that is far quicker than the thread pool, one by one. */
 export async function readSmallText(full_path: string): Promise<string> {
   await giveWay()
-  return patiently(() => readFileSync(full_path, 'utf8'), ['EBUSY'])
+  return reading(() => patiently(() => readFileSync(full_path, 'utf8'), ['EBUSY']))
 }
 
 /**

@@ -1,8 +1,9 @@
 import { readdir } from 'node:fs/promises'
-import { isChat, joinPath, parentPath } from '#common/paths.ts'
+import { isChat, joinPath, lastSegment, parentPath } from '#common/paths.ts'
 import type { ContentPath, FileInfos, FileRecord, Thumbs } from '#common/records.ts'
 import { dev } from '../../log/dev-log.ts'
 import { notices } from '../../notices.ts'
+import { isOutOfReach, reading } from '../disk/out-of-reach.ts'
 import { sideBySide } from '../disk/slices.ts'
 import type { Followed } from '../folders/follow.ts'
 import { mediaMaker, type Media } from '../media-maker.ts'
@@ -58,7 +59,7 @@ interface Listed {
   embed_source?: boolean
 }
 
-/** The records of a folder's files in the order of their names; one that can't be read is left out. */
+/** The records of a folder's files in the order of their names; a damaged one is left out. */
 export async function getFiles(listed: Listed): Promise<FileRecord[]> {
   return addTexts(await getRecords(listed))
 }
@@ -80,7 +81,15 @@ export function getRecords({ path_to_folder, embed_source = false }: Listed): Pr
   )
 }
 
-async function eachFile<File>(
+/** Keeps the place of a file in its list. */
+const outOfReach = (path_to_meta: ContentPath): FileRecord => ({
+  $path: path_to_meta,
+  $type: 'other',
+  $media_filename: lastSegment(path_to_meta).replace(/\.meta\.txt$/, ''),
+  $is_out_of_reach: true,
+})
+
+async function eachFile<File extends Readonly<FileRecord>>(
   path_to_folder: ContentPath,
   read: (path_to_meta: ContentPath) => Promise<File>,
 ) {
@@ -89,6 +98,7 @@ async function eachFile<File>(
     try {
       return await read(joinPath(path_to_folder, name))
     } catch (error) {
+      if (isOutOfReach(error)) return outOfReach(joinPath(path_to_folder, name)) as File
       dev.error(`Failed to get file ${name}`, error)
       return undefined
     }
@@ -102,12 +112,13 @@ export async function getFilesCount({ path_to_folder }: { path_to_folder: Conten
 
 export async function getMetasInFolder(path_to_folder: ContentPath): Promise<string[]> {
   try {
-    const entries = await readdir(getPathToFolder(path_to_folder), { withFileTypes: true })
+    const entries = await reading(() => readdir(getPathToFolder(path_to_folder), { withFileTypes: true }))
     return entries
       .filter((entry) => !entry.isDirectory() && isMetaFilename(entry.name))
       .map((entry) => entry.name)
       .sort()
-  } catch {
+  } catch (error) {
+    if (isOutOfReach(error)) throw error
     return []
   }
 }

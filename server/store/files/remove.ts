@@ -9,6 +9,7 @@ import type { ContentPath, FileRecord } from '#common/records.ts'
 import { inBackground } from '../../log/background.ts'
 import { dev } from '../../log/dev-log.ts'
 import { linkOrCopy } from '../disk/aside.ts'
+import { isOutOfReach } from '../disk/out-of-reach.ts'
 import { patiently, rename, rm, rmWhile } from '../disk/patience.ts'
 import { areNeeded, isRemoved, markOf } from '../disk/removed.ts'
 import { readFolderMeta } from '../folders/read.ts'
@@ -171,6 +172,9 @@ async function isShown(
 async function mediaOf(path_to_meta: ContentPath, sought: string): Promise<unknown> {
   const known = cache.kept<FileRecord>(path_to_meta)
   if (known) return known.$media_filename
-  const text = await readMetaText(getPathToMeta(path_to_meta)).catch(() => '')
+  const text = await readMetaText(getPathToMeta(path_to_meta)).catch((error) => {
+    if (isOutOfReach(error)) throw error
+    return ''
+  })
   return text.includes(sought) ? parseMeta(text).$media_filename : undefined
 }

@@ -1,4 +1,4 @@
-import { access, readFile, stat } from 'node:fs/promises'
+import { access, stat } from 'node:fs/promises'
 import { CodedError } from '#common/errors.ts'
 import { parentPath } from '#common/paths.ts'
 import type { ContentPath, Fields, FileRecord } from '#common/records.ts'
@@ -6,6 +6,7 @@ import { dev } from '../../log/dev-log.ts'
 import { runtime } from '../../runtime.ts'
 import { writeWhole } from '../disk/aside.ts'
 import { isRemoved } from '../disk/removed.ts'
+import { readSmallText } from '../disk/slices.ts'
 import { storeContent } from '../meta-file.ts'
 import { getPathToMedia, getPathToMeta } from '../paths.ts'
 import { changedFields, protectPassword, validateMeta } from '../records/fields.ts'
@@ -89,7 +90,7 @@ async function updateTextContent({
   // a film read as a text would take all the memory
   if (typeByExtension(media_filename) !== 'text') throw new Error('This media is no text')
   if ((await stat(full_path)).size > LONGEST_CONTENT) throw new Error('This text is too long to be edited')
-  if ((await readFile(full_path, 'utf8')) === $content) return
+  if ((await readSmallText(full_path)) === $content) return
   if (runtime.settings.versioning === true) await archiveVersion({ path_to_folder, media_filename })
   await writeWhole(full_path, $content)
 }

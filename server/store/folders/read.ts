@@ -8,6 +8,7 @@ import { inBackground } from '../../log/background.ts'
 import { dev } from '../../log/dev-log.ts'
 import { notices } from '../../notices.ts'
 import { getFolderSize } from '../disk/folder-size.ts'
+import { isOutOfReach, reading } from '../disk/out-of-reach.ts'
 import { sideBySide } from '../disk/slices.ts'
 import { latePictures, picturesNow } from '../files/late-pictures.ts'
 import { getRecord, getRecords } from '../files/read.ts'
@@ -45,7 +46,7 @@ export async function getFolder({
 
 const folderAt = (path: ContentPath) => ({ key: folderKey(path), fromDisk: () => readFolderRecord(path) })
 
-/** The folders of a type in the order of their directory; one that can't be read is left out. */
+/** The folders of a type in the order of their directory; a damaged one is left out. */
 export function getFolders({ path_to_type }: { path_to_type: ContentPath }): Promise<FolderRecord[]> {
   dev.logfunction({ path_to_type })
   return eachFolder(path_to_type, (path_to_folder) => getFolder({ path_to_folder }))
@@ -55,12 +56,17 @@ export function getFolders({ path_to_type }: { path_to_type: ContentPath }): Pro
 export const lookAtFolders = (path_to_type: ContentPath): Promise<Readonly<FolderRecord>[]> =>
   eachFolder(path_to_type, (path) => cache.look(folderAt(path)))
 
-async function eachFolder<Folder>(path_to_type: ContentPath, read: (path: ContentPath) => Promise<Folder>) {
+async function eachFolder<Folder extends Readonly<FolderRecord>>(
+  path_to_type: ContentPath,
+  read: (path: ContentPath) => Promise<Folder>,
+) {
   const slugs = await getFolderSlugs(path_to_type)
   const folders = await sideBySide(slugs, async (slug) => {
     try {
       return await read(joinPath(path_to_type, slug))
     } catch (error) {
+      if (isOutOfReach(error))
+        return { $path: joinPath(path_to_type, slug), $is_out_of_reach: true } as FolderRecord as Folder
       dev.error('Failed to get folder', slug, error)
       return undefined
     }
@@ -110,10 +116,10 @@ export async function getFoldersCount({ path_to_folder }: { path_to_folder: Cont
 /** The names of a type's visible folders; none when the type has no directory yet. */
 export async function getFolderSlugs(path_to_type: ContentPath): Promise<string[]> {
   try {
-    const entries = await readdir(getPathToType(path_to_type), { withFileTypes: true })
+    const entries = await reading(() => readdir(getPathToType(path_to_type), { withFileTypes: true }))
     return entries.filter((entry) => entry.isDirectory() && isFolderSlug(entry.name)).map(({ name }) => name)
   } catch (error) {
-    if (codeOf(error) === 'no_schema_for_folder') throw error
+    if (codeOf(error) === 'no_schema_for_folder' || isOutOfReach(error)) throw error
     dev.logverbose('No dir or folder found', path_to_type)
     return []
   }

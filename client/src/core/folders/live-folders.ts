@@ -75,6 +75,13 @@ function useLive<Found extends object>(path: Path, read: (path: ContentPath) => 
   const tryAgain = () => failure.value && attempt.value++
   onHub('socketio.connect', tryAgain)
 
+  // What a program holds on the server comes back by itself.
+  watch([failure, attempt], ([code], _before, onCleanup) => {
+    if (code !== 'cant_be_read_now') return
+    const wait = setTimeout(tryAgain, 10_000)
+    onCleanup(() => clearTimeout(wait))
+  })
+
   // Somebody may be let in, or the folder restored: the lists in which it stands tell of that.
   watch(failure, (code, _before, onCleanup) => {
     if (!code) return

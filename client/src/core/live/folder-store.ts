@@ -4,6 +4,7 @@ import type { ContentPath, Fields, FileRecord, FolderRecord } from '#common/reco
 import { codeOf, type ErrorCode, type ErrorRecord } from '#common/errors.ts'
 import { folderAbove, isWithin, parentPath, ROOT } from '#common/paths.ts'
 import type { Hub } from '../hub.ts'
+import { t } from '../i18n/index.ts'
 import { isMissing } from '../telling/missing.ts'
 import { root } from '../root.ts'
 import { toast } from '../telling/toasts.ts'
@@ -28,6 +29,16 @@ export interface Answer {
 }
 
 const GOOD_WITHOUT_ROOM = 2000
+
+/** Says of records that can't be read at the moment why there is nothing else to see. Tells whether there are any. */
+function nameOutOfReach(answer: Entry): boolean {
+  const folders = [answer].flat()
+  const held = [...folders, ...folders.flatMap(({ $files }) => $files ?? [])].filter(
+    ({ $is_out_of_reach }) => $is_out_of_reach,
+  )
+  for (const record of held) record.title = record.caption = t('cant_be_read_now')
+  return held.length > 0
+}
 
 /**
  * The client's copies of the folders and lists that it shows, by content path. Notices and refetches change them
@@ -100,6 +111,8 @@ export function createFolderStore({
         }
         joined ||= hasHeardSince(key, read_at)
         if (!answer || typeof answer !== 'object') throw { code: 'unknown_error' }
+        // what a program holds on the server comes back by itself
+        if (nameOutOfReach(answer as Entry)) setTimeout(() => refresh(key).catch(() => {}), 10_000)
         const replaced = fetches.get(key) !== current
         if (replaced && key in store) return store[key]!
         keep(key, answer as Entry)

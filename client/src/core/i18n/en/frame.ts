@@ -32,6 +32,9 @@ export const frame = {
   part_is_missing: 'A part of the program is missing here. Load the page again to go on.',
   is_gone: 'This is no longer here.',
   task_has_failed: 'This could not be finished. Please try again.',
+  cant_be_read_now: "This can't be read at the moment. It comes back by itself.",
+  is_open_elsewhere:
+    'A program on the computer where tresk runs has this open. Close it there, then try again.',
   disk_is_full: 'There is no room left on the server. Somebody who looks after it has to make some.',
   waits_its_turn: 'Waiting for its turn',
   task_was_lost: 'The server was started again meanwhile, and this work was lost. Please begin it once more.',

@@ -36,6 +36,9 @@ export const frame: Record<keyof typeof en, string> = {
   part_is_missing: 'Il manque ici une partie du programme. Rechargez la page pour continuer.',
   is_gone: 'Ceci n’existe plus.',
   task_has_failed: 'Ce travail n’a pas pu être terminé. Vous pouvez réessayer.',
+  cant_be_read_now: 'Ceci ne peut pas être lu pour le moment. Cela reviendra tout seul.',
+  is_open_elsewhere:
+    'Un programme a ceci ouvert sur l’ordinateur où tourne tresk. Fermez-le là-bas, puis réessayez.',
   disk_is_full: 'Il n’y a plus de place sur le serveur. La personne qui s’en occupe doit en libérer.',
   waits_its_turn: 'Attend son tour',
   task_was_lost: 'Le serveur a redémarré entre-temps et ce travail a été perdu. Vous pouvez le relancer.',

@@ -34,6 +34,9 @@ export const frame: Partial<Record<keyof typeof en, string>> = {
   part_is_missing: 'Qui manca una parte del programma. Ricarica la pagina per continuare.',
   is_gone: 'Questo non c’è più.',
   task_has_failed: 'Non è stato possibile terminare il lavoro. Puoi riprovare.',
+  cant_be_read_now: 'Questo non si può leggere al momento. Tornerà da solo.',
+  is_open_elsewhere:
+    'Un programma ha questo aperto sul computer su cui gira tresk. Chiudilo lì, poi riprova.',
   disk_is_full: 'Non c’è più spazio sul server. Chi se ne occupa deve liberarne un po’.',
   waits_its_turn: 'Aspetta il suo turno',
   task_was_lost:

@@ -1,0 +1,39 @@
+import { expect, test, vi } from 'vitest'
+import { getFiles, importFile, removeFile } from './file.ts'
+import { createFolder, getFolder, getFolders } from './folder.ts'
+import { getPathToUserContent } from './paths.ts'
+import { upload } from './testing/content.ts'
+import { useTestContent } from './testing/setup.ts'
+
+/** What a sync program has taken away for a while: it is listed, but can't be read. */
+const away = vi.hoisted(() => new Set<string>())
+vi.mock('node:fs', async (load) => {
+  const fs = await load<typeof import('node:fs')>()
+  const readFileSync = ((full_path: string, options: 'utf8') => {
+    if (away.has(full_path)) throw Object.assign(new Error('Away'), { code: 'EIO' })
+    return fs.readFileSync(full_path, options)
+  }) as unknown as typeof fs.readFileSync
+  return { ...fs, default: { ...fs, readFileSync }, readFileSync }
+})
+
+useTestContent()
+
+test('what can’t be read for a moment stays in its place and comes back', async () => {
+  const path_to_folder = 'spaces/ours'
+  await createFolder({ path_to_type: 'spaces', data: { title: 'Ours', requested_slug: 'ours' } })
+  await importFile({ path_to_folder, req: upload('notes.md', 'words') })
+  const path_to_meta = `${path_to_folder}/notes.md.meta.txt`
+  for (const name of ['notes.md', 'notes.md.meta.txt', 'meta.txt'])
+    away.add(getPathToUserContent(path_to_folder, name))
+
+  expect(await getFolders({ path_to_type: 'spaces' })).toEqual([
+    { $path: path_to_folder, $is_out_of_reach: true },
+  ])
+  await expect(getFolder({ path_to_folder })).rejects.toMatchObject({ code: 'cant_be_read_now' })
+  expect(await getFiles({ path_to_folder })).toMatchObject([{ $path: path_to_meta, $is_out_of_reach: true }])
+  await expect(removeFile({ path_to_meta })).rejects.toMatchObject({ code: 'cant_be_read_now' })
+
+  away.clear()
+  expect(await getFolders({ path_to_type: 'spaces' })).toMatchObject([{ title: 'Ours' }])
+  expect(await getFiles({ path_to_folder })).toMatchObject([{ $path: path_to_meta, $content: 'words' }])
+})
