@@ -1,6 +1,6 @@
 import { randomBytes } from 'node:crypto'
 import { constants } from 'node:fs'
-import { chmod, copyFile, link, open } from 'node:fs/promises'
+import { chmod, copyFile, link, open, type FileHandle } from 'node:fs/promises'
 import path from 'node:path'
 import { codeOf } from '#common/errors.ts'
 import { discard, patiently, rename } from './patience.ts'
@@ -29,10 +29,17 @@ async function writeFlushed(full_path: string, content: string | Uint8Array) {
   const file = await open(full_path, 'wx')
   try {
     await file.writeFile(content)
-    await file.sync()
+    await flush(file)
   } finally {
     await file.close()
   }
+}
+
+/** Some network drives know nothing of it, or not from whoever only reads. A full disk or a broken one still fails. */
+async function flush(file: FileHandle) {
+  await file.sync().catch((error) => {
+    if (!['EACCES', 'EBADF', 'EINVAL', 'ENOSYS', 'ENOTSUP', 'EPERM'].includes(codeOf(error))) throw error
+  })
 }
 
 /** Copies a file to a place where nothing lies yet, and sees it safely on the disk. */
@@ -42,7 +49,7 @@ export async function copyFlushed(source: string, destination: string): Promise<
   const is_windows = process.platform === 'win32'
   if (is_windows) await patiently(() => chmod(destination, 0o666))
   const file = await patiently(() => open(destination, is_windows ? 'r+' : 'r'))
-  await file.sync().finally(() => file.close())
+  await flush(file).finally(() => file.close())
 }
 
 /** Gives a file that is about to leave its place a second one, without copying it where the disk allows. */
