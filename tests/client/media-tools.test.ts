@@ -1,9 +1,11 @@
 import { readFile } from 'node:fs/promises'
+import path from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import type { Page } from 'playwright-core'
 import sharp from 'sharp'
 import { expect, test } from 'vitest'
 import type { FileRecord } from '../../common/records.ts'
+import { film, picture } from '../../server/media/test-media.ts'
 import { useClass } from '../support/class.ts'
 
 const here = useClass()
@@ -26,6 +28,25 @@ test('two presses put a photo that browsers show in the place of a phone’s own
   await expect
     .poll(() => page.getByRole('dialog', { name: 'Media 1' }).locator('img').first().getAttribute('src'))
     .toMatch(/\.jpe?g/)
+})
+
+test('a film plays though its first request failed, and only one that is none can’t be played', async () => {
+  const project = await here.makeProject()
+  const films = path.join(here.server.content, project)
+  await film(path.join(films, 'bee.webm'), ...picture('320x180', 2), '-c:v', 'libvpx')
+  const bee = await readFile(path.join(films, 'bee.webm'))
+  for (const [name, content] of [
+    ['bee.webm', bee],
+    ['odd.webm', 'no film'],
+  ] as const) {
+    const { body } = await here.admin.upload(`${project}/_upload`, name, content)
+    const page = await here.openPanes(project, [{ type: 'collect', focus: body.meta_filename }])
+    await page.route('**/*.webm*', (route) => route.fulfill({ status: 503 }), { times: 1 })
+    await page.locator('video').evaluate((video: HTMLVideoElement) => void video.play().catch(() => {}))
+    if (name === 'odd.webm') await page.getByText("This device can't play this video").waitFor()
+    else await page.waitForFunction('document.querySelector("video").currentTime > 1')
+    await page.close()
+  }
 })
 
 test('what a finger painted over can’t be read in the large picture either, and the rest stays sharp', async () => {
