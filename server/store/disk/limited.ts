@@ -33,7 +33,7 @@ export function limited(places: number, places_a_line = places) {
     }
   }
 
-  return async function run<Result>(job: () => Promise<Result>, { onWait, line = '' }: Wait = {}) {
+  async function run<Result>(job: () => Promise<Result>, { onWait, line = '' }: Wait = {}) {
     if (admits(line)) take(line, 1)
     else {
       onWait?.()
@@ -52,4 +52,8 @@ export function limited(places: number, places_a_line = places) {
       startNext()
     }
   }
+
+  /** Whether a job that comes now begins at once, whosever it is. */
+  const hasPlace = () => taken < places
+  return Object.assign(run, { hasPlace })
 }
