@@ -75,10 +75,12 @@ async function withImage<Result>(
   work: (image: Sharp) => Promise<Result>,
 ): Promise<Result> {
   const metadata = await checkImage(source)
-  const image = await openImage(source, metadata, size)
-  // HEIC photos are decoded by now: behind hundreds of others they would take much memory.
   const line = `${dirname(source)}:${metadata.format}`
-  const job = () => imageJob(() => work(image), { line })
+  const job = async () => {
+    const image = await openImage(source, metadata, size)
+    // HEIC photos are decoded by now: behind hundreds of others they would take much memory.
+    return imageJob(() => work(image), { line })
+  }
   return unfolded(metadata) > MANY_BYTES ? oneByOne(job) : job()
 }
 

@@ -20,10 +20,10 @@ export async function captureMediaScreenshot(media: string, screenshot: string) 
   })
 }
 
-/** Shows the first page of a document. */
-export async function makePdfScreenshot(media: string, screenshot: string) {
+/** Shows the first page of a document in a picture whose longer side has so many pixels. */
+export async function makePdfScreenshot(media: string, screenshot: string, pixels: number) {
   try {
-    await renderFirstPage(media, screenshot)
+    await renderFirstPage(media, screenshot, pixels)
   } catch (error) {
     if (!isWanted()) throw error
     dev.logverbose('pdftoppm failed, falling back to webpreview', (error as Error).message)
@@ -31,26 +31,19 @@ export async function makePdfScreenshot(media: string, screenshot: string) {
   }
 }
 
-/** A few bytes can declare a page as large as a field, and its picture takes memory by the square metre. */
-const rendering = limited(2)
-const poster = { points: 3400, pixels: 7000 }
+/** A page of a few lines can lay a hundred pictures of its size over one another. */
+const rendering = limited(1)
+const MOST_KILOBYTES = 1_000_000
 
-async function renderFirstPage(media: string, screenshot: string) {
+async function renderFirstPage(media: string, screenshot: string, pixels: number) {
   await writeAside(screenshot, async (aside) => {
-    await rendering(async () => {
-      const is_large = (await longestSide(media)) > poster.points
-      const bounds = is_large ? ['-scale-to', `${poster.pixels}`] : []
-      const args = ['-f', '1', '-singlefile', '-png', ...bounds, media, aside]
-      await runProcess({ command: 'pdftoppm', args, timeout_ms: 20_000 })
-    })
+    const args = ['-f', '1', '-singlefile', '-png', '-scale-to', `${pixels}`, media, aside]
+    const limits_memory = process.platform === 'linux'
+    const program = limits_memory
+      ? { command: 'sh', args: ['-c', `ulimit -v ${MOST_KILOBYTES}; exec pdftoppm "$@"`, 'sh', ...args] }
+      : { command: 'pdftoppm', args }
+    await rendering(() => runProcess({ ...program, timeout_ms: 20_000 }))
     await rename(`${aside}.png`, aside)
   })
   dev.logverbose('Made PDF thumb with pdftoppm')
-}
-
-/** Of the first page, in points. */
-async function longestSide(media: string): Promise<number> {
-  const { stdout } = await runProcess({ command: 'pdfinfo', args: ['-f', '1', '-l', '1', media] })
-  const [, width, height] = /^Page +1 size: +([\d.]+) x ([\d.]+)/m.exec(stdout) ?? []
-  return Math.max(Number(width), Number(height)) || Infinity
 }

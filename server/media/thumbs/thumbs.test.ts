@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs'
-import { mkdir, readdir, readFile, rm, stat, writeFile } from 'node:fs/promises'
+import { mkdir, readdir, readFile, rm, stat, utimes, writeFile } from 'node:fs/promises'
 import { createServer, type RequestListener } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
@@ -97,15 +97,27 @@ test('films, sounds and documents are shown by stills', async () => {
   const letter = await mediaMaker.makeThumbForMedia(media('pdf', 'letter.pdf'))
   expect(Object.keys(letter)).toEqual(['page-1'])
   expect(await colourAt(thumb('letter.pdf.page-1.png.220.png'), 100, 90)).toEqual([255, 0, 0])
+  // no larger than it is shown, whatever the page measures
+  expect((await sharp(thumb('letter.pdf.page-1.png')).metadata()).width).toBe(1600)
 })
 
-test('what has no preview is tried again only after its thumbnails were removed', async () => {
+test('what has no preview is tried again after an hour, or once its thumbnails were removed', async () => {
   await writeFile(at('broken.mp4'), 'no film')
   expect(await mediaMaker.makeThumbForMedia(media('video', 'broken.mp4'))).toEqual({})
   await film(at('broken.mp4'), ...picture())
   expect(await mediaMaker.makeThumbForMedia(media('video', 'broken.mp4'))).toEqual({})
   await mediaMaker.removeFileThumbs({ path_to_folder, media_filename: 'broken.mp4' })
   expect(Object.keys(await mediaMaker.makeThumbForMedia(media('video', 'broken.mp4')))).toHaveLength(2)
+
+  const an_hour_ago = Date.now() / 1000 - 3601
+  await writeFile(thumb('busy.svg.no_preview'), '')
+  await writeFile(
+    at('busy.svg'),
+    '<svg xmlns="http://www.w3.org/2000/svg" width="9" height="9"><path d="M0 0h9v9"/></svg>',
+  )
+  expect(await mediaMaker.makeThumbForMedia(media('image', 'busy.svg'))).toBe('no_preview')
+  await utimes(thumb('busy.svg.no_preview'), an_hour_ago, an_hour_ago)
+  expect(Object.keys(await mediaMaker.makeThumbForMedia(media('image', 'busy.svg')))).toHaveLength(4)
 })
 
 test('a film and a sound that come before the transcoder is installed get everything afterwards', async () => {

@@ -1,4 +1,4 @@
-import { existsSync } from 'node:fs'
+import { existsSync, statSync } from 'node:fs'
 import { writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { codeOf } from '#common/errors.ts'
@@ -24,7 +24,8 @@ interface Kind {
   /** The key of its thumbnails in `$thumbs`. */
   suffix: string
   ext: 'jpeg' | 'png'
-  make(full_path: string, screenshot: string, media: Media): Promise<void>
+  /** `pixels` is the longer side of its largest thumbnail. */
+  make(full_path: string, screenshot: string, media: Media, pixels: number): Promise<void>
 }
 
 const frame = (suffix: string, part: number): Kind => ({
@@ -41,7 +42,13 @@ const kinds: Partial<Record<MediaType, Kind[]>> = {
   audio: [{ suffix: 'waveform', ext: 'png', make: makeWaveform }],
   stl: [model],
   obj: [model],
-  pdf: [{ suffix: 'page-1', ext: 'png', make: makePdfScreenshot }],
+  pdf: [
+    {
+      suffix: 'page-1',
+      ext: 'png',
+      make: (document, screenshot, _media, pixels) => makePdfScreenshot(document, screenshot, pixels),
+    },
+  ],
   url: [{ suffix: 'ogimage', ext: 'jpeg', make: makeLinkScreenshot }],
 }
 
@@ -58,9 +65,9 @@ export async function makeThumbForMedia(media: Media): Promise<Thumbs | 'no_prev
   try {
     if (media_type === 'image') {
       const marker = join(folder, `${media_filename}.no_preview`)
-      if (existsSync(marker)) return 'no_preview'
+      if (isMarked(marker)) return 'no_preview'
       return await thumbsOf({ source, name: media_filename, folder, resolutions }).catch((error) => {
-        if (existsSync(marker)) return 'no_preview'
+        if (isMarked(marker)) return 'no_preview'
         throw error
       })
     }
@@ -69,7 +76,8 @@ export async function makeThumbForMedia(media: Media): Promise<Thumbs | 'no_prev
       kinds[media_type].map(async (kind) => {
         const name = `${media_filename}.${kind.suffix}.${kind.ext}`
         const screenshot = join(folder, name)
-        if (!(await hasScreenshot(screenshot, () => kind.make(source, screenshot, media)))) return []
+        const make = () => kind.make(source, screenshot, media, Math.max(...resolutions))
+        if (!(await hasScreenshot(screenshot, make))) return []
         return [[kind.suffix, await thumbsOf({ source: screenshot, name, folder, resolutions })]]
       }),
     )
@@ -83,10 +91,21 @@ export async function makeThumbForMedia(media: Media): Promise<Thumbs | 'no_prev
 /** Hundreds may be wanted at once, when somebody put films into a folder by hand. */
 const making = limited(8)
 
-/** Makes a screenshot that is missing. One that can't be made leaves a marker, so that nobody tries at every read. */
+const HOUR = 3_600_000
+
+/**
+ * What can't be shown leaves a marker, so that nobody tries at every read. An hour later a busy machine has time, and a
+ * page of the web may be back.
+ */
+function isMarked(marker: string): boolean {
+  const stats = statSync(marker, { throwIfNoEntry: false })
+  return stats !== undefined && Date.now() - stats.mtimeMs < HOUR
+}
+
+/** Makes a screenshot that is missing. */
 async function hasScreenshot(screenshot: string, make: () => Promise<void>): Promise<boolean> {
   const marker = `${screenshot}.no_preview`
-  if (existsSync(marker)) return false
+  if (isMarked(marker)) return false
   if (timeOf(screenshot) !== undefined) return true
   await makeOnce(screenshot, () =>
     making(async () => {
@@ -98,7 +117,7 @@ async function hasScreenshot(screenshot: string, make: () => Promise<void>): Pro
       }
     }),
   )
-  return !existsSync(marker)
+  return !isMarked(marker)
 }
 
 async function leaveMarker(marker: string, error: unknown) {
