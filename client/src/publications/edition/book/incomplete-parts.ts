@@ -66,16 +66,32 @@ function addParts(parts: Map<string, number>, box: Element, isWanted = (_node: T
 /** Without hyphens: the engine adds some. */
 const lettersOf = ({ data }: Text) => data.replace(/[\s\u2011]+/g, '')
 
-/** On its paper, or in its area of a grid. */
+/**
+ * On its paper, or in its area of a grid. Pictures may run over an edge, but nobody wants half a word there. Styles hide
+ * things far above or beside the page, and then the whole of a paragraph.
+ */
 function isShown(node: Text | Element, paper: DOMRect) {
-  const measured = node instanceof Text ? document.createRange() : node
-  if (measured instanceof Range) measured.selectNode(node)
-  const area = (node instanceof Text ? node.parentElement! : node).closest('.grid-cell')
-  const { left, top, right, bottom } = area?.getBoundingClientRect() ?? paper
-  return [...measured.getClientRects()].every((box) => {
-    const middle = box.top + box.height / 2
-    const end = node instanceof Text ? box.right - TOLERANCE : box.left + box.width / 2
-    // Styles hide things far above or beside the page.
-    return (end <= right && middle <= bottom && middle >= top) || box.right < left || box.bottom < top
-  })
+  const around = node instanceof Text ? node.parentElement! : node
+  const edge = around.closest('.grid-cell')?.getBoundingClientRect() ?? paper
+  // Above and below its letters a line is blank.
+  const blank = Math.max(TOLERANCE, parseFloat(getComputedStyle(around).fontSize) / 5)
+  const isInside = ({ left, top, right, bottom, width, height }: DOMRect) => {
+    const [x, y] = node instanceof Text ? [TOLERANCE, blank] : [width / 2, height / 2]
+    const is_beside = left + x < edge.left || right - x > edge.right
+    return !is_beside && top + y >= edge.top && bottom - y <= edge.bottom
+  }
+  const isOutside = ({ right, bottom }: DOMRect) => right <= edge.left || bottom <= edge.top
+  return boxesOf(node).every(isInside) || boxesOf(paragraphOf(node)).every(isOutside)
+}
+
+function boxesOf(node: Node) {
+  if (node instanceof Element && node.matches(PICTURES)) return [...node.getClientRects()]
+  const range = document.createRange()
+  range.selectNodeContents(node)
+  return [...range.getClientRects()]
+}
+
+function paragraphOf(node: Node): Node {
+  const is_part = node instanceof Text || getComputedStyle(node as Element).display === 'inline'
+  return is_part ? paragraphOf(node.parentNode!) : node
 }
