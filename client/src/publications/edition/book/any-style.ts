@@ -1,41 +1,46 @@
 import parse from 'postcss-safe-parser'
-import type { Previewer } from 'pagedjs'
+import { PAGE, PSEUDO_ELEMENT } from '../styles/confine.ts'
 
-/** Stands for a comma in a selector, and is as good a selector itself. */
-const COMMA = '[--comma] '
-const withCommas = (styles: string) => styles.replace(/\[--comma\] ?/g, ',')
+/** They ask where something stands among others, or hold a comma, at which the engine divides selectors. */
+const NEEDS_WHOLE = /[+~](?!=)|:(first|last|only|nth)-|,/
+/** These are only on pages; and texts run from area to area there. */
+const ONLY_ON_PAGES = /\.(pagedjs_|grid-cell)/
 
-/** What is the first of its page isn't the first of its chapter: it would get a large initial, or be hidden. */
-const withTrueFirst = (styles: string) =>
-  styles.replaceAll(':first-child', ':first-child:where(:not([data-split-from] > *))')
+const LEADERS: Record<string, string> = { dotted: '.', solid: '_', space: ' ' }
 
 /**
- * The engine divides selectors at each comma, also those inside `:is(h1, h2)`. Lets it read a sheet in which these are
- * hidden; answers with that sheet.
+ * Makes a sheet one that the engine understands. `withWeights` completes it, once the engine has read it.
+ *
+ * On its page, a paragraph may be the first or follow nothing, though it isn't the first of its chapter. So the whole
+ * book is asked which elements such selectors mean, before it is divided: these are marked, and selected by their marks.
  */
-export function adaptSheet({ polisher, chunker }: Previewer, css: string): string {
-  const insert = polisher.insert.bind(polisher)
-  polisher.insert = (styles) => insert(withTrueFirst(withCommas(styles)))
-  function showCommas(box: ParentNode) {
-    if (Object.hasOwn(box, 'querySelectorAll')) return
-    const find = box.querySelectorAll.bind(box)
-    box.querySelectorAll = (selector: string) => find(withCommas(selector))
-  }
-  chunker.hooks.filter.register(showCommas)
-  chunker.hooks.beforePageLayout.register(({ element }) => {
-    showCommas(element)
-    showCommas(element.parentElement!)
-  })
-
+export function adaptSheet(css: string, book: DocumentFragment) {
   const sheet = parse(css)
+  const asked: string[] = []
   sheet.walkRules((rule) => {
-    rule.selectors = rule.selectors.map((selector) => selector.replaceAll(',', COMMA))
+    if ((rule.parent as { name?: string }).name?.endsWith('keyframes')) return
+    rule.selectors = rule.selectors.map((selector) => {
+      if (!NEEDS_WHOLE.test(selector) || ONLY_ON_PAGES.test(selector)) return selector
+      const [part] = PSEUDO_ELEMENT.exec(selector)!
+      const whole = selector.slice(0, selector.length - part.length)
+      for (const element of book.querySelectorAll<HTMLElement>(whole.replace(PAGE, '.edition')))
+        element.dataset.styles = `${element.dataset.styles ?? ''} ${asked.length}`
+      return `[data-styles~='${asked.push(whole) - 1}']${part}`
+    })
   })
   // All pages are printed on one paper: what is set wider, for some of them, would be cut off.
   sheet.walkAtRules('page', (rule) => {
     if (rule.params.trim()) rule.walkDecls('size', (size) => void size.remove())
   })
-  return sheet.toString()
+  // No browser knows this, and each would leave out all that stands beside it, such as the numbers of pages.
+  sheet.walkDecls('content', (content) => {
+    content.value = content.value.replace(/leader\(\s*(['"]?)(.*?)\1\s*\)/g, (_leader, _quote, sign) =>
+      JSON.stringify(` ${(LEADERS[sign] ?? sign).repeat(6)} `),
+    )
+  })
+  const withWeights = (styles: string) =>
+    styles.replace(/\[data-styles~='(\d+)'\]/g, (mark, place) => `:where(${mark}):is(${asked[place]}, *)`)
+  return { css: sheet.toString(), withWeights }
 }
 
 /** Whether the engine could read a rule. */

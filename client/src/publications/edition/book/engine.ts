@@ -1,12 +1,10 @@
-import { Previewer } from 'pagedjs'
 import { usePublicationFonts } from '@/core/page/publication-fonts.ts'
-import { wait } from '@/core/values/wait.ts'
 import { handleAllChains } from '../grids/text-flow.ts'
 import { confine, readSheet } from '../styles/confine.ts'
 import { adaptSheet, withoutUnreadable } from './any-style.ts'
-import { breakExactly } from './exact-breaks.ts'
 import { linkToChapters } from './chapter-links.ts'
 import { findIncompleteParts, type IncompletePart } from './incomplete-parts.ts'
+import { openLibrary } from './library.ts'
 import { typingRests } from './typing-rests.ts'
 
 export interface Layout {
@@ -56,10 +54,7 @@ export async function layOut({
     await typingRests()
     const { result, unreadable } = await withoutUnreadable(css, {
       layOut: (css) => setPages({ source, css, box, name, onProgress }),
-      read: async (css) => {
-        await wait(0)
-        ;(await openLibrary(css, name).run('<p>a</p>', box)).forget()
-      },
+      read: async (css) => (await setPages({ source: '<p>a</p>', css, box, name })).forget(),
     })
     forget = result.forget
     await typingRests()
@@ -74,39 +69,8 @@ export async function layOut({
   }
 }
 
-/** The library for one run, with a sheet. */
-function openLibrary(css: string, name: string) {
-  const previewer = new Previewer()
-  const { polisher, chunker } = previewer
-
-  // Rules reach these pages and nothing else: neither those before them, which are still read, nor our tools.
-  const insert = polisher.insert.bind(polisher)
-  polisher.insert = (styles) => insert(confine(styles, `.${name}`))
-
-  // It would load every typeface that the page knows, and not wait for the right ones.
-  chunker.loadFonts = () => Promise.resolve()
-
-  chunker.q.tick = queueMicrotask
-
-  // Pages that are finished stay as they are: they would cut off words when they are drawn in another size.
-  chunker.on('renderedPage', (page) => page.removeListeners())
-
-  const sheet = { [document.baseURI]: adaptSheet(previewer, css) }
-  const forget = () => polisher.destroy()
-  async function run(source: string, box: HTMLElement) {
-    box.replaceChildren()
-    try {
-      const { total, source: text } = await previewer.preview(source, [sheet], box)
-      return { total, text, forget }
-    } catch (error) {
-      forget()
-      throw error
-    }
-  }
-  return { chunker, run }
-}
-
-function setPages({
+/** Sets a document in pages, with a sheet. */
+async function setPages({
   source,
   css,
   box,
@@ -119,22 +83,28 @@ function setPages({
   name: string
   onProgress?: (share: number) => void
 }) {
-  const { chunker, run } = openLibrary(css, name)
-  chunker.hooks.filter.register(linkToChapters)
+  const book = document.createRange().createContextualFragment(source)
+  linkToChapters(book)
   // Nobody can do so on paper.
-  chunker.hooks.filter.register((text) => {
-    for (const part of text.querySelectorAll('details')) part.open = true
-  })
-  breakExactly(chunker)
-  chunker.q.tick = (next) => void typingRests().then(next)
+  for (const part of book.querySelectorAll('details')) part.open = true
+  const sheet = adaptSheet(css, book)
 
-  let [length, done] = [0, 0]
-  chunker.hooks.filter.register((text) => void (length = text.textContent.length))
-  chunker.on('renderedPage', ({ wrapper }) => {
+  const library = openLibrary(name, sheet.withWeights)
+  const { length } = book.textContent
+  let done = 0
+  library.chunker.on('renderedPage', ({ wrapper }) => {
     done += wrapper?.textContent.length ?? 0
     onProgress(Math.min(1, done / length))
   })
-  return run(source, box)
+  const forget = () => library.polisher.destroy()
+  box.replaceChildren()
+  try {
+    const { total, source: text } = await library.preview(book, [{ [document.baseURI]: sheet.css }], box)
+    return { total, text, forget }
+  } catch (error) {
+    forget()
+    throw error
+  }
 }
 
 const showsSomething = (box: HTMLElement, text: DocumentFragment) =>

@@ -1,4 +1,5 @@
 import type { MetaFilename } from '#common/publications.ts'
+import { paragraphOf } from './paragraph-of.ts'
 
 /** A chapter, or the cover, of which a word or a picture is on no page, or on two. */
 export interface IncompletePart {
@@ -89,9 +90,4 @@ function boxesOf(node: Node) {
   const range = document.createRange()
   range.selectNodeContents(node)
   return [...range.getClientRects()]
-}
-
-function paragraphOf(node: Node): Node {
-  const is_part = node instanceof Text || getComputedStyle(node as Element).display === 'inline'
-  return is_part ? paragraphOf(node.parentNode!) : node
 }

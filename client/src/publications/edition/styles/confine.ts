@@ -2,8 +2,8 @@ import postcss from 'postcss'
 import flatten from 'postcss-nesting'
 import parse from 'postcss-safe-parser'
 
-const PAGE = /^(:root|html|body)(?![\w-])/
-const PSEUDO_ELEMENT = /(::[\w-]+(\([^)]*\))?|:(before|after|first-line|first-letter))?$/
+export const PAGE = /^(:root|html|body)(?![\w-])/
+export const PSEUDO_ELEMENT = /(::[\w-]+(\([^)]*\))?|:(before|after|first-line|first-letter))?$/
 
 /**
  * Lets rules reach only what lies in the given box, which also stands for the page: `:root`, `html` and `body`. They
