@@ -134,15 +134,22 @@ test.each([
 test('a book of which something is on no page is not printed, and the class learns where and what to do', async () => {
   const project = await here.makeProject()
   const long = `<div style="white-space: nowrap">${words('w').join(' ')}</div>`
-  const { path, chapters, addText } = await makeBook(here.admin, project, [{ text: 'hens' }, { text: long }])
+  const { path, folder, chapters, addText } = await makeBook(here.admin, project, [
+    { text: 'hens' },
+    { text: long },
+  ])
   async function failure(language: string) {
     const { message } = await endOfExport(here, path, { recipe: 'pdf', view_mode: 'book', language })
     expect(message.code).toBe('pages_incomplete')
     return message.info
   }
-  expect(await failure('en')).toMatch(
-    /^Error on chapter 2: a word or a picture doesn’t fit on its pages.*Shorten/,
-  )
+  expect(await failure('en')).toMatch(/^Error on chapter 2: “w\d+” doesn’t fit on its pages.*Shorten/)
+
+  const page = await here.openPublications(project, { folder, view_mode: 'book' })
+  for (const name of ['Share', 'Export', 'Create', 'Open the chapter'])
+    await page.getByRole('button', { name, exact: true }).last().click({ timeout: 100_000 })
+  await page.getByRole('region', { name: 'Chapter 2' }).waitFor()
+  expect(await page.getByRole('dialog').count()).toBe(0)
 
   const place = { column_start: 1, column_end: 2, row_start: 1, row_end: 2 }
   const source_medias = [{ meta_filename: await addText(words('w').join(' ')) }]

@@ -95,6 +95,8 @@ export interface HubEvents {
   /** A point of the canvas, in its own pixels. */
   'panzoom.panTo': { x: number; y: number }
 
+  /** Something in it has to be mended. */
+  'edition.editChapter': string
   /** The book goes to a chapter. */
   'edition.zoomToSection': string
 

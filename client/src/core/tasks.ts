@@ -1,5 +1,6 @@
 import { computed, onScopeDispose, reactive, ref, shallowRef, watch } from 'vue'
 import { codeOf, type ErrorCode } from '#common/errors.ts'
+import type { MetaFilename } from '#common/publications.ts'
 import type { FileRecord } from '#common/records.ts'
 import { api } from './api.ts'
 import { explain } from './telling/explain.ts'
@@ -20,6 +21,8 @@ export interface Task {
   file?: FileRecord
   /** Why there is nothing, in words for people. */
   failure?: string
+  /** Of a book: where it has to be mended. */
+  failed_chapter?: MetaFilename
   /** A dialog tells how it goes, so that nobody else needs to. */
   is_watched: boolean
 }
@@ -38,7 +41,7 @@ function follow(id: string, recipe?: string): Task {
   return tasks.at(-1)!
 }
 
-function end(id: string, how: Pick<Task, 'state' | 'file' | 'failure'>) {
+function end(id: string, how: Pick<Task, 'state' | 'file' | 'failure' | 'failed_chapter'>) {
   const task = running(id)
   if (!task) return
   Object.assign(task, how, { progress: 100, is_waiting: false })
@@ -53,9 +56,15 @@ export function putAway(task: Task) {
   tasks.splice(place, 1)
 }
 
-/** A book that can't be printed says itself which chapter it is, and what helps. */
-const reasonOf = ({ code, info }: { code?: ErrorCode; info: string }) =>
-  code === 'pages_incomplete' ? info : explain(code ?? info)
+/** A book that can't be printed says itself what is wrong, what helps, and behind an arrow, in which chapter. */
+export const withChapter = (reason: string, chapter?: MetaFilename) =>
+  chapter ? `${reason} → ${chapter}` : reason
+
+function reasonOf({ code, info }: { code?: ErrorCode; info: string }) {
+  if (code !== 'pages_incomplete') return { failure: explain(code ?? info) }
+  const [, failure, failed_chapter] = /^(.*?)(?: → (\S+))?$/s.exec(info)!
+  return { failure, failed_chapter }
+}
 
 hub.on('task.started', ({ task_id, instructions }) => {
   const { recipe } = instructions
@@ -68,7 +77,7 @@ hub.on('task.status', ({ task_id, progress, is_waiting }) => {
 hub.on('task.ended', (ended) => {
   const { task_id, event: state } = ended
   if (ended.event === 'completed') end(task_id, { state, file: ended.message.file })
-  else end(task_id, { state, failure: reasonOf(ended.message) })
+  else end(task_id, { state, ...reasonOf(ended.message) })
 })
 // After a lost connection the room is asked for again. A server that was restarted doesn't know it.
 hub.on('room.closed', ({ room }) => {
@@ -144,5 +153,6 @@ export function useTask() {
     is_waiting: computed(() => task.value?.is_waiting === true),
     file: computed(() => task.value?.file),
     failure: computed(() => refusal.value ?? task.value?.failure),
+    failed_chapter: computed(() => task.value?.failed_chapter),
   }
 }

@@ -8,9 +8,10 @@ export const edition = {
   edition_error_media_not_found_on_cell: 'media not found on cell {cell_id} ({reference})',
   edition_error_text_overflow_on_cell: 'text overflows on cell {cell_id}',
   edition_error_incomplete:
-    'a word or a picture doesn’t fit on its pages, so they can’t be printed. Shorten what is too long or too wide, or choose other styles.',
+    '“{what}” doesn’t fit on its pages, so they can’t be printed. Shorten what is too long or too wide, or choose other styles.',
   edition_error_full_area:
     'the text of area {cell_id} is longer than its area, so the page can’t be printed. Shorten the text or enlarge the area.',
+  open_chapter: 'Open the chapter',
   edition_error_on_cover: 'Error on the cover: {error_detail}',
   edition_error_unreadable_style: 'The pages were laid out without this style, which can’t be read: {rule}',
   laying_out_pages: 'Laying out the pages: {percent} %',

@@ -28,9 +28,10 @@ export const edition: Partial<Record<keyof typeof en, string>> = {
     'Trascina un’area per spostarla, o il suo angolo per cambiarne la dimensione. Puoi anche usare le frecce, con Maiusc per la dimensione.',
   add_area_in_cell: 'Aggiungi un’area: colonna {column}, riga {row}',
   edition_error_incomplete:
-    'una parola o un’immagine non entra nelle sue pagine, che perciò non si possono stampare. Accorcia ciò che è troppo lungo o troppo largo, o scegli altri stili.',
+    '«{what}» non entra nelle sue pagine, che perciò non si possono stampare. Accorcia ciò che è troppo lungo o troppo largo, o scegli altri stili.',
   edition_error_full_area:
     'il testo dell’area {cell_id} è più lungo della sua area, perciò la pagina non si può stampare. Accorcia il testo o ingrandisci l’area.',
+  open_chapter: 'Apri il capitolo',
   edition_error_on_cover: 'Errore sulla copertina: {error_detail}',
   edition_error_unreadable_style:
     'Le pagine sono state impaginate senza questo stile, che non si può leggere: {rule}',

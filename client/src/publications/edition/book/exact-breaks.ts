@@ -45,14 +45,14 @@ export function breakExactly(chunker: Previewer['chunker']) {
       // What stays may need more room than before.
       for (let overflow; (overflow = findPageEnd(page, unfit));) {
         const { first, source, offset, equals } = startOf(overflow)
-        if (equals(begin)) {
+        if (equals(begin) || equals(rest)) {
           unfit.add(first)
           continue
         }
         markSplit(first)
         rest = Object.assign(layout.breakAt(source, offset), { equals })
         const removed = overflow.extractContents()
-        if (page.contains(first)) hyphenate(first as Text, (source as Text).data.charAt(offset))
+        if (page.contains(first)) hyphenate(first as Text, (source as Text).data.charAt(offset), page)
         removeLastBlanks(page)
         // Footnotes go with their words.
         chunker.hooks.afterOverflowRemoved.trigger(removed, page, layout)
@@ -118,12 +118,13 @@ function removeLastBlanks(page: Element) {
   }
 }
 
-/** Says that a word goes on, where its line has room for the sign: else it would push letters off the page. */
-function hyphenate(text: Text, next: string) {
+/** Says that a word goes on, where there is room for the sign: else it would push letters off the line or the page. */
+function hyphenate(text: Text, next: string, { parentElement: columns }: HTMLElement) {
   if (!LETTER.test(text.data.at(-1)!) || !LETTER.test(next)) return
   const range = document.createRange()
   range.selectNodeContents(text)
-  const lines = range.getClientRects().length
+  const measure = () => range.getClientRects().length + columns!.scrollWidth
+  const room = measure()
   text.appendData(HYPHEN)
-  if (range.getClientRects().length > lines) text.deleteData(text.length - 1, 1)
+  if (measure() > room) text.deleteData(text.length - 1, 1)
 }

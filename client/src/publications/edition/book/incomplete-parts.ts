@@ -7,6 +7,8 @@ export interface IncompletePart {
   chapter?: MetaFilename
   /** As the book counts them, from 1; 0 for the cover. */
   chapter_number: number
+  /** The first word that isn't there, or the file of a picture. */
+  what: string
 }
 
 const PICTURES = 'img, svg, video, audio, iframe, canvas'
@@ -20,22 +22,24 @@ const TOLERANCE = 2
  */
 export function findIncompleteParts(book: HTMLElement, text: DocumentFragment): IncompletePart[] {
   const seen = new Map<string, number>()
+  const lost = new Map<string, string>()
   for (const page of book.querySelectorAll('.pagedjs_page')) {
     const paper = page.getBoundingClientRect()
-    const area = page.querySelector('.pagedjs_area')!
-    addParts(seen, area, (node) => isShown(node, paper))
+    addParts(seen, page.querySelector('.pagedjs_area')!, (node, ref) => {
+      const what = findLost(node, paper)
+      if (what && !lost.has(ref)) lost.set(ref, what)
+      return !what
+    })
   }
-  const isComplete = (part: Element) =>
-    [...addParts(new Map(), part)].every(([ref, size]) => seen.get(ref) === size)
 
   const chapters = [...text.querySelectorAll<HTMLElement>('.chapter')]
-  const cover = text.querySelector('.cover')
-  return [
-    ...(!cover || isComplete(cover) ? [] : [{ chapter_number: 0 }]),
-    ...chapters.flatMap((chapter, place) =>
-      isComplete(chapter) ? [] : { chapter: chapter.dataset.chapterMetaFilename, chapter_number: place + 1 },
-    ),
-  ]
+  return [...text.querySelectorAll<HTMLElement>('.cover, .chapter')].flatMap((part) => {
+    const incomplete = [...addParts(new Map(), part)].find(([ref, size]) => seen.get(ref) !== size)
+    if (!incomplete) return []
+    const [ref] = incomplete
+    const what = lost.get(ref) ?? nameOf(part.querySelector(`[data-ref="${ref}"]`) ?? part)
+    return { chapter: part.dataset.chapterMetaFilename, chapter_number: chapters.indexOf(part) + 1, what }
+  })
 }
 
 /** Whether something of a part is on the pages that are shown. A part that is on none belongs to the whole book. */
@@ -50,16 +54,19 @@ export function isPrinted(book: HTMLElement, { chapter }: IncompletePart): boole
  * Counts the letters and pictures of each element in a box under its mark. Their order says nothing: in a grid, a text may
  * run on in an area that comes earlier.
  */
-function addParts(parts: Map<string, number>, box: Element, isWanted = (_node: Text | Element) => true) {
+function addParts(
+  parts: Map<string, number>,
+  box: Element,
+  isWanted = (_node: Text | Element, _ref: string) => true,
+) {
   const nodes = document.createTreeWalker(box, NodeFilter.SHOW_ELEMENT | NodeFilter.SHOW_TEXT, (node) =>
     // The words in a drawing belong to it.
     node.parentElement?.matches(PICTURES) ? NodeFilter.FILTER_REJECT : NodeFilter.FILTER_ACCEPT,
   )
   for (let node; (node = nodes.nextNode() as Text | HTMLElement | null);) {
     const size = node instanceof Text ? lettersOf(node).length : Number(node.matches(PICTURES))
-    if (!size || !isWanted(node)) continue
     const { ref } = (node instanceof Text ? node.parentElement! : node).dataset
-    if (ref) parts.set(ref, (parts.get(ref) ?? 0) + size)
+    if (size && ref && isWanted(node, ref)) parts.set(ref, (parts.get(ref) ?? 0) + size)
   }
   return parts
 }
@@ -68,10 +75,10 @@ function addParts(parts: Map<string, number>, box: Element, isWanted = (_node: T
 const lettersOf = ({ data }: Text) => data.replace(/[\s\u2011]+/g, '')
 
 /**
- * On its paper, or in its area of a grid. Pictures may run over an edge, but nobody wants half a word there. Styles hide
- * things far above or beside the page, and then the whole of a paragraph.
+ * What isn't on its paper, or in its area of a grid. Pictures may run over an edge, but nobody wants half a word there.
+ * Styles hide things far above or beside the page, and then the whole of a paragraph.
  */
-function isShown(node: Text | Element, paper: DOMRect) {
+function findLost(node: Text | Element, paper: DOMRect): string | undefined {
   const around = node instanceof Text ? node.parentElement! : node
   const edge = around.closest('.grid-cell')?.getBoundingClientRect() ?? paper
   // Above and below its letters a line is blank.
@@ -82,7 +89,23 @@ function isShown(node: Text | Element, paper: DOMRect) {
     return !is_beside && top + y >= edge.top && bottom - y <= edge.bottom
   }
   const isOutside = ({ right, bottom }: DOMRect) => right <= edge.left || bottom <= edge.top
-  return boxesOf(node).every(isInside) || boxesOf(paragraphOf(node)).every(isOutside)
+  if (boxesOf(node).every(isInside) || boxesOf(paragraphOf(node)).every(isOutside)) return undefined
+  if (!(node instanceof Text)) return nameOf(node)
+  const range = document.createRange()
+  const word = [...node.data.matchAll(/\S+/g)].find(({ index, 0: word }) => {
+    range.setStart(node, index)
+    range.setEnd(node, index + word.length)
+    return ![...range.getClientRects()].every(isInside)
+  })
+  return word?.[0] ?? nameOf(node)
+}
+
+/** The first word of a text, or the file that a picture was made from. */
+function nameOf(node: Node): string {
+  const source = node instanceof Element ? node.getAttribute('src') : undefined
+  const [file] = /[^/]+$/.exec(source ?? '') ?? []
+  if (!file || source!.startsWith('data:')) return node.textContent!.trim().split(/\s/)[0]!
+  return decodeURIComponent(file.replace(/(\.\d+\.\w+)?(\?.*)?$/, ''))
 }
 
 function boxesOf(node: Node) {

@@ -21,7 +21,7 @@ function issuesOf(chapter: Partial<ChapterRecord>, $content = '', cell_ids: stri
   api.store[path] = publication
   const chapters = [{ $path: `${path}/first` }, { $path: `${path}/second`, ...chapter }]
   const overflows = cell_ids.map((cell_id) => ({ chapter: 'second', cell_id }))
-  const incomplete = cell_ids.length ? [{ chapter: 'second', chapter_number: 2 }] : []
+  const incomplete = cell_ids.length ? [{ chapter: 'second', chapter_number: 2, what: 'hen' }] : []
   const issues = findIssues({ chapters, publication, faults: { overflows, incomplete, unreadable: [] } })
   return issues.map(({ label }) => label.replace('Error on chapter 2: ', ''))
 }

@@ -24,10 +24,20 @@ export const findOverflows = (book: HTMLElement): Overflow[] =>
   })
 
 /** Says why it can't be printed, and what helps. */
-export function explainIncomplete({ chapter, chapter_number }: IncompletePart, overflows: Overflow[] = []) {
+export function explainIncomplete(
+  { chapter, chapter_number, what }: IncompletePart,
+  overflows: Overflow[] = [],
+) {
   const area = overflows.find((overflow) => overflow.chapter === chapter)
-  const error_detail = area ? t('edition_error_full_area', { ...area }) : t('edition_error_incomplete')
+  const error_detail = area
+    ? t('edition_error_full_area', { ...area })
+    : t('edition_error_incomplete', { what: shorten(what) })
   return chapter_number
     ? t('edition_error_on_chapter', { chapter_number, error_detail })
     : t('edition_error_on_cover', { error_detail })
 }
+
+const LONGEST = 40
+/** Some words are too long for any page. */
+const shorten = (word: string) =>
+  (word.length > LONGEST ? `${word.slice(0, LONGEST)}…` : word) || t('unknown_media_reference')
