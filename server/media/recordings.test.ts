@@ -1,6 +1,6 @@
 import { readFile, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { runtime } from '../runtime.ts'
 import { makeTestContent } from '../store/testing/content.ts'
 import { ffmpegTracker } from './ffmpeg-tracker.ts'
@@ -73,4 +73,18 @@ test('what can’t be read stays as it came', async () => {
   await writeFile(at('odd.mp4'), 'no film')
   await indexRecording(at('odd.mp4'))
   expect(await readFile(at('odd.mp4'), 'utf8')).toBe('no film')
+})
+
+test('films that others send hold up no answer', async () => {
+  const { promise: others_are_read, resolve } = Promise.withResolvers<string[]>()
+  vi.spyOn(ffmpegTracker, 'sizes').mockImplementation(() => others_are_read)
+  const others = [1, 2].map(() => indexRecording(at('odd.mp4')))
+  const time = new AbortController()
+  vi.spyOn(AbortSignal, 'timeout').mockReturnValue(time.signal)
+  const mine = indexRecording(at('odd.mp4'))
+  time.abort()
+  await mine
+  resolve([])
+  await Promise.all(others)
+  vi.restoreAllMocks()
 })

@@ -7,12 +7,12 @@ import { ffmpegTracker, mediaInput, type FfmpegJob } from './ffmpeg-tracker.ts'
 import { evenQuality, examineFilm, filmInput, fitInto, FRAME_RATE, h264, MP4 } from './videos.ts'
 
 /** Two films at once keep a disk as busy as thirty. */
-const copying = limited(2)
+const indexing = limited(2)
 /** One film fills all cores. */
 const writingAnew = limited(1)
 
-/** Seconds. Who sends a film waits for it, and many a line breaks off an answer that takes longer than a minute. */
-const LONGEST = 45
+/** Who sends a film waits for it, and many a line breaks off an answer that takes longer than a minute. */
+const LONGEST_MS = 45_000
 
 /**
  * Gives a film or sound that a browser wrote piece by piece one index, from which every player knows its length and
@@ -20,16 +20,31 @@ const LONGEST = 45
  */
 export async function indexRecording(full_path: string) {
   try {
-    const sizes = await ffmpegTracker.sizes(full_path)
+    const sizes = await soon(indexing, () => ffmpegTracker.sizes(full_path))
     const is_steady = new Set(sizes).size < 2
     // The tablet was turned, or a shared window resized.
     if (!is_steady && (await writtenAnew(full_path, sizes))) return
     // Old iPads play only films that name their size once. Their usual name, which the `0` stands for, says that they do.
     const input = mediaInput(full_path, is_steady ? ['-tag:v', '0'] : [])
-    await copying(() => write(full_path, { args: [...input, '-map', '0', '-c', 'copy', ...MP4] }))
+    await soon(indexing, () => write(full_path, { args: [...input, '-map', '0', '-c', 'copy', ...MP4] }))
   } catch (error) {
     dev.error('A film stays as it was recorded:', error)
   }
+}
+
+/** Does something in its turn, which is given up when it doesn't come in time. */
+async function soon<Result>(inTurn: ReturnType<typeof limited>, work: () => Promise<Result>) {
+  const late = AbortSignal.timeout(LONGEST_MS)
+  let has_begun = false
+  const done = inTurn(async () => {
+    late.throwIfAborted()
+    has_begun = true
+    return work()
+  })
+  const given_up = new Promise<never>((_, reject) =>
+    late.addEventListener('abort', () => has_begun || reject(late.reason)),
+  )
+  return Promise.race([done, given_up])
 }
 
 /** Gives a film the one size that it has in its middle. One that takes too long keeps its sizes: newer browsers play them. */
@@ -45,8 +60,8 @@ async function writtenAnew(film: string, sizes: string[]): Promise<boolean> {
     ]
     const encoder = [...h264({ width, height }), ...evenQuality(4000), '-preset', 'veryfast']
     const args = [...filmInput(film), '-vf', filters.join(), ...encoder, '-c:a', 'copy', ...MP4]
-    const options = { ...runtime.settings.ffmpeg_options, timeout: LONGEST }
-    await writingAnew(() => write(film, { args, options }))
+    const options = { ...runtime.settings.ffmpeg_options, timeout: LONGEST_MS / 1000 }
+    await soon(writingAnew, () => write(film, { args, options }))
     return true
   } catch (error) {
     dev.error('A film keeps its sizes:', error)
