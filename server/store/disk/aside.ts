@@ -35,6 +35,17 @@ async function writeFlushed(full_path: string, content: string | Uint8Array) {
   }
 }
 
+/** Adds to the end of a file. */
+export async function appendFlushed(full_path: string, text: string): Promise<void> {
+  const file = await patiently(() => open(full_path, 'a'))
+  try {
+    await file.writeFile(text)
+    await flush(file)
+  } finally {
+    await file.close()
+  }
+}
+
 /** Some network drives know nothing of it, or not from whoever only reads. A full disk or a broken one still fails. */
 async function flush(file: FileHandle) {
   await file.sync().catch((error) => {

@@ -1,11 +1,12 @@
 import { existsSync } from 'node:fs'
-import { appendFile, mkdir, readFile } from 'node:fs/promises'
+import { mkdir, readFile } from 'node:fs/promises'
 import path from 'node:path'
 import { unless } from '#common/errors.ts'
 import { inTurn } from '#common/in-turn.ts'
 import { isWithin, movedAlong } from '#common/paths.ts'
 import type { ContentPath } from '#common/records.ts'
 import { dev } from '../../log/dev-log.ts'
+import { appendFlushed } from '../disk/aside.ts'
 import { patiently } from '../disk/patience.ts'
 import { getPathToUserContent } from '../paths.ts'
 import { binName } from '../schema.ts'
@@ -72,7 +73,7 @@ export const leavePlace = (from: ContentPath, to: ContentPath | undefined, leave
 async function note(departure: Departure) {
   try {
     await mkdir(path.dirname(file()), { recursive: true })
-    await patiently(() => appendFile(file(), `\n${JSON.stringify(departure)}`, { flush: true }))
+    await appendFlushed(file(), `\n${JSON.stringify(departure)}`)
   } catch (error) {
     dev.error(`After a restart nobody will know where ${departure.from} went:`, error)
   }

@@ -4,6 +4,7 @@ import { explain } from '@/core/telling/explain.ts'
 
 const telling = [
   'not_found',
+  'not_allowed',
   'address_refused',
   'address_leads_to_page',
   'record_too_long',
