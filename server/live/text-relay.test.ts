@@ -408,6 +408,21 @@ describe('writers', () => {
     expect(writers[0]!.socket.readyState).toBe(WebSocket.OPEN)
   })
 
+  it('change nothing after their right has ended, though their page keeps the line open', async () => {
+    const [one, other] = [await edit(), await edit({ ...by_ana })]
+    await create(one.doc, 'The sea\n')
+    await expect.poll(() => other.doc.type).toBeTruthy()
+    vi.spyOn(one.socket, 'close').mockImplementation(() => {})
+    one.socket.pause()
+    await store(`${project}/meta.txt`, '')
+    notices.emit('folderUpdated', project, { path_to_folder: project, changed_data: { $contributors: [] } })
+    await once(other.socket, 'close')
+    void type(one.doc, 0, 'Mine! ')
+    await wait(100)
+    await store(`${project}/meta.txt`, `"$contributors" = ["${ana}"]`)
+    expect(textOf((await edit()).doc)).toBe('The sea\n')
+  })
+
   it('leave when they lose their right, or the text its file', async () => {
     const writer = connect(by_ana)
     await admission(writer)

@@ -39,10 +39,10 @@ interface Writer {
   /** The one document that the connection is about. */
   _path_to_edited_doc: string
   credentials: Credentials
-  /** Nothing is read or told before. */
+  /** From when they are let in until their connection is to end: nothing else that they send counts. */
   is_in: boolean
-  /** Those who wait until the text is stored. */
-  waiting: (() => void)[]
+  /** Somebody waits until the text is stored. */
+  storing?: PromiseWithResolvers<void>
 }
 
 ShareDB.logger.setMethods({ info: dev.logverbose, warn: dev.logverbose, error: dev.error })
@@ -72,13 +72,18 @@ const writersAt = (path: ContentPath) =>
 
 /** Has the texts in a place stored as they stand. To be awaited before anything takes them from their writers. */
 export async function storeOpenTexts(path: ContentPath) {
-  const stored = writersAt(path)
-    .filter(({ is_in }) => is_in)
-    .map(({ socket, waiting }) => {
-      socket.send(JSON.stringify({ a: store_now }))
-      return new Promise<void>((resolve) => waiting.push(resolve))
-    })
-  if (stored.length) await Promise.race([Promise.all(stored), wait(time_to_store, undefined, { ref: false })])
+  const asked = writersAt(path).filter(({ is_in }) => is_in)
+  for (const writer of asked) {
+    if (!writer.storing) writer.socket.send(JSON.stringify({ a: store_now }))
+    writer.storing ??= Promise.withResolvers()
+  }
+  const stored = Promise.all(asked.map(({ storing }) => storing!.promise))
+  await Promise.race([stored, wait(time_to_store, undefined, { ref: false })])
+}
+
+function noteAnswer(writer: Writer) {
+  writer.storing?.resolve()
+  writer.storing = undefined
 }
 
 /**
@@ -136,22 +141,20 @@ export function serverRTC(server: Server) {
       _path_to_edited_doc: id,
       credentials: credentialsOf(recordOf(socket.protocol), request),
       is_in: false,
-      waiting: [],
     }
     writers.add(writer)
     dev.logverbose(`sharewss: a new client ${writer.id} connected.`)
     socket.on('pong', () => (writer.isAlive = true))
     socket.on('close', () => {
       writers.delete(writer)
-      isStored(writer)
+      noteAnswer(writer)
     })
     socket.on('error', (error) =>
       dev.error(`sharewss: client connection errored for ${writer.id} with error = ${error}`),
     )
     if (await refuse(writer)) return
     const text = await storedText(id)
-    if (isEdited(id)) texts.noteStored(id, text)
-    else texts.open(id, text)
+    if (!isEdited(id)) texts.open(id, text)
     writer.is_in = true
     const agent = relay.listen(streamOf(writer))
     agent.custom = { document: id, end: (code: number) => end(writer, code) }
@@ -164,7 +167,9 @@ export function serverRTC(server: Server) {
     return code !== undefined
   }
 
-  function end({ socket }: Writer, code: number) {
+  function end(writer: Writer, code: number) {
+    const { socket } = writer
+    writer.is_in = false
     socket.resume() // a paused socket would never read the answer to its closing
     socket.close(code)
   }
@@ -242,8 +247,6 @@ function admitOwnDocument(
   next({ code: 'not_allowed', message: 'Not about the text of this connection' })
 }
 
-const isStored = ({ waiting }: Writer) => waiting.splice(0).forEach((resolve) => resolve())
-
 /** The messages of a connection as the document server reads and writes them. */
 function streamOf(writer: Writer): Duplex {
   const { id, socket } = writer
@@ -262,9 +265,10 @@ function streamOf(writer: Writer): Duplex {
   })
   socket.on('message', (text: Buffer) => {
     dev.logverbose(`sharewss: message from ${id}`)
+    if (!writer.is_in) return
     const message = recordIn(text)
     if (!message) socket.close(1007)
-    else if (message.a === store_now) isStored(writer)
+    else if (message.a === store_now) noteAnswer(writer)
     else stream.push(message)
   })
   stream.on('error', (error) => dev.error(`sharewss: the messages of ${id} ended:`, error))

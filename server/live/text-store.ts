@@ -27,9 +27,12 @@ interface SharedDocument {
   noted: number
 }
 
-/** What is kept of the changes of one text, and of all texts together. Whoever is further behind reads it anew. */
-const longest_history = 16_000_000
-const all_histories = 4 * longest_history
+/**
+ * What is kept of the changes of one text, enough for a hundred pages, and of all texts that people write now. Whoever
+ * is further behind reads the text anew.
+ */
+const longest_history = 8_000_000
+const all_histories = 8 * longest_history
 
 const shortest_piece = '{"retain":1}'.length
 
@@ -49,9 +52,6 @@ export function isLonger(text: unknown, most: number): boolean {
 }
 
 type Answer<Value> = (error: Error | null, value?: Value) => void
-
-/** From then on a text is noted anew. */
-const longest_log = 16_000_000
 
 /**
  * The documents that people write now, or wrote a moment ago; all others rest in the log. A document goes on for as long
@@ -178,7 +178,7 @@ export class TextStore extends ShareDB.DB {
     if (operation.v !== document.snapshot.v) return answer(null, false)
     document.snapshot = snapshot
     this.keep(document, operation)
-    if (document.noted && document.noted < longest_log && this.log.has(id))
+    if (document.noted && document.noted < longest_history && this.log.has(id))
       document.noted += this.log.write(id, [operation])
     else document.noted = this.log.write(id, [snapshot, { stored: document.stored }], 'anew')
     answer(null, true)

@@ -1,6 +1,7 @@
 import { setTimeout as wait } from 'node:timers/promises'
 import type { Browser, Page } from 'playwright-core'
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
+import { lastSegment } from '../../common/paths.ts'
 import { login, signUp, type Visitor } from '../support/api.ts'
 import { openBrowser, visit } from '../support/browser.ts'
 import { startTestServer, type TestServer } from '../support/server.ts'
@@ -198,7 +199,7 @@ test('who was away for long brings back their own words alone', async () => {
   wire.remove()
 })
 
-test('a text that is removed while somebody writes it stays away', async () => {
+test('a text that is removed while somebody writes it stays away, and the bin has the last word', async () => {
   const page = await edit()
   await page.keyboard.type(' Gone')
   await admin.delete(text)
@@ -206,6 +207,29 @@ test('a text that is removed while somebody writes it stays away', async () => {
   await wait(2500)
   expect((await admin.get(text)).status).not.toBe(200)
   expect(await page.getByText("couldn't be saved").count()).toBe(0)
+  await admin.post(`pages/${place}/_bin/${lastSegment(text)}/_restore`)
+  expect(await stored()).toBe('The sea. Gone')
+})
+
+test('while a friend writes, one can use a menu, and restore a version without wiping out their words', async () => {
+  const [page, friend] = [await edit(), await edit(ana)]
+  await page.keyboard.type(' It is deep.')
+  await eventually(stored).toContain('It is deep.')
+  const history = page.getByRole('button', { name: 'History' }).last()
+  await history.focus()
+  await friend.keyboard.type(' Whales')
+  await eventually(() => textOn(page)).toContain('Whales')
+  expect(await history.evaluate((button) => button.matches(':focus'))).toBe(true)
+
+  await history.click()
+  const dialog = page.getByRole('dialog').last()
+  await dialog.getByRole('combobox').selectOption({ index: 1 })
+  await friend.keyboard.type(' sing.')
+  await eventually(() => words(page).first().innerText()).toContain('sing.')
+  await dialog.getByRole('button', { name: 'Restore this version' }).click()
+  await eventually(stored).toBe('The sea.')
+  const versions = (await admin.get(text)).body.$archives as { content: string }[]
+  expect(versions.at(-1)!.content).toContain('Whales sing.')
 })
 
 test.each(['farm', 'farm-without-a-line'])('words typed while a project moves go along: %s', async (slug) => {
