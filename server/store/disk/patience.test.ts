@@ -2,6 +2,7 @@ import { readdir } from 'node:fs/promises'
 import { IncomingMessage, ServerResponse } from 'node:http'
 import { Socket } from 'node:net'
 import { beforeEach, expect, test, vi } from 'vitest'
+import { codeOf } from '#common/errors.ts'
 import { getFiles, getFilesBin, importFile, removeFile, restoreFileFromBin, updateFile } from '../file.ts'
 import { copyFolder, createFolder, getFolders, moveFolder, removeFolder, restoreFromBin } from '../folder.ts'
 import { getPathToUserContent } from '../paths.ts'
@@ -59,6 +60,16 @@ test('what others hold for a moment is neither lost nor there twice', async () =
   const left = await readdir(getPathToUserContent('.'), { recursive: true })
   expect(left.filter((name) => name.includes('.aside-'))).toEqual([])
   expect(held.size).toBeGreaterThan(10)
+})
+
+test('a folder that a program has open keeps nobody else waiting', async () => {
+  await createFolder({ path_to_type, data: { requested_slug: 'open' } })
+  paused.in = getPathToUserContent(path_to_type, 'open')
+  const outcome = removeFolder({ path_to_folder: `${path_to_type}/open` }).then(() => 'removed', codeOf)
+  await createFolder({ path_to_type, data: { requested_slug: 'other' } })
+  expect(await Promise.race([outcome, 'still trying'])).toBe('still trying')
+  expect(await outcome).toBe('EBUSY')
+  expect(await getFolders({ path_to_type })).toHaveLength(2)
 })
 
 test('a folder leaves its place though somebody has paused a film in it', async () => {

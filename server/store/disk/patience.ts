@@ -11,10 +11,16 @@ import { endReaders } from './readers.ts'
  */
 const HELD: ErrorCode[] = ['EPERM', 'EACCES', 'EBUSY']
 const LONGEST_MS = 5000
+/** For what others wait for meanwhile: enough for a scanner, and to end our own readers. */
+export const MOMENT_MS = 1000
 
 /** Does something to a file, and again for some seconds while others hold it. */
-export async function patiently<T>(work: () => T | Promise<T>, held = HELD): Promise<T> {
-  const last_try = performance.now() + LONGEST_MS
+export async function patiently<T>(
+  work: () => T | Promise<T>,
+  held = HELD,
+  longest_ms = LONGEST_MS,
+): Promise<T> {
+  const last_try = performance.now() + longest_ms
   for (let pause = 10; ; pause = Math.min(2 * pause, 500)) {
     try {
       return await work()
@@ -26,15 +32,25 @@ export async function patiently<T>(work: () => T | Promise<T>, held = HELD): Pro
 }
 
 /** Ends our own readers of some places as well: after a third of a second it is no scanner that holds them. */
-function insistently<T>(places: string[], work: () => Promise<T>, held = HELD): Promise<T> {
+function insistently<T>(
+  places: string[],
+  work: () => Promise<T>,
+  held = HELD,
+  longest_ms = LONGEST_MS,
+): Promise<T> {
   let tries = 0
-  return patiently(() => {
-    if (++tries > 5) places.forEach(endReaders)
-    return work()
-  }, held)
+  return patiently(
+    () => {
+      if (++tries > 5) places.forEach(endReaders)
+      return work()
+    },
+    held,
+    longest_ms,
+  )
 }
 
-export const rename = (from: string, to: string) => insistently([from, to], () => fs.rename(from, to))
+export const rename = (from: string, to: string, longest_ms = LONGEST_MS) =>
+  insistently([from, to], () => fs.rename(from, to), HELD, longest_ms)
 
 /** A folder isn't empty yet while somebody still writes into it, or holds what was just removed from it. */
 export const rm = (full_path: string, options?: Parameters<typeof fs.rm>[1]) =>

@@ -1,6 +1,7 @@
 import { CodedError } from '#common/errors.ts'
 import { isWithin } from '#common/paths.ts'
 import type { ContentPath } from '#common/records.ts'
+import { patiently } from '../disk/patience.ts'
 import { hasLeftSince, heardNow, leavePlace, placeNow, placeOfLast } from './departures.ts'
 import { readFolderMeta } from './read.ts'
 
@@ -29,16 +30,19 @@ export type Leave = (to: ContentPath | undefined, leave: () => Promise<void>) =>
 
 /**
  * Lets a folder leave its place, once nothing is being put into it. Whoever asks for it waits until `work` has brought
- * along what else belongs to it. To be called before turns are taken, or others would wait in them, too.
+ * along what else belongs to it. To be called before turns are taken, or others would wait in them, too: between two
+ * tries, while a program holds the folder, they go on.
  */
 export const departure = <T>(from: ContentPath, work: (leave: Leave) => Promise<T>) =>
-  hold(leaving, from, async (entry) => {
-    await Promise.all([...filling].filter(({ path }) => isWithin(path, from)).map(({ over }) => over))
-    return work(async (to, leave) => {
-      await leavePlace(from, to, leave)
-      if (to) entry.path = to
-    })
-  })
+  patiently(() =>
+    hold(leaving, from, async (entry) => {
+      await Promise.all([...filling].filter(({ path }) => isWithin(path, from)).map(({ over }) => over))
+      return work(async (to, leave) => {
+        await leavePlace(from, to, leave)
+        if (to) entry.path = to
+      })
+    }),
+  )
 
 /**
  * Where the folder is by now that somebody knows at the path who had `heard` that much; nothing when it was removed.

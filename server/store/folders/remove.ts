@@ -5,7 +5,7 @@ import type { Bin, ContentPath, FolderRecord } from '#common/records.ts'
 import { dev } from '../../log/dev-log.ts'
 import { asideIn } from '../disk/aside.ts'
 import { getSizesIn } from '../disk/folder-size.ts'
-import { discard, rename } from '../disk/patience.ts'
+import { discard, MOMENT_MS, rename } from '../disk/patience.ts'
 import { removeTree } from '../disk/tree.ts'
 import { removeFolderArchives } from '../files/archives.ts'
 import { latestFirst } from '../files/bin.ts'
@@ -43,14 +43,14 @@ export async function removeFolder({
     await retireSlug(path_to_type, lastSegment(path_to_folder))
     if (remove_permanently === true) {
       const aside = asideIn(getPathToType(path_to_type))
-      await leave(moved_to, () => rename(full_path, aside))
+      await leave(moved_to, () => rename(full_path, aside, MOMENT_MS))
       return discard(aside)
     }
 
     await saveMetaAtPath({ relative_path: path_to_folder, meta: { ...meta, $date_modified: new Date() } })
     const path_to_binned = await placeInBin(path_to_folder)
     await removeTree(getPathToFolder(path_to_binned)).catch(unless('ENOENT'))
-    await leave(path_to_binned, () => rename(full_path, getPathToFolder(path_to_binned)))
+    await leave(path_to_binned, () => rename(full_path, getPathToFolder(path_to_binned), MOMENT_MS))
     if (moved_to) await leavePlace(path_to_binned, moved_to)
     await moveThumbs(path_to_folder, path_to_binned)
   }
