@@ -83,6 +83,20 @@ test('a module is made and moved by the keys alone, and keeps the focus', async 
   await expect.poll(() => down.evaluate((button) => button.matches(':focus'))).toBe(true)
 })
 
+test('nobody waits with their first words until the editor is there', async () => {
+  const { path, open } = await makeStory(['one'])
+  const page = await open()
+  await modules(page).waitFor()
+  await page.route('**/assets/**', (route) => setTimeout(() => route.continue(), 500))
+  await edit(page, 'one')
+  await page.keyboard.type(' bee')
+  await editor(page).and(page.locator(':focus')).waitFor()
+  await page.keyboard.type('hive')
+  await press(page, 'Done')
+  const written = async () => (await here.admin.get(`${path}/text-0.txt.meta.txt`)).body.$content
+  await expect.poll(written).toBe('<p>one beehive</p>')
+})
+
 test('two who open a new story begin one chapter', async () => {
   const { path, open } = await makeStory([])
   await here.admin.patch(path, { sections_list: [] })

@@ -8,6 +8,7 @@ import { equipTooltip, keepEscape } from './link-tooltip.ts'
 import { keepPickersInView } from './pickers.ts'
 import { LOAD } from './shared-text.ts'
 import { readText, writeText } from './text-content.ts'
+import { typedIn } from '../typed-ahead.ts'
 import { makeToolbar, finishPickers, toolbarHandlers } from './toolbar.ts'
 
 interface Options {
@@ -57,6 +58,16 @@ export function createEditor(
   equipTooltip(tooltip)
   keepEscape(tooltip, () => tooltip.classList.contains('ql-editing'))
   keepEscape(toolbar, () => toolbar.querySelector('.ql-expanded') !== null)
+
+  quill.root.addEventListener('focus', ({ relatedTarget }) => {
+    const typed = typedIn(relatedTarget)
+    // The editor is still about to begin.
+    if (typed) queueMicrotask(() => addAtEnd(typed))
+  })
+  function addAtEnd(text: string) {
+    quill.insertText(quill.getLength() - 1, text, 'user')
+    quill.setSelection(quill.getLength(), 0, 'silent')
+  }
 
   return {
     quill,
