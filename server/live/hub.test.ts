@@ -222,6 +222,14 @@ describe('presence', () => {
     expect(here[0]!.meta.path).toBe(project)
   })
 
+  it('is told to nobody a thousand times', async () => {
+    const { client } = await connect()
+    let answers = 0
+    for (let n = 0; n < 1000; n++) client.emit('trackUsers', () => answers++)
+    await arrival()
+    expect(answers).toBe(5)
+  })
+
   it('names an account only for its token', async () => {
     const watcher = await connect()
     watcher.client.emit('trackUsers')

@@ -32,6 +32,8 @@ interface Known {
   credentials: Credentials
   /** The content rooms that it is in. */
   rooms: Set<ContentPath>
+  /** What it sent since the last sweep, by the name of the message. */
+  sent: Map<string, number>
 }
 
 type Hub = Server<ClientToServerEvents, ServerToClientEvents, DefaultEventsMap, Known>
@@ -76,6 +78,7 @@ function greet(socket: Window) {
     userID: randomUUID(),
     credentials,
     rooms: new Set(),
+    sent: new Map(),
   } satisfies Known)
 }
 
@@ -83,6 +86,7 @@ function welcome(socket: Window) {
   const { sessionID, userID, credentials } = socket.data
   dev.logsockets(`RECEIVED CONNECTION with sessionID: ${sessionID}`)
 
+  socket.use(([name], next) => mayAsk(socket, name) && next())
   socket.on('joinRoom', (request, joined) => answer('joining a room', join(socket, request), joined))
   socket.on('leaveRoom', (request) => leave(socket, roomOf(request)))
   socket.on('trackUsers', (told) => answer('joining the users', trackUsers(socket), told))
@@ -102,6 +106,18 @@ function welcome(socket: Window) {
   const user = users.addUser(userID, { user_agent, ...(token_path && { token_path }), ...(path && { path }) })
   if (user) notices.emit('userJoined', user)
   socket.emit('session', { sessionID, userID })
+}
+
+/** A window that comes back joins hundreds of rooms at once, but asks once who is here: that list is long. */
+const most_messages = 3000
+const most_lists = 5
+
+/** Whether to listen to a message: thousands in a moment, maybe with answers that nobody reads, would hold up everybody. */
+function mayAsk({ data: { sent } }: Window, name: unknown): boolean {
+  const kind = name === 'trackUsers' ? name : 'others'
+  const count = (sent.get(kind) ?? 0) + 1
+  sent.set(kind, count)
+  return count <= (kind === 'trackUsers' ? most_lists : most_messages)
 }
 
 /** Tells whoever asked what came of it. A message may hold anything in the place of who takes the answer. */
@@ -222,8 +238,9 @@ async function closeRooms(hub: Hub, path_to_folder: ContentPath, windows?: Windo
   }
 }
 
-/** Forgets those whose window is gone without a word. */
+/** Forgets those whose window is gone without a word, and what the others have sent. */
 function sweep(hub: Hub) {
+  for (const { data } of hub.sockets.sockets.values()) data.sent.clear()
   const connected = new Set([...hub.sockets.sockets.values()].map((socket) => socket.data.userID))
   for (const { id } of users.getAllUsers()) if (!connected.has(id)) tellLeft(id)
 }
