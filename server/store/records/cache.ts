@@ -12,12 +12,17 @@ const texts = new WeakMap<object, string>()
 /** Readings from disk that are under way; a change of the record takes its reading off this list. */
 const readings = new Map<string, Promise<object>>()
 
+const DAY = 86_400_000
+
 function init() {
   const { lruCacheMax, lruCacheMaxSize } = runtime.settings
   records = new LRUCache({
     max: lruCacheMax,
     maxSize: lruCacheMaxSize,
     sizeCalculation: (record) => textOf(record).length,
+    // What couldn't be shown when it was read, such as a model on a busy machine, is tried again.
+    ttl: DAY,
+    ttlResolution: 60_000,
   })
 }
 
