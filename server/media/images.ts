@@ -1,5 +1,5 @@
 import { availableParallelism } from 'node:os'
-import { dirname } from 'node:path'
+import { dirname, toNamespacedPath } from 'node:path'
 import readExif from 'exif-reader'
 import sharp, { type Metadata, type ResizeOptions, type Sharp } from 'sharp'
 import { CodedError } from '#common/errors.ts'
@@ -10,6 +10,9 @@ import { patiently } from '../store/disk/patience.ts'
 import { writeAside } from './aside.ts'
 import { decodeHeic } from './formats/heic.ts'
 import { drawSvg, sizeOfSvg } from './formats/svg.ts'
+
+/** Windows opens paths of more than 260 signs only in this form, which Node.js itself uses. */
+const longPath = toNamespacedPath
 
 export type ImageFormat = 'jpeg' | 'png'
 
@@ -65,7 +68,7 @@ async function openImage(
     const { data, ...raw } = await decodeHeic(source)
     return sharp(data, { raw: { ...raw, channels: 4 } }).resize(size)
   }
-  return sharp(source, { failOn: 'none' }).autoOrient().resize(size)
+  return sharp(longPath(source), { failOn: 'none' }).autoOrient().resize(size)
 }
 
 /** Works on an image in the given size, when there is a core for it. */
@@ -112,7 +115,7 @@ export async function makeImagesFromPath({
 
     for (const { new_path, resolution } of sizes) {
       const copy = sharp(data, { raw }).resize(resolution, resolution, fit)
-      await writeAside(new_path, (aside) => encode(copy, format).toFile(aside))
+      await writeAside(new_path, (aside) => encode(copy, format).toFile(longPath(aside)))
     }
   })
 }
@@ -140,7 +143,7 @@ export async function convertAndCopyImage({
 }) {
   await withImage(source, { width, height, fit: 'contain', background: 'black' }, async (image) => {
     image.flatten({ background: 'white' })
-    await encode(image, destination.endsWith('.png') ? 'png' : 'jpeg').toFile(destination)
+    await encode(image, destination.endsWith('.png') ? 'png' : 'jpeg').toFile(longPath(destination))
   })
 }
 
@@ -161,7 +164,7 @@ export async function saveImage({ source, destination, image_width, image_height
   const height = Math.round(image_height || width * ratio)
   demandSize({ width, height })
   return withImage(source, { width, height, fit: 'fill' }, async (image) => {
-    await encode(image, format).toFile(`${destination}.${format}`)
+    await encode(image, format).toFile(longPath(`${destination}.${format}`))
     return `${destination}.${format}`
   })
 }
@@ -174,7 +177,7 @@ export async function getImageMetadata({
   // the first look at a picture that may just have been made, and be held by a virus scanner
   const drawn = await patiently(() => sizeOfSvg(full_media_path), ['EBUSY'])
   if (drawn) return { format: 'svg', ...drawn, autoOrient: drawn, hasAlpha: true }
-  return sharp(full_media_path, { limitInputPixels: false }).metadata()
+  return sharp(longPath(full_media_path), { limitInputPixels: false }).metadata()
 }
 
 /** Where a photo was taken, when its camera knew. */
