@@ -1,12 +1,16 @@
-let holds = 0
-const ask = (event: BeforeUnloadEvent) => event.preventDefault()
+const holders = new Set<() => boolean>()
 
-/** Until the returned function is called, the browser asks before it leaves the page: something would get lost. */
-export function holdPage() {
-  let is_held = true
-  if (holds++ === 0) window.addEventListener('beforeunload', ask)
+function ask(event: BeforeUnloadEvent) {
+  if ([...holders].some((wouldLose) => wouldLose())) event.preventDefault()
+}
+
+/** The browser asks before it leaves the page while something would get lost. Answers with the way to end that. */
+export function holdPage(wouldLose = () => true) {
+  const holder = () => wouldLose()
+  if (!holders.size) window.addEventListener('beforeunload', ask)
+  holders.add(holder)
   return () => {
-    if (is_held && --holds === 0) window.removeEventListener('beforeunload', ask)
-    is_held = false
+    holders.delete(holder)
+    if (!holders.size) window.removeEventListener('beforeunload', ask)
   }
 }

@@ -1,10 +1,12 @@
 import { beforeEach, describe, expect, test, vi } from 'vitest'
-import { effectScope, nextTick, ref } from 'vue'
+import { effectScope, nextTick, ref, type EffectScope } from 'vue'
 import type { FolderRecord } from '#common/records.ts'
 import { api } from '@/core/api.ts'
 import { toasts } from '@/core/telling/toasts.ts'
 import { settle } from '../test-page.ts'
 import { useFieldSave, type FieldSaveOptions } from './useFieldSave.ts'
+
+let scope: EffectScope
 
 /** A folder with one field, stored by a server that answers when it is told to. */
 function field(options: Partial<FieldSaveOptions<string>> = {}) {
@@ -34,7 +36,7 @@ function field(options: Partial<FieldSaveOptions<string>> = {}) {
         })
       }),
   )
-  const save = effectScope().run(() =>
+  const save = scope.run(() =>
     useFieldSave({
       stored: () => stored.value,
       path: () => 'spaces/a',
@@ -45,7 +47,11 @@ function field(options: Partial<FieldSaveOptions<string>> = {}) {
   return { stored, requests, ...save }
 }
 
-beforeEach(() => (toasts.length = 0))
+beforeEach(() => {
+  scope = effectScope()
+  toasts.length = 0
+  return () => scope.stop()
+})
 
 describe('a value that arrives from elsewhere', () => {
   test('replaces an untouched draft, spares a touched one, and is never sent', async () => {
@@ -156,4 +162,18 @@ describe('saving', () => {
     expect([draft.value, is_editing.value]).toEqual([shown, still_editing])
     expect(toasts.map(({ message }) => message)).toEqual(messages)
   })
+})
+
+test('the browser asks before it leaves a half-written value, or one on its way', async () => {
+  const asks = () => !window.dispatchEvent(new Event('beforeunload', { cancelable: true }))
+  const { draft, edit, save, requests } = field()
+  edit()
+  expect(asks()).toBe(false)
+  draft.value = 'half typ'
+  expect(asks()).toBe(true)
+  save()
+  await settle()
+  expect(asks()).toBe(true)
+  await requests[0]!.succeed()
+  expect(asks()).toBe(false)
 })

@@ -1,8 +1,9 @@
-import { computed, nextTick, ref, watch, type Ref } from 'vue'
+import { computed, nextTick, onScopeDispose, ref, watch, type Ref } from 'vue'
 import { inTurn } from '#common/in-turn.ts'
 import { codeOf, type ErrorCode } from '#common/errors.ts'
 import type { ContentPath, Fields } from '#common/records.ts'
 import { api } from '@/core/api.ts'
+import { holdPage } from '@/core/page/hold-page.ts'
 import { tellFailure } from '@/core/telling/tell-failure.ts'
 import { toast } from '@/core/telling/toasts.ts'
 import { copy } from '@/core/values/copy.ts'
@@ -49,6 +50,8 @@ export function useFieldSave<T>(options: FieldSaveOptions<T>) {
 
   const touched = computed(() => !isSame(draft.value, base.value))
   const saving = computed(() => saves_under_way.value > 0)
+  const is_draft = () => touched.value && (is_editing.value || Boolean(options.keep_draft))
+  onScopeDispose(holdPage(is_draft), true)
 
   watch(
     () => copy(options.stored()),
@@ -98,6 +101,7 @@ export function useFieldSave<T>(options: FieldSaveOptions<T>) {
   async function send(path: ContentPath, sent: T) {
     const former = copy(options.stored())
     const before = copy(base.value)
+    const letPageGo = holdPage()
     saves_under_way.value++
     try {
       if (!(await inTurn(path, () => store(path, { before, mine: sent })))) return false
@@ -114,6 +118,7 @@ export function useFieldSave<T>(options: FieldSaveOptions<T>) {
       return false
     } finally {
       saves_under_way.value--
+      letPageGo()
     }
   }
 
