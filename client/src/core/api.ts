@@ -114,6 +114,9 @@ export function createApi({
     },
 
     connectionBack: http.connectionBack,
+    /** To be called when the server says that it takes the login no more. */
+    endLogin: login.end,
+
     reconnectSocket: connection.reconnectSocket,
     renewConnection: connection.renew,
     getAndTrackUsers: connection.getAndTrackUsers,

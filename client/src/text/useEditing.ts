@@ -8,7 +8,7 @@ import { loadLate, part_is_missing } from '@/core/page/late.ts'
 import { toast } from '@/core/telling/toasts.ts'
 import type { Session, SessionOptions } from './editor/session.ts'
 import { open_editors } from './open-editors.ts'
-import { useRemoval } from './useRemoval.ts'
+import { tellRefusal } from './refused-texts.ts'
 
 interface Options {
   can_edit: () => boolean
@@ -17,7 +17,7 @@ interface Options {
   content: () => string
   /** An empty element of the page, in which the editor is made. */
   host: Ref<HTMLElement | undefined>
-  session: () => Omit<SessionOptions, 'text' | 'stored' | 'onRefused' | 'isGone'>
+  session: () => Omit<SessionOptions, 'text' | 'stored' | 'onLocked' | 'onRefused'>
   onBegin: (session: Session) => void
   onEnd: () => void
 }
@@ -28,7 +28,6 @@ export function useEditing({ can_edit, path, content, host, ...options }: Option
   /** What is read here: the stored text, or the one written here as long as it could not be saved. */
   const text = ref(content())
   const session = shallowRef<Session>()
-  const removal = useRemoval(path)
   let is_wanted = false
   /** It may still be trying to save what this one begins with. */
   let former: Session | undefined
@@ -52,13 +51,12 @@ export function useEditing({ can_edit, path, content, host, ...options }: Option
     const { createSession } = await loadLate(() => import('./editor/session.ts'))
     if (!is_wanted || !host.value) return
     former?.abandon()
-    removal.watch()
     const opened: Session = (session.value = createSession(host.value, {
       ...options.session(),
       text: text.value,
       stored: content(),
+      onLocked: askFor,
       onRefused: (code) => endRefused(opened, code),
-      isGone: removal.isGone,
     }))
     await opened.join()
     return opened
@@ -91,27 +89,32 @@ export function useEditing({ can_edit, path, content, host, ...options }: Option
     phase.value = 'reading'
   }
 
-  /** The server takes nothing more from here. What was written stays on the screen, unless the text was removed. */
-  async function endRefused(refused: Session, code: number) {
+  /** Nothing more is taken from here. What was written stays on the screen, unless the text was removed. */
+  function endRefused(refused: Session, code: number) {
     refused.rest()
-    const is_saved = code === closings.not_allowed && refused.isStored()
-    if (is_saved) toast.log(t('last_words_are_saved'), { delay: 8000 })
-    if (code === closings.removed) removal.note()
-    else explain(code)
-    if (is_saved || code !== closings.not_allowed) refused.abandon()
-    else refused.wait()
+    if (askFor(code)) refused.waitForLogin()
+    else {
+      tellRefusal({ code, path: path() ?? '', unstored: refused.unstored() })
+      refused.abandon()
+    }
     if (session.value !== refused) return
     options.onEnd()
-    text.value = code === closings.removed ? content() : is_saved ? refused.stored() : refused.write()
+    text.value = code === closings.removed ? content() : refused.write()
     close()
   }
 
+  /** Asks for what the server wants to know before somebody may write; answers whether it is that. */
+  function askFor(code: unknown) {
+    if (code === closings.password_missing) hub.emit('app.prompt_general_password')
+    else if (code === closings.login_ended) api.endLogin()
+    else if (code === closings.not_allowed && !api.tokenpath.token) hub.emit('app.account_needed')
+    else return false
+    return true
+  }
+
   function explain(reason: unknown) {
-    if (reason === closings.not_allowed && !api.tokenpath.token) hub.emit('app.account_needed')
-    else if (reason === closings.not_allowed) toast.error(t('action_not_allowed'))
-    else if (reason === closings.password_missing) hub.emit('app.prompt_general_password')
-    else if (reason === closings.removed) removal.note()
-    else if (reason === closings.too_long) toast.error(t('text_too_long'))
+    if (askFor(reason)) return
+    if (typeof reason === 'number' && reason) tellRefusal({ code: reason, path: path() ?? '', unstored: '' })
     else if (codeOf(reason) !== part_is_missing) toast.error(t('connection_lost_in'))
     if (reason instanceof Error) console.error(reason)
   }

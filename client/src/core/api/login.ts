@@ -2,6 +2,7 @@ import { reactive } from 'vue'
 import type { ErrorCode } from '#common/errors.ts'
 import type { Hub } from '../hub.ts'
 import { app_infos } from '../page/app-infos.ts'
+import { loadPageAnew } from '../page/late.ts'
 import { headerText, storedToken, type TokenPath } from './stored-login.ts'
 
 /** What the server says of a token that counts no more. */
@@ -51,9 +52,15 @@ export function createLogin({ hub }: { hub: Hub }) {
     hub.emit('app.login_ended', { token_path })
   }
 
-  // All windows of a browser log out together.
+  function goOn() {
+    login.tokenpath = storedToken() ?? login.tokenpath
+    loadPageAnew()
+  }
+
+  // All windows of a browser log out together, and those that ask for a login go on with that of another.
   window.addEventListener('storage', ({ key, newValue }) => {
     if (key === 'tokenpath' && newValue === null) end()
+    if (key === 'tokenpath' && newValue && login.has_ended) goOn()
     // and know a new password together
     if (key === 'general_password' && newValue && newValue !== login.general_password) {
       know(newValue)

@@ -29,8 +29,10 @@ export interface SessionOptions {
   onInput: (text: string) => void
   /** The new text, when there is no path to save it at. */
   onSave: (text: string) => void
+  /** A login or a password is missing. The text goes on when it is there. */
+  onLocked: (code: number) => void
+  /** Nothing more is taken from here. */
   onRefused: (code: number) => void
-  isGone: () => boolean
 }
 
 /** One text while it is edited here: its editor, its saves, and what others write in it meanwhile. */
@@ -47,12 +49,11 @@ export function createSession(host: HTMLElement, options: SessionOptions) {
     path === undefined
       ? undefined
       : new TextSaver({
+          ...options,
           path,
-          field,
           write: editor.write,
           takeIn,
           isCurrent: () => shared?.is_current ?? false,
-          isGone: options.isGone,
           onClosed: () => shared?.close(),
         })
   saver?.learn(options.stored, known)
@@ -63,13 +64,13 @@ export function createSession(host: HTMLElement, options: SessionOptions) {
       ? new SharedText(quill, {
           id: idNow,
           open: (id) => api.openSharedText(id),
-          findPlace: async () => saver?.findPlace(),
+          findPlace: async () => void (saver && (await readNow(saver.path).catch(() => {}))),
           known: () => (hasOwnWords() ? editor.read(saver?.known ?? known) : quill.getContents()),
           readStored,
           onChange: () => saver?.saveSoon(),
-          onReceived: () => saver?.saveForOthers(),
+          onReceived: () => saver?.saveLater(),
           store: async () => saver?.save({ delay: 0 }),
-          onLocked: () => {},
+          onLocked: options.onLocked,
           onRefused: options.onRefused,
         })
       : undefined
@@ -125,9 +126,6 @@ export function createSession(host: HTMLElement, options: SessionOptions) {
       handOver()
     },
 
-    /** After the right to write has ended: answers whether all that was written is stored. */
-    isStored: () => !saver?.is_unsaved,
-
     /** Resolves when the last words are stored, which the page need not wait for. */
     async end() {
       editor.rest()
@@ -139,21 +137,20 @@ export function createSession(host: HTMLElement, options: SessionOptions) {
       quill.off('text-change', tell)
     },
 
-    /** The text as it was last known to be stored. */
-    stored: () => saver?.known ?? known,
-
-    /** Ends with words that only another login may save. */
-    wait() {
-      shared?.close()
-      saver?.wait()
-      quill.off('text-change', tell)
-    },
+    /** What was written here and isn't stored, as plain text. */
+    unstored: () => (saver?.is_unsaved ? quill.getText() : ''),
 
     /** Ends without a save, or gives up one that still waits for the server. */
     abandon() {
-      editor.rest()
       shared?.close()
-      saver?.abandon()
+      saver?.end()
+      quill.off('text-change', tell)
+    },
+
+    /** Ends with words that are stored as soon as their writer has logged in. */
+    waitForLogin() {
+      shared?.close()
+      saver?.waitForLogin()
       quill.off('text-change', tell)
     },
 

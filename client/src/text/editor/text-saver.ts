@@ -1,58 +1,108 @@
+import { useDebounceFn } from '@vueuse/core'
 import { ref } from 'vue'
 import { codeOf, type ErrorCode } from '#common/errors.ts'
 import { inTurn } from '#common/in-turn.ts'
-import { isWithin, movedAlong } from '#common/paths.ts'
 import type { ContentPath } from '#common/records.ts'
+import { closings } from '#common/shared-texts.ts'
 import { api } from '@/core/api.ts'
-import { hub, type HubEvents } from '@/core/hub.ts'
+import { refusals_of_password } from '@/core/api/login.ts'
+import { followPath } from '@/core/folders/follow-path.ts'
+import { holdPage } from '@/core/page/hold-page.ts'
 import { saveBeforeReload } from '@/core/page/late.ts'
 import { tellFailure } from '@/core/telling/tell-failure.ts'
 import { wait } from '@/core/values/wait.ts'
-import { changeMeta, readNow } from '@/kit/saving/change-meta.ts'
+import { changeMeta } from '@/kit/saving/change-meta.ts'
+import { forgetText, keepText, type WaitingText } from '../waiting-texts.ts'
 
-interface Options {
-  path: ContentPath
-  field: string
+interface Options extends Pick<
+  WaitingText,
+  'path' | 'field' | 'formats' | 'save_format' | 'is_collaborative'
+> {
   /** The text as it stands in the editor. */
   write: () => string
   /** Brings what others wrote into the editor, also what they have saved; answers false when it can't for now. */
   takeIn: (theirs: string) => Promise<boolean>
-  /** Whether everything that others write is in the editor already. */
+  /** Whether everything that others write is in the editor, and they have all that was written here. */
   isCurrent: () => boolean
-  /** The file or folder was removed, and with it the text. */
-  isGone: () => boolean
+  /** The person may not write here any more, or the text is gone: nothing is tried again. */
+  onRefused: (code: number) => void
   /** Nothing is left to save after the editor was closed. */
   onClosed: () => void
 }
 
-const AUTOSAVE_AFTER = 2000
-const SAVE_FOR_OTHERS_AFTER = 6000
-const TRY_AGAIN_AFTER = 5000
-/** Who refuses once refuses again. */
-const final_refusals: ErrorCode[] = ['not_allowed', 'folder_is_missing', 'not_found']
-/** Saves the text of one editor, and goes on trying when that is gone from the page: nothing typed gets lost. */
+const RESTS_FOR = 2000
+const LONGEST_WAIT = 8000
+/** Also until a save that has failed is tried again. */
+const OTHERS_SAVE_WITHIN = 6000
+/** Most breaks mend themselves sooner. */
+const FAILURES_TOLD = 4
+/** Browsers carry no more for a page that has gone. */
+const MOST_SENT_ON_LEAVE = 20_000
+
+/** Why somebody is refused for good, as the code that ends their connection to the others. */
+const refusals: Partial<Record<ErrorCode, number>> = {
+  not_allowed: closings.not_allowed,
+  folder_private: closings.not_allowed,
+  folder_is_missing: closings.removed,
+  not_found: closings.removed,
+  record_too_long: closings.too_long,
+}
+
+/**
+ * Saves the text of one editor: soon after each change, and again and again until it is stored, also when the editor has
+ * left the page. When the page itself goes first, the text waits in the browser.
+ */
 export class TextSaver {
   readonly status = ref<'rest' | 'saving' | 'saved'>('rest')
   /** The text as it was last known to be stored. */
   known = ''
   /** The same as the editor writes it: old texts come out a little different without anybody's doing. */
   private known_as_written = ''
-  private timer?: ReturnType<typeof setTimeout>
-  private timer_for_others?: ReturnType<typeof setTimeout>
-  private has_failed = false
+  private failures = 0
   private is_closed = false
-  private readonly stopSaving = saveBeforeReload(() => this.save({ delay: 0 }))
+  private is_over = false
+  private readonly id = `${Date.now()} ${Math.random()}`
+  /** Whose words these are; nothing while they are those of whoever logs in next. */
+  private writer: ContentPath | undefined = api.tokenpath.token_path
+  private readonly pathNow: () => ContentPath
+  private readonly letGo = [
+    // whoever logs in after somebody else isn't asked about their words
+    holdPage(() => this.would_get_lost && (this.is_writer_here || !api.tokenpath.token)),
+    saveBeforeReload(() => this.save({ delay: 0 })),
+  ]
   private readonly options: Options
-  /** Where the text is now. */
-  path: ContentPath
+
+  /** To be called at each change that was made here. */
+  saveSoon = useDebounceFn(() => this.save(), RESTS_FOR, { maxWait: LONGEST_WAIT })
+  /** Others store what they write themselves, unless they went away. */
+  saveLater = useDebounceFn(() => this.save(), OTHERS_SAVE_WITHIN)
 
   constructor(options: Options) {
     this.options = options
-    this.path = options.path
-    hub.on('folder.removed', this.goAlong)
-    window.addEventListener('pagehide', this.sendLastWords)
-    window.addEventListener('beforeunload', this.holdBack)
-    document.addEventListener('visibilitychange', this.saveWhenHidden)
+    this.pathNow = followPath(options.path)
+    window.addEventListener('pagehide', this.leave)
+    document.addEventListener('visibilitychange', this.leave)
+  }
+
+  /** Where the text is now. */
+  get path() {
+    return this.pathNow()
+  }
+
+  get is_unsaved() {
+    const text = this.options.write()
+    return text !== this.known && text !== this.known_as_written
+  }
+
+  /** Nobody stores the words of somebody else. Visitors may log in meanwhile. */
+  private get is_writer_here() {
+    const { token_path } = api.tokenpath
+    return this.writer === undefined ? Boolean(token_path) : !this.writer || this.writer === token_path
+  }
+
+  private get would_get_lost() {
+    const is_sure = this.options.isCurrent() && this.status.value !== 'saving' && !this.failures
+    return this.is_unsaved && (!is_sure || this.options.write().length > MOST_SENT_ON_LEAVE)
   }
 
   /** Takes note of what is stored now, by whomever. */
@@ -61,118 +111,94 @@ export class TextSaver {
     this.known_as_written = as_written
   }
 
-  get is_unsaved() {
-    const text = this.options.write()
-    return text !== this.known && text !== this.known_as_written && !this.options.isGone()
-  }
-
-  saveSoon() {
-    clearTimeout(this.timer)
-    this.timer = setTimeout(() => this.save(), AUTOSAVE_AFTER)
-  }
-
-  /** Others store what they write themselves, unless they may not any more, or went away. */
-  saveForOthers() {
-    clearTimeout(this.timer_for_others)
-    this.timer_for_others = setTimeout(() => this.is_unsaved && this.save(), SAVE_FOR_OTHERS_AFTER)
-  }
-
-  /** Resolves when the text is stored or can't be for now. */
+  /** Resolves when the text is stored, or can't be for now. */
   save({ delay = 300 } = {}): Promise<void> {
-    clearTimeout(this.timer)
-    this.status.value = 'saving'
+    this.saveSoon.cancel()
     return inTurn(this.path, async () => {
-      await wait(delay)
-      try {
-        const is_saved = this.is_unsaved && (await this.store())
-        this.status.value = is_saved ? 'saved' : 'rest'
-        if (is_saved) setTimeout(() => (this.status.value = 'rest'), 300)
-        this.has_failed = false
-      } catch (error) {
-        this.status.value = 'rest'
-        this.fail(codeOf(error))
-      }
-      if (this.is_closed) this.close()
+      if (this.is_unsaved) await this.tryToStore(delay)
+      if (this.is_unsaved) return
+      forgetText(this.id)
+      if (this.is_closed) this.end()
     })
   }
 
-  /** To be called after the last save. */
-  close() {
-    this.is_closed = true
-    if (this.has_failed) return
-    clearTimeout(this.timer)
-    clearTimeout(this.timer_for_others)
-    this.stopSaving()
-    hub.off('folder.removed', this.goAlong)
-    window.removeEventListener('pagehide', this.sendLastWords)
-    window.removeEventListener('beforeunload', this.holdBack)
-    document.removeEventListener('visibilitychange', this.saveWhenHidden)
-    this.options.onClosed()
-  }
-
-  /** Tries no more until the page is loaded again, perhaps after a login. */
-  wait() {
-    this.has_failed = true
-    this.close()
-  }
-
-  /** Gives up what is not saved. */
-  abandon() {
-    this.has_failed = false
-    this.close()
+  private async tryToStore(delay: number) {
+    this.status.value = 'saving'
+    await wait(delay)
+    try {
+      await this.store()
+      this.failures = 0
+      this.status.value = 'saved'
+      setTimeout(() => (this.status.value = 'rest'), 300)
+    } catch (error) {
+      this.status.value = 'rest'
+      this.fail(codeOf(error))
+    }
   }
 
   private async store() {
     const { field, write, takeIn } = this.options
+    if (!this.is_writer_here) throw { code: 'no_token_submitted' }
     let sent = ''
     await changeMeta({
       path: this.path,
       known: { [field]: this.known },
       change: async (stored) => {
         const theirs = String(stored[field] ?? '')
-        if (!(await takeIn(theirs))) throw new Error('Others who write in this text can not be reached')
+        if (!(await takeIn(theirs))) throw { code: 'ERR_NETWORK' }
         sent = write()
         return sent === theirs ? undefined : { [field]: sent }
       },
     })
     this.learn(sent)
-    return true
   }
 
   private fail(code: ErrorCode) {
-    const is_final = final_refusals.includes(code)
-    if (!this.has_failed && code !== 'not_allowed') tellFailure({ code })
-    this.has_failed = !is_final
-    if (this.has_failed) this.timer = setTimeout(() => this.save(), TRY_AGAIN_AFTER)
+    if (this.is_over) return
+    if (!this.is_writer_here || refusals_of_password.includes(code)) return void this.saveLater()
+    const refusal = refusals[code]
+    if (refusal) return this.options.onRefused(refusal)
+    if (++this.failures === FAILURES_TOLD) tellFailure({ code }, 'text_isnt_saved_yet')
+    this.saveLater()
   }
 
-  /** Whoever asks at the old place hears of a move. */
-  async findPlace() {
-    await readNow(this.path).catch(() => {})
+  /** To be called when the editor closes. What isn't stored yet still will be. */
+  close() {
+    this.is_closed = true
+    if (!this.is_unsaved) this.end()
   }
 
-  /** The text went elsewhere with its project: its last words follow. */
-  private goAlong = ({ path, moved_to }: HubEvents['folder.removed']) => {
-    if (!moved_to || !isWithin(this.path, path)) return
-    this.path = movedAlong(this.path, path, moved_to)
-    if (this.is_unsaved) this.save({ delay: 0 })
+  /** Visitors may not write here any more, unless they log in. */
+  waitForLogin() {
+    this.writer = undefined
+    this.close()
   }
 
-  private sendLastWords = () => {
-    if (!this.is_unsaved) return true
+  /** Gives up what isn't stored. */
+  end() {
+    this.is_over = true
+    this.saveSoon.cancel()
+    this.saveLater.cancel()
+    for (const letGo of this.letGo) letGo()
+    window.removeEventListener('pagehide', this.leave)
+    document.removeEventListener('visibilitychange', this.leave)
+    forgetText(this.id)
+    this.options.onClosed()
+  }
+
+  /** Leaves what isn't stored to the next page on which its writer is there. */
+  private keep() {
+    const { field, formats, save_format, is_collaborative, write } = this.options
+    const { path, known: stored, writer = '' } = this
+    keepText(this.id, { path, field, formats, save_format, is_collaborative, text: write(), stored, writer })
+  }
+
+  /** The page goes, or is hidden: tablets end hidden ones without a word. */
+  private leave = ({ type }: Event) => {
+    if ((type !== 'pagehide' && document.visibilityState === 'visible') || !this.is_unsaved) return
+    if (this.would_get_lost) this.keep()
     const { field, write, isCurrent } = this.options
     const known = isCurrent() ? {} : { [field]: this.known }
-    return api.updateMetaOnLeave({ path: this.path, new_meta: { [field]: write() }, known })
-  }
-
-  /** Phones end hidden pages without a word. */
-  private saveWhenHidden = () => {
-    if (document.visibilityState === 'hidden' && this.is_unsaved) this.save({ delay: 0 })
-  }
-
-  /** While the browser asks whether to leave, long texts have the time to be sent. */
-  private holdBack = (event: BeforeUnloadEvent) => {
-    const is_safe = this.sendLastWords()
-    if (!is_safe || (this.has_failed && this.is_unsaved)) event.preventDefault()
+    if (this.is_writer_here) api.updateMetaOnLeave({ path: this.path, new_meta: { [field]: write() }, known })
   }
 }

@@ -40,7 +40,7 @@ export const accounts = {
   account_needed: 'Writing here takes an account',
   log_in_to_write: 'Log in to go on writing.',
   login_has_ended: 'You are no longer logged in',
-  login_again: 'You may have logged out in another window. Log in again to go on.',
+  login_again: 'Log in again to go on. What you wrote is kept until then.',
   logged_in: 'Account connection is active, page reloading…',
   click_here_to_read: 'Click here to read them',
   i_read_and_accept_terms: 'I have read and accept the terms of use',

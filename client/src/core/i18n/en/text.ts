@@ -40,6 +40,9 @@ export const text = {
   text_tight: 'Tight',
   text_spacious: 'Spacious',
   text_remove_link: 'Remove link',
-  last_words_are_saved: 'You can no longer write here. What you wrote until now is saved.',
+  can_no_longer_work: 'You can no longer work here.',
+  text_isnt_saved_yet: 'What you wrote is not saved yet. Keep this page open.',
+  text_isnt_saved: 'What you wrote is not saved',
+  copy_to_keep: 'Copy your words if you want to keep them.',
   text_was_removed: 'This text was removed. What you write is no longer saved.',
 } as const

@@ -43,8 +43,7 @@ export const accounts: Record<keyof typeof en, string> = {
   account_needed: 'Il faut un compte pour écrire ici',
   log_in_to_write: 'Connectez-vous pour continuer à écrire.',
   login_has_ended: 'Vous n’êtes plus connecté·e',
-  login_again:
-    'Vous vous êtes peut-être déconnecté·e dans une autre fenêtre. Reconnectez-vous pour continuer.',
+  login_again: 'Reconnectez-vous pour continuer. Ce que vous avez écrit est gardé jusque-là.',
   logged_in: 'Connexion au compte en cours, la page va se recharger…',
   click_here_to_read: 'Cliquez ici pour les lire',
   i_read_and_accept_terms: 'J’ai lu et j’accepte les conditions d’utilisation',

@@ -42,7 +42,9 @@ export const text: Record<keyof typeof en, string> = {
   text_tight: 'Serré',
   text_spacious: 'Aéré',
   text_remove_link: 'Retirer le lien',
-  last_words_are_saved:
-    'Vous ne pouvez plus écrire ici. Ce que vous avez écrit jusqu’à maintenant est enregistré.',
+  can_no_longer_work: 'Vous ne pouvez plus travailler ici.',
+  text_isnt_saved_yet: 'Ce que vous avez écrit n’est pas encore enregistré. Gardez cette page ouverte.',
+  text_isnt_saved: 'Ce que vous avez écrit n’est pas enregistré',
+  copy_to_keep: 'Copiez vos mots si vous voulez les garder.',
   text_was_removed: 'Ce texte a été supprimé. Ce que vous écrivez n’est plus enregistré.',
 }

@@ -41,7 +41,7 @@ export const accounts: Partial<Record<keyof typeof en, string>> = {
   account_needed: 'Per scrivere qui serve un account',
   log_in_to_write: 'Accedi per continuare a scrivere.',
   login_has_ended: 'La tua sessione è terminata',
-  login_again: 'Forse hai fatto il logout in un’altra finestra. Accedi di nuovo per continuare.',
+  login_again: 'Accedi di nuovo per continuare. Ciò che hai scritto è conservato fino ad allora.',
   logged_in: "Accesso all'account effettuato, la pagina si sta ricaricando…",
   click_here_to_read: 'Clicca qui per leggerle',
   i_read_and_accept_terms: 'Ho letto e accetto le condizioni di utilizzo',

@@ -38,6 +38,9 @@ export const text: Partial<Record<keyof typeof en, string>> = {
   text_tight: 'Stretta',
   text_spacious: 'Ampia',
   text_remove_link: 'Rimuovi collegamento',
-  last_words_are_saved: 'Non puoi più scrivere qui. Ciò che hai scritto finora è salvato.',
+  can_no_longer_work: 'Non puoi più lavorare qui.',
+  text_isnt_saved_yet: 'Ciò che hai scritto non è ancora salvato. Tieni aperta questa pagina.',
+  text_isnt_saved: 'Ciò che hai scritto non è salvato',
+  copy_to_keep: 'Copia le tue parole se vuoi conservarle.',
   text_was_removed: 'Questo testo è stato eliminato. Ciò che scrivi non viene più salvato.',
 }

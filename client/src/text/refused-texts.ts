@@ -1,0 +1,45 @@
+import { ref } from 'vue'
+import { isWithin } from '#common/paths.ts'
+import type { ContentPath } from '#common/records.ts'
+import { closings } from '#common/shared-texts.ts'
+import { hub } from '@/core/hub.ts'
+import { t, type MessageKey } from '@/core/i18n/index.ts'
+import { toast } from '@/core/telling/toasts.ts'
+import { wait } from '@/core/values/wait.ts'
+
+/** What nobody stores any more, for its writer to copy. */
+export const refused_texts = ref<{ why: string; text: string }[]>([])
+
+/** What was removed from this page a moment ago. A text may have left the screen before its file went. */
+const removed_here = new Set<ContentPath>()
+function remember(path: ContentPath) {
+  removed_here.add(path)
+  setTimeout(() => removed_here.delete(path), 5000)
+}
+hub.on('hooks.deleteItem', ({ path }) => remember(path))
+hub.on('hooks.deleteItems', ({ path, success }) => success.forEach((name) => remember(`${path}/${name}`)))
+
+const reasons: Partial<Record<number, MessageKey>> = {
+  [closings.removed]: 'text_was_removed',
+  [closings.too_long]: 'text_too_long',
+}
+
+/** Says why nothing more is taken from an editor, and shows what was `unstored` until then. */
+export async function tellRefusal({
+  code,
+  path,
+  unstored,
+}: {
+  code: number
+  path: ContentPath
+  unstored: string
+}) {
+  if (code === closings.removed) {
+    // whoever removed it themselves knows, as soon as their request is answered
+    await wait(500)
+    if ([...removed_here].some((removed) => isWithin(path, removed))) return
+  }
+  const why = t(reasons[code] ?? 'can_no_longer_work')
+  if (unstored.trim()) refused_texts.value.push({ why, text: unstored.trim() })
+  else toast.error(why, { delay: 8000 })
+}

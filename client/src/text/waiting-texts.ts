@@ -1,0 +1,57 @@
+import type { ContentPath } from '#common/records.ts'
+import { api } from '@/core/api.ts'
+import { loadLate } from '@/core/page/late.ts'
+import { tellRefusal } from './refused-texts.ts'
+import type { SaveFormat } from './stored-markup.ts'
+
+/** A text whose page went before it could be stored. It waits in this browser for its writer. */
+export interface WaitingText {
+  path: ContentPath
+  field: string
+  formats?: string[]
+  save_format: SaveFormat
+  is_collaborative: boolean
+  text: string
+  /** What the writer last knew to be stored. */
+  stored: string
+  writer: ContentPath
+}
+
+const mark = 'waiting text '
+
+export function keepText(id: string, text: WaitingText) {
+  try {
+    localStorage.setItem(mark + id, JSON.stringify(text))
+  } catch (error) {
+    console.error('This browser keeps no text:', error)
+  }
+}
+export const forgetText = (id: string) => localStorage.removeItem(mark + id)
+
+/** Each goes on in an editor of its own, which nobody sees, and which keeps it again should this page go, too. */
+export async function storeWaitingTexts() {
+  const keys = Object.keys(localStorage).filter((key) => key.startsWith(mark))
+  if (!keys.length) return
+  const { createSession } = await loadLate(() => import('./editor/session.ts'))
+  for (const key of keys) {
+    // another window may have begun with it
+    const text: WaitingText | null = JSON.parse(localStorage.getItem(key) ?? 'null')
+    if (!text || text.writer !== api.tokenpath.token_path) continue
+    localStorage.removeItem(key)
+    const nothing = () => {}
+    const session = createSession(document.createElement('div'), {
+      ...text,
+      placeholder: '',
+      pickEmoji: nothing,
+      onInput: nothing,
+      onSave: nothing,
+      onLocked: nothing,
+      onRefused(code) {
+        tellRefusal({ code, path: text.path, unstored: session.unstored() })
+        session.abandon()
+      },
+    })
+    await Promise.resolve(session.join()).catch(nothing)
+    await session.end()
+  }
+}

@@ -1,0 +1,156 @@
+import { setTimeout as wait } from 'node:timers/promises'
+import type { Page } from 'playwright-core'
+import { beforeEach, expect, test } from 'vitest'
+import { lastSegment } from '../../common/paths.ts'
+import { login, signUp, type Visitor } from '../support/api.ts'
+import { useClass } from '../support/class.ts'
+import { visit } from '../support/browser.ts'
+import { layWire } from '../support/wire.ts'
+
+/** Words that somebody has typed and that nobody has stored yet. */
+const here = useClass()
+
+let place: string
+let text: string
+let ana: Visitor
+let wire: Awaited<ReturnType<typeof layWire>>
+
+let count = 0
+beforeEach(async () => {
+  ana = await signUp(here.server.url, 'ana')
+  await signUp(here.server.url, 'ben')
+  place = `story-${++count}`
+  const $admins = ['authors/admin', 'authors/ana']
+  await here.admin.post('pages/_create', { title: place, requested_slug: place, $status: 'public', $admins })
+  const { body } = await here.admin.upload(`pages/${place}/_upload`, 'text.txt', '<p>The sea.</p>')
+  text = body.uploaded_meta.$path
+  wire = await layWire(here.server.url)
+  return () => wire.remove()
+})
+
+const stored = async () => String((await here.admin.get(text)).body.$content).replace(/<[^>]*>/g, '')
+const edit = async (page: Page) => {
+  await page.getByRole('button', { name: 'Edit' }).last().click()
+  await page.locator('.ql-editor:focus').waitFor()
+}
+
+/** A device on which somebody has logged in once, and now writes. */
+async function write(who = ana) {
+  const context = await here.browser.newContext()
+  const page = await context.newPage()
+  await page.goto(`${wire.url}/p/${place}`)
+  await logIn(page, who)
+  await page.reload()
+  await edit(page)
+  return page
+}
+const logIn = (page: Page, { credentials }: Visitor) =>
+  page.evaluate((login) => localStorage.setItem('tokenpath', login), JSON.stringify(credentials))
+
+/** Answers with the questions that the browser asks before it leaves a page; they are answered with yes. */
+function listenToQuestions(page: Page) {
+  const questions: string[] = []
+  page.on('dialog', (dialog) => {
+    questions.push(dialog.type())
+    dialog.accept()
+  })
+  return questions
+}
+
+test('who leaves without a line is asked, and finds the words stored by the next page, but nobody else’s', async () => {
+  const page = await write()
+  const questions = listenToQuestions(page)
+  wire.cut()
+  await page.keyboard.type(' It is deep.')
+  await page.goto('about:blank')
+  expect(questions).toEqual(['beforeunload'])
+  await wait(1000) // the browser still tries to send them
+
+  wire.mend()
+  // nothing of ours runs there
+  await page.goto(`${wire.url}/_api2/authors`)
+  await logIn(page, await login(here.server.url, 'authors/ben', 'secret'))
+  await page.goto(wire.url)
+  await wait(3000)
+  expect(await stored()).toBe('The sea.')
+
+  await here.admin.patch(text, { $content: '<p>The sea. A storm comes.</p>' })
+  await logIn(page, ana)
+  await page.reload()
+  await expect.poll(stored).toContain(' It is deep.')
+  expect((await stored()).replace(' It is deep.', '')).toBe('The sea. A storm comes.')
+  await page.reload()
+  await wait(2000)
+  expect((await stored()).replace(' It is deep.', '')).toBe('The sea. A storm comes.')
+  expect(questions).toHaveLength(1)
+})
+
+test.each(['without a line', 'on an open page'])(
+  'words whose login has ended %s are stored after the next',
+  async (how) => {
+    const page = await write()
+    if (how === 'without a line') wire.cut()
+    await page.keyboard.type(' It is deep.')
+    await here.admin.post('authors/ana/_logout', { token: ana.credentials.token })
+    wire.mend()
+    const dialog = page.getByRole('dialog')
+    await dialog.getByRole('textbox').fill('secret')
+    expect(await page.getByRole('alert').allTextContents()).toEqual([])
+    await page.keyboard.press('Enter')
+    await expect.poll(stored).toBe('The sea. It is deep.')
+  },
+)
+
+test('a break that mends itself rings no alarm', async () => {
+  const page = await write()
+  wire.cut()
+  await page.keyboard.type(' It is deep.')
+  await wait(12_000)
+  expect(await page.locator('._toast').count()).toBe(0)
+  wire.mend()
+  await expect.poll(stored).toBe('The sea. It is deep.')
+  expect(await page.locator('._toast').count()).toBe(0)
+})
+
+test.each(['page', 'project'])(
+  'who may not write in a %s any more since they were away reads it once, and can copy their words',
+  async (kind) => {
+    const rights = { [kind === 'page' ? '$admins' : '$contributors']: ['authors/ana'] }
+    let folder = `pages/${place}`
+    let page: Page
+    if (kind === 'page') page = await write()
+    else {
+      folder = await here.makeProject({ $admins: ['authors/admin'], ...rights })
+      const list = `${folder}/notes_todo`
+      const fields = { title: 'Tasks', requested_slug: 'tasks', $admins: 'parent_contributors' }
+      await here.admin.post(`${list}/_create`, { ...fields, $status: 'public' })
+      const task = { title: 'Feed', state: 'todo' }
+      await here.admin.upload(`${list}/tasks/_upload`, 'feed.txt', '<p>The sea.</p>', task)
+      text = `${list}/tasks/feed.txt.meta.txt`
+      const panes = encodeURIComponent(JSON.stringify([{ type: 'notes_todo', size: 100 }]))
+      const address = `${wire.url}/+class/${lastSegment(folder)}?projectpanes=${panes}`
+      page = await visit(here.browser, address, ana)
+      await page.getByRole('article').getByRole('button', { name: 'Open' }).click()
+      await edit(page)
+    }
+    wire.cut()
+    await page.keyboard.type(' It is deep.')
+    await here.admin.patch(folder, { $admins: ['authors/admin'], $contributors: [] })
+    wire.mend()
+    const dialog = page.getByRole('dialog')
+    await dialog.getByText('You can no longer work here').waitFor()
+    await dialog.getByText('The sea. It is deep.').waitFor()
+    await wait(1000)
+    expect(await page.locator('._toast').allTextContents()).toEqual([])
+    expect(await stored()).toBe('The sea.')
+  },
+)
+
+test('who writes without a pause is saved all the same', async () => {
+  const page = await write()
+  for (let letter = 0; letter < 45; letter++) {
+    await page.keyboard.type('a')
+    await wait(200)
+  }
+  expect((await stored()).length).toBeGreaterThan('The sea.'.length + 20)
+})
