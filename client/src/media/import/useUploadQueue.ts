@@ -55,9 +55,7 @@ export function useUploadQueue({
   onScopeDispose(() => {
     if (pathNow() === destination.path) return stop()
     if (is_stopped) return
-    // The page of a project that moves begins anew. The files follow it there without their rows, also those that
-    // were refused because this window had not heard of the move yet.
-    for (const upload of uploads.value) if (upload.status === 'error') upload.status = 'waiting'
+    // The page of a project that moves begins anew, and the files follow it there without their rows.
     void run().finally(holdPage())
   })
 
