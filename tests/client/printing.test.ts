@@ -138,22 +138,22 @@ test('a book of which something is on no page is not printed, and the class lear
     { text: 'hens' },
     { text: long },
   ])
-  async function failure(language: string) {
-    const { message } = await endOfExport(here, path, { recipe: 'pdf', view_mode: 'book', language })
-    expect(message.code).toBe('pages_incomplete')
-    return message.info
-  }
-  expect(await failure('en')).toMatch(/^Error on chapter 2: “w\d+” doesn’t fit on its pages.*Shorten/)
-
   const page = await here.openPublications(project, { folder, view_mode: 'book' })
-  for (const name of ['Share', 'Export', 'Create', 'Open the chapter'])
-    await page.getByRole('button', { name, exact: true }).last().click({ timeout: 100_000 })
-  await page.getByRole('region', { name: 'Chapter 2' }).waitFor()
-  expect(await page.getByRole('dialog').count()).toBe(0)
+  for (const name of ['Share', 'Export']) await page.getByRole('button', { name, exact: true }).click()
+  const dialog = page.getByRole('dialog')
+  await dialog.getByRole('button', { name: 'Create' }).click()
+  const reason = page.getByRole('alert').filter({ hasText: 'Error on chapter 2' })
+  await reason.waitFor({ timeout: 100_000 })
+  expect(await reason.innerText()).toMatch(/“w\d+” doesn’t fit on its pages.*Shorten/)
+  await dialog.getByRole('button', { name: 'Open the chapter' }).click()
+  await page.getByRole('region', { name: 'Untitled' }).waitFor()
+  expect(await dialog.count()).toBe(0)
 
   const place = { column_start: 1, column_end: 2, row_start: 1, row_end: 2 }
   const source_medias = [{ meta_filename: await addText(words('w').join(' ')) }]
   const grid = { section_type: 'grid', grid_areas: [{ id: 'A', ...place, source_medias }] }
   await here.admin.patch(`${path}/${chapters[1]}`, grid)
-  expect(await failure('fr')).toMatch(/^Erreur au chapitre 2\s: le texte de la zone A .* agrandissez/)
+  const { message } = await endOfExport(here, path, { recipe: 'pdf', view_mode: 'book', language: 'fr' })
+  expect(message.code).toBe('pages_incomplete')
+  expect(message.info).toMatch(/^Erreur au chapitre 2\s: le texte de la zone A .* agrandissez/)
 })
