@@ -49,6 +49,10 @@ test.each(['story_with_sections', 'cartography'])(
       expect(Math.max(...found.map(({ right }) => right))).toBeLessThan(pages[0]!.width - 30)
     }
 
+    // Each text of a map bears the number of its pin.
+    const numbers = pages.flatMap(({ words }) => words.filter(({ text }) => /^\d$/.test(text)))
+    expect(numbers.map(({ text }) => text)).toEqual(template === 'cartography' ? ['1', '2', '3'] : [])
+
     const photos = await placesOfColour(pdf, red)
     expect(photos.filter(Boolean)).toHaveLength(1)
     const page = photos.findIndex(Boolean)
