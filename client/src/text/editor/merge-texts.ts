@@ -139,12 +139,14 @@ function areAlike(one: Paragraph, other: Paragraph): number {
   return part >= 0.5 ? part : 0
 }
 
-/** Words from here come first: somebody may be typing at the end of the others' at this moment. */
 function apart(theirs: Piece[], mine: Piece[]): Piece[] {
-  const [last, first] = [mine.at(-1), theirs[0]]
-  // others may have just the first letters of a word from here
-  if (theirs.length === 1 && mine[0] && isWord(first!) && keyOf(mine[0]).startsWith(keyOf(first!)))
-    return mine
-  const would_stick = last && first && isWord(last) && isWord(first)
-  return [...mine, ...(would_stick ? [{ insert: ' ' }] : []), ...theirs]
+  // one side may have just the first letters of a word from the other
+  if (theirs.length === 1 && isBegun(theirs[0]!, mine[0])) return mine
+  if (mine.length === 1 && isBegun(mine[0]!, theirs[0])) return theirs
+  const [last, first] = [theirs.at(-1), mine[0]]
+  const would_stick = last && first && isWord(last) && isWord(first) && !/^\s/.test(keyOf(first))
+  return [...theirs, ...(would_stick ? [{ insert: ' ' }] : []), ...mine]
 }
+
+const isBegun = (begun: Piece, whole: Piece | undefined) =>
+  whole !== undefined && isWord(begun) && keyOf(whole).startsWith(keyOf(begun))

@@ -1,13 +1,14 @@
 import type { Delta, Op } from 'quill'
 
-/** A word, a sign, a space, the end of a line or a media, with its look. */
+/** A word with the space before it and the signs around it, the end of a line, or a media. With its look. */
 export type Piece = Op & { insert: NonNullable<Op['insert']> }
 
 // where languages write without spaces, each sign is a word
 const words =
-  /(?=[\p{scx=Han}\p{scx=Hira}\p{scx=Kana}\p{scx=Thai}])\p{L}|(?:(?![\p{scx=Han}\p{scx=Hira}\p{scx=Kana}\p{scx=Thai}])[\p{L}\p{M}\p{N}])+|[^]/gu
+  /\n|[\p{scx=Han}\p{scx=Hira}\p{scx=Kana}\p{scx=Thai}]|[^\S\n]*[^\s\p{scx=Han}\p{scx=Hira}\p{scx=Kana}\p{scx=Thai}]+|[^\S\n]+/gu
+const letters = /[\p{L}\p{M}\p{N}]+/u
 
-export const isWord = ({ insert }: Piece) => typeof insert !== 'string' || /[\p{L}\p{N}]/u.test(insert)
+export const isWord = ({ insert }: Piece) => typeof insert !== 'string' || letters.test(insert)
 export const keyOf = ({ insert }: Piece) => (typeof insert === 'string' ? insert : JSON.stringify(insert))
 
 export interface Paragraph {
@@ -37,7 +38,7 @@ export function paragraphsOf({ ops }: Delta): Paragraph[] {
 }
 
 export function paragraph(pieces: Piece[]): Paragraph {
-  const keys = pieces.filter(isWord).map(keyOf)
+  const keys = pieces.filter(isWord).map((piece) => letters.exec(keyOf(piece))![0])
   const words = new Map<string, number>()
   for (const key of keys) words.set(key, (words.get(key) ?? 0) + 1)
   return { pieces, key: pieces.map(keyOf).join(''), words, length: keys.length }

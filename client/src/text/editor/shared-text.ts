@@ -38,6 +38,8 @@ const longest_pause = 5000
 const MOST_SILENCES = 2
 /** Who was away may get thousands of letters one by one: the editor takes in at once what comes within this time. */
 const CATCH_UP_IN = 30
+/** Words that somebody brings along don't divide the one that is being typed in front of them. */
+const after_others = '~'
 /** Whoever is sent away with one of these would be sent away again. */
 const final: number[] = [closings.not_allowed, closings.removed, closings.too_long]
 const locked: number[] = [closings.password_missing, closings.login_ended]
@@ -218,7 +220,7 @@ export class SharedText {
     doc.on('op', (change, source) => source || this.receive(change as never))
     this.started?.resolve()
     const own = changeBetween(theirs, both)
-    if (own.length()) this.submit(own)
+    if (own.length()) this.submit(own, after_others)
   }
 
   /** The relay asks before something takes the text from its writers, such as a removal. */
@@ -260,9 +262,9 @@ export class SharedText {
     this.submit(sent)
   }
 
-  private submit(change: Delta) {
+  private submit(change: Delta, by = this.source) {
     const { doc, link } = this
-    doc?.submitOp({ ops: change.ops, by: this.source } as never, { source: this.source }, (error) => {
+    doc?.submitOp({ ops: change.ops, by } as never, { source: this.source }, (error) => {
       if (error && link) this.startAgain(link, error)
     })
     this.options.onChange()
