@@ -7,7 +7,7 @@ const fields = new WeakSet<EventTarget>()
  * focus before. On phones this also calls the keyboard, which only a press may do.
  */
 export function typeAhead() {
-  if (document.activeElement && fields.has(document.activeElement)) return
+  if (typesAhead()) return
   const field = document.createElement('textarea')
   field.setAttribute('aria-label', t('write'))
   field.style.cssText =
@@ -17,6 +17,9 @@ export function typeAhead() {
   document.body.append(field)
   field.focus({ preventScroll: true })
 }
+
+/** Whoever does keeps the focus, whatever opens around their text. */
+export const typesAhead = () => document.activeElement !== null && fields.has(document.activeElement)
 
 export const typedIn = (former: EventTarget | null) =>
   former && fields.has(former) ? (former as HTMLTextAreaElement).value : ''
