@@ -88,7 +88,7 @@ test.each([
   [
     'a picture that fills a page of columns',
     `${marks.slice(0, 250).join(' ')}\n\n(image: http://book.test/900x1200.svg size: full)\n\n${marks.slice(250).join(' ')}`,
-    '.chapterContent { columns: 2 }',
+    '.chapterContent { columns: 2 } .media { float: right; width: 50% }',
   ],
   ['words in a drawing', `<svg viewBox="0 0 9 9"><text x="8">beyond</text></svg>\n\n${marks.join(' ')}`, ''],
 ])('a book loses nothing to %s', async (_what, content, css) => {
