@@ -1,5 +1,6 @@
 import { nextTick, onBeforeUnmount, ref, shallowRef, watch, type Ref } from 'vue'
 import { codeOf } from '#common/errors.ts'
+import { parentPath } from '#common/paths.ts'
 import { closings } from '#common/shared-texts.ts'
 import { api } from '@/core/api.ts'
 import { hub, onHub } from '@/core/hub.ts'
@@ -62,7 +63,15 @@ export function useEditing({ can_edit, path, content, host, ...options }: Option
     return opened
   }
 
+  /** Nothing when its folder isn't held here. */
+  function isListed() {
+    const folder = api.store[parentPath(path() ?? '')]
+    return Array.isArray(folder) ? undefined : folder?.$files?.some(({ $path }) => $path === path())
+  }
+  let was_listed: boolean | undefined
+
   async function begin(opened: Session) {
+    was_listed = isListed()
     phase.value = 'editing'
     await nextTick()
     opened.begin()
@@ -145,6 +154,9 @@ export function useEditing({ can_edit, path, content, host, ...options }: Option
     if (phase.value === 'opening') session.value?.abandon()
     if (phase.value !== 'editing') return
     phase.value = 'ending'
+    // the screen may hear of a removal before the editor does
+    if (was_listed && isListed() === false)
+      tellRefusal({ code: closings.removed, path: path() ?? '', unstored: '' })
     session.value!.end()
     options.onEnd()
     session.value!.remove()
