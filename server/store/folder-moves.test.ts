@@ -118,14 +118,16 @@ test('where folders went is known after a restart, also when the server was kill
     await whereIs(moved, heard),
   ]
 
-  await note({ from: moved, to: 'spaces/s/projects/trip-1' })
   await appendFile(notes, '\n{"number":')
+  await note({ from: moved, to: 'spaces/s/projects/trip-1' })
   for (let starts = 0; starts < 2; starts++) {
     await readDepartures()
     expect(await whereabouts()).toEqual([moved, trip, moved])
     if (starts === 0) await make(projects, 'Trip 1')
   }
   await removeFolder({ path_to_folder: moved })
+  await removeBinFolder({ path_to_folder_in_bin: 'spaces/other/projects/_bin/trip' })
+  await make('spaces/other/projects', 'Trip')
   await readDepartures()
   expect(await whereabouts()).toEqual([undefined, trip, undefined])
 })

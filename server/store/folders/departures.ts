@@ -16,35 +16,33 @@ interface Departure {
   from: ContentPath
   /** Removed folders go to a bin, or nowhere. */
   to?: ContentPath
-  /** It could not leave after all, as the line before says. */
-  has_stayed?: boolean
 }
 
 /** Every folder that left its place, in order: a few bytes for each. */
 let departures: Departure[] = []
-let last_number = 0
+
+/** A line for each, written before the folder leaves. It ends once that has left, and is spoilt when it could not. */
 const file = () => getPathToUserContent('archives', 'moves.jsonl')
+const LEFT = '\n'
+const STAYED = ' stayed'
 
 /** Reads those from before this start. */
 export async function init() {
   const text = (await patiently(() => readFile(file(), 'utf8')).catch(unless('ENOENT'))) ?? ''
-  const noted = text.split('\n').flatMap(read)
-  const last = noted.at(-1)
-  last_number = last?.number ?? 0
-  if (last && !last.has_stayed && isThere(last.from) && !isThere(last.to)) {
-    const stayed = { ...last, has_stayed: true }
-    await note(stayed)
-    noted.push(stayed)
-  }
-  departures = noted.filter(({ has_stayed }, place) => !has_stayed && !noted[place + 1]?.has_stayed)
+  const lines = text.split('\n')
+  departures = lines.flatMap(read)
+  // the server was ended meanwhile
+  const [unsure] = read(lines.at(-1)!)
+  if (!unsure) return
+  const has_stayed = existsSync(getPathToUserContent(unsure.from))
+  if (has_stayed) departures.pop()
+  await note(has_stayed ? STAYED : LEFT)
 }
 
-const isThere = (path?: ContentPath) => path !== undefined && existsSync(getPathToUserContent(path))
-
 /** A power cut may leave half a line. */
-function read(line: string): Departure | [] {
+function read(line: string): Departure[] {
   try {
-    return JSON.parse(line)
+    return [JSON.parse(line)]
   } catch {
     return []
   }
@@ -53,29 +51,27 @@ function read(line: string): Departure | [] {
 /** Up to which number somebody has heard of departures who reads a folder now. */
 export const heardNow = () => departures.at(-1)?.number ?? 0
 
-/**
- * Lets a folder leave its place, one at a time. That is written down first: a server that is killed meanwhile finds out
- * at its next start whether the last one has left.
- */
+/** Lets a folder leave its place, one at a time. */
 export const leavePlace = (from: ContentPath, to: ContentPath | undefined, leave = async () => {}) =>
   inTurn('departures', async () => {
-    const departure = { number: ++last_number, from, to }
-    await note(departure)
+    const departure = { number: heardNow() + 1, from, to }
+    await note(`\n${JSON.stringify(departure)}`)
     try {
       await leave()
     } catch (error) {
-      await note({ ...departure, has_stayed: true })
+      await note(STAYED)
       throw error
     }
+    await note(LEFT)
     departures.push(departure)
   })
 
-async function note(departure: Departure) {
+async function note(text: string) {
   try {
     await mkdir(path.dirname(file()), { recursive: true })
-    await appendFlushed(file(), `\n${JSON.stringify(departure)}`)
+    await appendFlushed(file(), text)
   } catch (error) {
-    dev.error(`After a restart nobody will know where ${departure.from} went:`, error)
+    dev.error('After a restart nobody will know where folders went that leave now:', error)
   }
 }
 
