@@ -69,6 +69,13 @@ export function createEditor(
     quill.setSelection(quill.getLength(), 0, 'silent')
   }
 
+  /** A menu that somebody opened while the editor was loading would close without the focus. */
+  function takeFocus(): boolean {
+    if (document.activeElement?.matches('._dropDown > [aria-expanded=true]')) return false
+    quill.focus()
+    return true
+  }
+
   return {
     quill,
     toolbar,
@@ -79,9 +86,9 @@ export function createEditor(
 
     /** Puts the cursor behind the last word. */
     focusEnd() {
-      quill.focus()
-      quill.setSelection(quill.getLength(), 0, 'silent')
+      if (takeFocus()) quill.setSelection(quill.getLength(), 0, 'silent')
     },
+    takeFocus,
 
     /** Ends what is going on in the text, so that it can be read and taken away. */
     rest() {

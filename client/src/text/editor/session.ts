@@ -114,7 +114,7 @@ export function createSession(host: HTMLElement, options: SessionOptions) {
 
     begin() {
       quill.enable()
-      quill.focus()
+      editor.takeFocus()
       quill.on('text-change', tell)
       // Words whose earlier save has failed may be with the others already, so that no change tells of them.
       if (options.text !== options.stored) saver?.saveSoon()
