@@ -5,7 +5,7 @@ import { inBackground } from '../log/background.ts'
 import { dev } from '../log/dev-log.ts'
 import { journal } from '../log/journal.ts'
 import { publicAddress } from '../public-address.ts'
-import { demandRight, type Right } from '../rights/allow.ts'
+import { admits, type Right } from '../rights/allow.ts'
 import { demandOpenMedias } from '../rights/medias.ts'
 import { getFile } from '../store/file.ts'
 import { withMedias } from '../store/disk/removed.ts'
@@ -33,7 +33,7 @@ interface Start {
 async function startTask(call: Call, { event, finish, right, ...wish }: Start) {
   const { caller, request, response } = call
   const { path_to_folder } = call.place
-  const admit = (path_to_folder: ContentPath) => demandRight(right, { path_to_folder, person: caller.person })
+  const admit = admits(right, caller.person)
   await admit(wish.folder_to_export_to)
   await demandOpenMedias(wish.instructions, caller.person)
   const additional_meta = {

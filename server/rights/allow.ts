@@ -23,14 +23,22 @@ export async function reasonFor(right: Right, where: Where): Promise<Reason> {
 
 export const may = async (right: Right, where: Where) => (await reasonFor(right, where)) !== false
 
-/**
- * To be asked again where and when the work of a request lands, which may be minutes later and in another place: within
- * `stay` of `followFolders`. Whoever has logged out meanwhile still gets what they have begun.
- */
 export async function demandRight(right: Right, where: Where) {
   if (await may(right, where)) return
   throw new Refusal(403, 'not_allowed', `not allowed to ${right} in folder ${where.path_to_folder}`)
 }
+
+/**
+ * Asks for a right once more where and when the work of a request lands, which may be minutes later and in another
+ * place: within `stay` of `followFolders`, or in the turn of what it changes. Whoever has logged out meanwhile still gets
+ * what they have begun.
+ */
+export const admits = (right: Right, person: ContentPath | undefined) => (path_to_folder: ContentPath) =>
+  demandRight(right, { path_to_folder, person })
+
+/** The same for the right to add a folder of a type. */
+export const admitsNew = (person: ContentPath | undefined) => (path_to_type: ContentPath) =>
+  demandRight('create', { path_to_folder: parentPath(path_to_type), path_to_type, person })
 
 export async function mayOpen(where: Where): Promise<boolean> {
   return canOpen(await standingOf(where))

@@ -216,6 +216,49 @@ describe('rights', () => {
     expect((await who.above.get(story)).body).toMatchObject({ title: 'Story', $files: [] })
   })
 
+  it('end for good, whatever keeps those waiting who end them', async () => {
+    const finn = await signUp(server.url, 'finn')
+    const $admins = [finn.credentials.token_path]
+    const own = { title: 'Finn', requested_slug: 'finn', $admins }
+    await who.instance.post('spaces/_create', own)
+    const elsewhere = 'spaces/finn/projects'
+
+    await Promise.all(
+      [
+        (path: string) => finn.patch(path, { $admins }),
+        (path: string) => finn.post(`${path}/_copy`, { remove_source: true, new_meta: { $admins } }),
+        (path: string) =>
+          finn.post(`${path}/_copy`, { remove_source: true, path_to_destination_type: elsewhere }),
+        (path: string) => finn.delete(path),
+        (path: string) => finn.delete(`${path}/text.txt.meta.txt`),
+      ].map(async (comeBack, n) => {
+        const path = `${space}/projects/left-${n}`
+        await who.above.post(`${space}/projects/_create`, { requested_slug: `left-${n}`, $admins })
+        await who.above.upload(`${path}/_upload`, 'text.txt', 'ours')
+
+        // it is asked to store the text before its right ends, and doesn't answer
+        const address = `${server.url.replace('http', 'ws')}/isSharedb?path_to_meta=${path}/text.txt.meta.txt`
+        const login = Buffer.from(JSON.stringify(finn.credentials)).toString('base64url')
+        const window = new WebSocket(address, login)
+        const asked = new Promise((resolve) => window.addEventListener('message', resolve, { once: true }))
+        await new Promise((resolve) => window.addEventListener('open', resolve))
+        window.send(JSON.stringify({ a: 'hs', id: null }))
+        await asked
+
+        const end = who.above.patch(path, { $admins: [] })
+        await new Promise((done) => setTimeout(done, 300))
+        const late = comeBack(path)
+        expect((await end).status).toBe(200)
+        expect((await late).status, `${comeBack}`).toBe(403)
+        expect((await who.above.get(path)).body).toMatchObject({
+          $admins: [],
+          $files: [{ $content: 'ours' }],
+        })
+        window.close()
+      }),
+    )
+  })
+
   it('can be kept for those who signed up', async () => {
     await who.instance.post('spaces/_create', { title: 'Wall', requested_slug: 'wall', $admins: 'everyone' })
     const write = (by: Visitor) => by.patch('spaces/wall', { description: 'x' })

@@ -1,6 +1,6 @@
 import { CodedError } from '#common/errors.ts'
 import { joinPath } from '#common/paths.ts'
-import { demandRight, may } from '../../rights/allow.ts'
+import { admits, may } from '../../rights/allow.ts'
 import { own_fields } from '../../rights/shown.ts'
 import * as store from '../../store/file.ts'
 import { followFolders } from '../../store/folder.ts'
@@ -29,7 +29,7 @@ export const copyFile = action({
       path_to_destination_folder,
       new_meta,
       left_out: own_fields,
-      admit: (path_to_folder) => demandRight('contribute', { path_to_folder, person }),
+      admit: admits('contribute', person),
     })
     return {
       answer: { meta_filename: copied },

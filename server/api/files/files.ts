@@ -1,7 +1,7 @@
 import { CodedError, codeOf, type ErrorCode } from '#common/errors.ts'
 import { isChat, joinPath, parentPath } from '#common/paths.ts'
 import { dev } from '../../log/dev-log.ts'
-import { demandRight, may } from '../../rights/allow.ts'
+import { admits, may } from '../../rights/allow.ts'
 import { demandOwnMessage } from '../../rights/messages.ts'
 import { Refusal } from '../../rights/refusal.ts'
 import { shownTo } from '../../rights/shown.ts'
@@ -25,7 +25,7 @@ export const uploadFile = action({
         path_to_folder,
         req: request,
         admin_meta,
-        admit: (path_to_folder) => demandRight('contribute', { path_to_folder, person: caller.person }),
+        admit: admits('contribute', caller.person),
       })
       .catch((error) => {
         if (error instanceof Refusal) throw error
@@ -68,11 +68,12 @@ export const updateFile = action({
   event: 'update_file',
   about: named('path_to_meta'),
   failure: ({ place }) => `Failed to update file ${place.path_to_meta}`,
-  async run({ place: { path_to_folder, path_to_meta }, body, request }) {
+  async run({ place: { path_to_folder, path_to_meta }, caller, body, request }) {
     const changed_data = await store.updateFile({
       path_to_meta,
       data: unsigned(path_to_folder, body),
       known: request.headers['if-match'],
+      admit: admits('contribute', caller.person),
     })
     return {
       answer: { status: 'ok', changed_data, path_to_meta },
@@ -103,8 +104,8 @@ export const removeFile = action({
   event: 'remove_file',
   about: named('path_to_folder', 'meta_filename'),
   failure: ({ place }) => `Failed to remove file ${place.meta_filename} from ${place.path_to_folder}`,
-  async run({ place: { path_to_meta } }) {
-    await store.removeFile({ path_to_meta })
+  async run({ place: { path_to_meta }, caller }) {
+    await store.removeFile({ path_to_meta, admit: admits('contribute', caller.person) })
     return {
       answer: { status: 'ok' },
       afterwards: () => tellFileRemoved(path_to_meta),
@@ -124,7 +125,7 @@ export const removeFiles = action({
       try {
         const path_to_meta = joinPath(path_to_folder, meta_filename)
         await demandOwnMessage(path_to_meta, caller.person)
-        await store.removeFile({ path_to_meta })
+        await store.removeFile({ path_to_meta, admit: admits('contribute', caller.person) })
         success.push(meta_filename)
       } catch (error) {
         failed.push({ meta_filename, code: codeOf(error) })

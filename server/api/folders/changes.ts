@@ -1,9 +1,9 @@
-import { joinPath, lastSegment, parentPath, ROOT } from '#common/paths.ts'
+import { joinPath, lastSegment, ROOT } from '#common/paths.ts'
 import type { ContentPath } from '#common/records.ts'
 import { inBackground } from '../../log/background.ts'
 import { dev } from '../../log/dev-log.ts'
 import { demandAdministrator, inTurnOfAdmins, lastAdministratorAmong } from '../../rights/administrators.ts'
-import { demandRight, makesAccounts } from '../../rights/allow.ts'
+import { admits, admitsNew, makesAccounts } from '../../rights/allow.ts'
 import { demandSignupPassword } from '../../rights/instance-passwords.ts'
 import { demandOpenMedia } from '../../rights/medias.ts'
 import { Refusal } from '../../rights/refusal.ts'
@@ -26,7 +26,7 @@ export const createFolder = action({
   async run({ place: { path_to_type }, caller, body }) {
     const { signup_password, ...data } = body
     if (makesAccounts(path_to_type)) await demandSignupPassword(signup_password, caller)
-    const new_folder_slug = await store.createFolder({ path_to_type, data })
+    const new_folder_slug = await store.createFolder({ path_to_type, data, admit: admitsNew(caller.person) })
     const path_to_folder = joinPath(path_to_type, new_folder_slug)
     return {
       answer: { new_folder_slug },
@@ -55,8 +55,7 @@ export const importFolder = action({
       path_to_type,
       req: request,
       async admit(path_to_type, { signup_password }) {
-        const { person } = caller
-        await demandRight('create', { path_to_folder: parentPath(path_to_type), path_to_type, person })
+        await admitsNew(caller.person)(path_to_type)
         if (makesAccounts(path_to_type)) await demandSignupPassword(signup_password, caller)
       },
     })
@@ -87,7 +86,7 @@ export const updateFolder = action({
         data: body,
         known: request.headers['if-match'],
         update_cover_req: sets_cover && names_cover,
-        admit: (path_to_folder) => demandRight('admin', { path_to_folder, person: caller.person }),
+        admit: admits('admin', caller.person),
       })
     const changed_data =
       path_to_folder === ROOT && '$admins' in body
@@ -127,7 +126,11 @@ export const removeFolder = action({
     await inTurnOfAdmins(path_to_type, async () => {
       if (await lastAdministratorAmong(path_to_type, [lastSegment(path_to_folder)]))
         throw new Refusal(400, 'instance_needs_admin', `${path_to_folder} is the last administrator`)
-      await store.removeFolder({ path_to_folder, moved_to: endMove(path_to_folder, caller.person) })
+      await store.removeFolder({
+        path_to_folder,
+        moved_to: endMove(path_to_folder, caller.person),
+        admit: admits('admin', caller.person),
+      })
     })
     await endLogins(path_to_folder)
     return {
@@ -141,12 +144,13 @@ export const removeFolders = action({
   event: 'remove_folders',
   about: named('path_to_type'),
   failure: ({ place }) => `Failed to remove folders of ${place.path_to_type}`,
-  async run({ place: { path_to_type }, body }) {
+  async run({ place: { path_to_type }, caller, body }) {
     const folder_slugs = namesIn(body.folder_slugs, 100, isFolderSlug, 'invalid_folder_slugs')
     const { success, failed } = await inTurnOfAdmins(path_to_type, async () => {
       const last = await lastAdministratorAmong(path_to_type, folder_slugs)
       const others = folder_slugs.filter((slug) => slug !== last)
-      const done = await store.removeFolders({ path_to_type, folder_slugs: others })
+      const admit = admits('admin', caller.person)
+      const done = await store.removeFolders({ path_to_type, folder_slugs: others, admit })
       if (last !== undefined) done.failed.push({ folder_slug: last, code: 'instance_needs_admin' })
       return done
     })

@@ -1,7 +1,7 @@
 import { CodedError } from '#common/errors.ts'
 import { parentPath } from '#common/paths.ts'
 import type { ContentPath, Fields } from '#common/records.ts'
-import { demandRight, makesAccounts, may, mayOpen } from '../../rights/allow.ts'
+import { admits, admitsNew, makesAccounts, may, mayOpen } from '../../rights/allow.ts'
 import { demandSignupPassword } from '../../rights/instance-passwords.ts'
 import { Refusal } from '../../rights/refusal.ts'
 import { endLogins } from '../../rights/tokens.ts'
@@ -38,9 +38,8 @@ async function copy(
     is_copy_or_move: how,
     opens,
     async admit(path_to_type, path_to_folder) {
-      const { person } = call.caller
-      await demandRight('create', { path_to_folder: parentPath(path_to_type), path_to_type, person })
-      if (!opens) await demandRight('admin', { path_to_folder, person })
+      await admitsNew(call.caller.person)(path_to_type)
+      if (!opens) await admits('admin', call.caller.person)(path_to_folder)
       else if (!(await opens(path_to_folder))) throw new Refusal(401, 'folder_private')
     },
   })
@@ -50,14 +49,23 @@ async function move({ place, body, caller }: Call, path_to_destination_type: Con
   const { path_to_folder } = place
   const new_meta = asRecord(body.new_meta)
   if (path_to_destination_type === place.path_to_type) {
-    const changed = await store.updateFolder({ path_to_folder, data: new_meta })
+    const admit = admits('admin', caller.person)
+    const changed = await store.updateFolder({ path_to_folder, data: new_meta, admit })
     if ('$password' in changed) await endLogins(path_to_folder, { except: caller.token })
     return {
       answer: { copy_folder_path: path_to_folder },
       afterwards: () => tellFolderUpdated(path_to_folder, changed),
     }
   }
-  const moved_to = await store.moveFolder({ path_to_folder, path_to_destination_type, new_meta })
+  const moved_to = await store.moveFolder({
+    path_to_folder,
+    path_to_destination_type,
+    new_meta,
+    async admit() {
+      await admits('admin', caller.person)(path_to_folder)
+      await admitsNew(caller.person)(path_to_destination_type)
+    },
+  })
   return {
     answer: { copy_folder_path: moved_to },
     details: { path_to_source_folder: path_to_folder, path_to_destination_type, moved_to },

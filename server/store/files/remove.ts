@@ -24,12 +24,19 @@ import { removeFileArchives } from './archives.ts'
 import { getMetasInFolder, readFileMeta } from './read.ts'
 import { saveFileMeta } from './write.ts'
 
+interface Removal {
+  path_to_meta: ContentPath
+  /** Refuses the removal when its turn comes. */
+  admit?: (path_to_folder: ContentPath) => Promise<void>
+}
+
 /** Moves a file to its folder's bin, or deletes it when the instance keeps no bins. */
-export async function removeFile({ path_to_meta }: { path_to_meta: ContentPath }): Promise<void> {
+export async function removeFile({ path_to_meta, admit }: Removal): Promise<void> {
   dev.logfunction({ path_to_meta })
   const { remove_permanently } = await readFolderMeta(ROOT)
-  if (remove_permanently === true) return removeFileForGood({ path_to_meta })
+  if (remove_permanently === true) return removeFileForGood({ path_to_meta, admit })
   await inTurnOfFile(path_to_meta, async () => {
+    await admit?.(parentPath(path_to_meta))
     const meta = await readFileMeta(path_to_meta)
     const bin = binOf(parentPath(path_to_meta))
     const name_in_bin = await inTurnOfFolder(bin, () => copyToBin(path_to_meta, meta))
@@ -37,8 +44,11 @@ export async function removeFile({ path_to_meta }: { path_to_meta: ContentPath }
   })
 }
 
-export async function removeFileForGood({ path_to_meta }: { path_to_meta: ContentPath }): Promise<void> {
-  await inTurnOfFile(path_to_meta, async () => deleteFile(path_to_meta, await readFileMeta(path_to_meta)))
+export async function removeFileForGood({ path_to_meta, admit }: Removal): Promise<void> {
+  await inTurnOfFile(path_to_meta, async () => {
+    await admit?.(parentPath(path_to_meta))
+    await deleteFile(path_to_meta, await readFileMeta(path_to_meta))
+  })
 }
 
 async function deleteFile(path_to_meta: ContentPath, { $media_filename }: FileRecord, name_in_bin?: string) {

@@ -27,17 +27,21 @@ export async function updateFile({
   path_to_meta,
   data = {},
   known,
+  admit,
 }: {
   path_to_meta: ContentPath
   data?: Fields
   /** Marks of the fields from which the change was made. */
   known?: string
+  /** Refuses the change when its turn comes. */
+  admit?: (path_to_folder: ContentPath) => Promise<void>
 }): Promise<Fields> {
   dev.logfunction({ path_to_meta, data })
   const { $content, $media_filename, ...fields } = data
   const path_to_folder = parentPath(path_to_meta)
 
   const changed = await inTurnOfFile(path_to_meta, async () => {
+    await admit?.(path_to_folder)
     await demandKnown(known, () => getFileNow({ path_to_meta }))
     const stored = await readFileMeta(path_to_meta)
     const meta: FileRecord = { ...stored, ...(await protectPassword(cleanFileFields(path_to_meta, fields))) }

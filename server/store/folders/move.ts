@@ -22,10 +22,13 @@ export async function moveFolder({
   path_to_folder,
   path_to_destination_type,
   new_meta = {},
+  admit,
 }: {
   path_to_folder: ContentPath
   path_to_destination_type: ContentPath
   new_meta?: Fields
+  /** Refuses the move as it begins: others may be at work in the folder for a while. */
+  admit?: () => Promise<void>
 }): Promise<ContentPath> {
   dev.logfunction({ path_to_folder, path_to_destination_type })
   const path_to_type = parentPath(path_to_folder)
@@ -34,6 +37,7 @@ export async function moveFolder({
   await mkdirOfType(path_to_destination_type)
   const move = (leave: Leave) =>
     inTurnOfFolder(path_to_folder, async () => {
+      await admit?.()
       const stored = await readFolderMeta(path_to_folder)
       const fields = await cleanFields({
         meta: new_meta,

@@ -28,10 +28,13 @@ import { retireSlug } from './slugs.ts'
 export async function removeFolder({
   path_to_folder,
   moved_to,
+  admit,
 }: {
   path_to_folder: ContentPath
   /** The copy that takes its place. */
   moved_to?: ContentPath
+  /** Refuses the removal as it begins: others may be at work in the folder for a while. */
+  admit?: (path_to_folder: ContentPath) => Promise<void>
 }): Promise<void> {
   dev.logfunction({ path_to_folder })
   const path_to_type = parentPath(path_to_folder)
@@ -39,6 +42,7 @@ export async function removeFolder({
   const { remove_permanently } = await readFolderMeta(ROOT)
 
   const remove = async (leave: Leave) => {
+    await admit?.(path_to_folder)
     const meta = await readFolderMeta(path_to_folder)
     await retireSlug(path_to_type, lastSegment(path_to_folder))
     if (remove_permanently === true) {
@@ -73,15 +77,17 @@ async function placeInBin(path_to_folder: ContentPath): Promise<ContentPath> {
 export async function removeFolders({
   path_to_type,
   folder_slugs,
+  admit,
 }: {
   path_to_type: ContentPath
   folder_slugs: string[]
+  admit?: Parameters<typeof removeFolder>[0]['admit']
 }): Promise<{ success: string[]; failed: { folder_slug: string; code: ErrorCode }[] }> {
   const success: string[] = []
   const failed: { folder_slug: string; code: ErrorCode }[] = []
   for (const folder_slug of new Set(folder_slugs)) {
     try {
-      await removeFolder({ path_to_folder: folderOfType(path_to_type, folder_slug) })
+      await removeFolder({ path_to_folder: folderOfType(path_to_type, folder_slug), admit })
       success.push(folder_slug)
     } catch (error) {
       failed.push({ folder_slug, code: codeOf(error) })

@@ -18,13 +18,17 @@ import { requestedSlug } from './slugs.ts'
 export async function createFolder({
   path_to_type,
   data,
+  admit,
 }: {
   path_to_type: ContentPath
   data: Fields
+  /** Refuses the folder when its turn comes. */
+  admit?: (path_to_type: ContentPath) => Promise<void>
 }): Promise<string> {
   dev.logfunction({ path_to_type, data })
   const { $cover: _given_later, ...given } = data
   return inTurnOfType(path_to_type, async () => {
+    await admit?.(path_to_type)
     const fields = await cleanFields({ meta: given, path_to_type })
     const meta = newFolderMeta(await protectPassword(fields))
     demandShortRecord(path_to_type, meta)
@@ -60,7 +64,7 @@ export async function updateFolder({
   admin_meta?: AdminFields
   /** The request that carries a cover, or true when `data.path_to_meta` names a media to make it from. */
   update_cover_req?: IncomingMessage | boolean
-  /** Refuses a cover where it lands. */
+  /** Refuses the change when its turn comes, and a cover where it lands. */
   admit?: (path_to_folder: ContentPath) => Promise<void>
 }): Promise<Fields> {
   dev.logfunction({ path_to_folder, data })
@@ -68,6 +72,7 @@ export async function updateFolder({
 
   const save = () =>
     inTurnOfFolder(path_to_folder, async () => {
+      await admit?.(path_to_folder)
       await demandKnown(known, () => getFolder({ path_to_folder }))
       const stored = await readFolderMeta(path_to_folder)
       const fields = await cleanFields({ meta: data, path_to_type, path_to_folder, context: 'update' })
