@@ -10,6 +10,8 @@ let clean: () => Promise<void>
 beforeAll(async () => {
   clean = await makeTestContent()
   runtime.settings.url = 'https://tresk.school.example'
+  // only then another server may stand before this one
+  runtime.settings.protocol = 'http'
 })
 afterAll(() => clean())
 
