@@ -55,6 +55,10 @@ test('a film whose pictures would fill the memory is not opened', async () => {
   const large = ['-f', 'lavfi', '-i', 'color=red:s=9000x4400', '-frames:v', '1', '-c:v', 'mjpeg']
   await run({ args: [...large, at('large.avi')] })
   await expect(run({ args: [...mediaInput(at('large.avi')), '-f', 'null', '-'] })).rejects.toThrow()
+
+  const tracks = Array.from({ length: 20 }, () => ['-map', '0']).flat()
+  await run({ args: [...picture('64x64'), ...tracks, at('tracks.mp4')] })
+  await expect(ffmpegTracker.ffprobe(at('tracks.mp4'))).rejects.toThrow()
 })
 
 test('a run that takes too long is stopped, one without a limit of its own is not', async () => {

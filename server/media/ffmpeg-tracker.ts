@@ -54,9 +54,12 @@ let ending = false
 /** Phones film in 33 million pixels. A film of 400 kB that claims four times as many takes 5 GB. */
 export const MOST_PIXELS = 36_000_000
 
+/** A file of 6 kB can claim millions of pictures in each of a thousand tracks. Phones write ten, and no piece so large. */
+const LEAST_MEMORY = ['-max_streams', '16', '-max_alloc', '120000000']
+
 /** Opens a media that somebody uploaded; `options` go before it. */
 export function mediaInput(path: string, options: string[] = []): string[] {
-  const limits = ['-format_whitelist', MEDIA_FORMATS, '-max_pixels', `${MOST_PIXELS}`]
+  const limits = ['-format_whitelist', MEDIA_FORMATS, '-max_pixels', `${MOST_PIXELS}`, ...LEAST_MEMORY]
   return [...options, ...limits, '-i', path]
 }
 
