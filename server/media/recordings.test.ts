@@ -75,6 +75,21 @@ test('what can’t be read stays as it came', async () => {
   expect(await readFile(at('odd.mp4'), 'utf8')).toBe('no film')
 })
 
+test('a film that names one moment a thousand times over doesn’t grow', async () => {
+  await film(at('trap.mp4'), ...picture('64x64', 60), ...tone(60))
+  const bytes = await readFile(at('trap.mp4'))
+  const write = (name: string, ...numbers: number[]) =>
+    numbers.forEach((number, place) => bytes.writeUInt32BE(number, bytes.lastIndexOf(name) + 8 + 4 * place))
+  const pieces = bytes.readUInt32BE(bytes.lastIndexOf('stco') + 8)
+  write('stco', pieces, ...Array<number>(pieces).fill(0))
+  write('stsc', 1, 1, 1, 1)
+  write('stts', 1, pieces, 1024)
+  write('stsz', 100_000, pieces)
+  await writeFile(at('trap.mp4'), bytes)
+  await indexRecording(at('trap.mp4'))
+  expect((await readFile(at('trap.mp4'))).equals(bytes)).toBe(true)
+})
+
 test('films that others send hold up no answer', async () => {
   const { promise: others_are_read, resolve } = Promise.withResolvers<string[]>()
   vi.spyOn(ffmpegTracker, 'sizes').mockImplementation(() => others_are_read)

@@ -1,4 +1,4 @@
-import { open } from 'node:fs/promises'
+import { open, stat } from 'node:fs/promises'
 import { dev } from '../log/dev-log.ts'
 import { runtime } from '../runtime.ts'
 import { limited } from '../store/disk/limited.ts'
@@ -69,9 +69,14 @@ async function writtenAnew(film: string, sizes: string[]): Promise<boolean> {
   }
 }
 
+/** A file may name the same second a million times over: one of half a megabyte became ten gigabytes. */
+const mostBytes = async (film: string) => 4 * (await stat(film)).size + 10_000_000
+
 const write = (film: string, { args, ...job }: FfmpegJob) =>
   writeAside(film, async (aside) => {
-    await ffmpegTracker.createTrackedFfmpeg({ args: [...args, aside], ...job })
+    const most = await mostBytes(film)
+    await ffmpegTracker.createTrackedFfmpeg({ args: [...args, '-fs', `${most}`, aside], ...job })
+    if ((await stat(aside)).size >= most) throw new Error('It would grow far beyond its size')
     const file = await open(aside, 'r+')
     await file.sync().finally(() => file.close())
   })

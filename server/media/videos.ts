@@ -42,8 +42,7 @@ export interface Film {
   own_size: string[]
   /** Filters that give it the colours of other films. */
   colours: string[]
-  /** The codecs of its sound tracks. */
-  sounds: string[]
+  has_sound: boolean
   /** The filter that gives its first sound two channels. */
   in_stereo: string
 }
@@ -61,9 +60,7 @@ export async function examineFilm(path: string): Promise<Film> {
     // Recorders of browsers name no rate, and phones may name a thousand.
     frame_rate: rate >= 1 && rate <= 120 ? rate : 30,
     colours: coloursOf(picture),
-    sounds: streams.flatMap(({ codec_type, codec_name = '' }) =>
-      codec_type === 'audio' ? [codec_name] : [],
-    ),
+    has_sound: streams.some(({ codec_type }) => codec_type === 'audio'),
     in_stereo: inStereo(streams.find(({ codec_type }) => codec_type === 'audio')?.channels),
   }
 }

@@ -74,8 +74,8 @@ async function prepareClips(job: Job, montage: readonly Item[], size: { width: n
         ...fades,
       })
     } else if (type === 'video') {
-      const { length, sounds, in_stereo, colours } = await examineFilm(path)
-      const sound = sounds.length > 0 ? in_stereo : undefined
+      const { length, has_sound, in_stereo, colours } = await examineFilm(path)
+      const sound = has_sound ? in_stereo : undefined
       clips.push({ input: mediaInput(path), length: length || UNKNOWN_LENGTH, sound, colours, ...fades })
     }
   }

@@ -52,14 +52,6 @@ const effects: Record<string, Effect> = {
   },
 }
 
-/** Films go into the result with their sound as it is, when browsers know it in this form. */
-const known_sounds = ['aac', 'mp3']
-
-function soundOf(sounds: string[]): string[] {
-  const known = sounds.map((codec) => known_sounds.includes(codec))
-  return ['-map', known.every(Boolean) ? '0:a' : '0:a:0', '-c:a', known[0] ? 'copy' : 'aac']
-}
-
 /** Makes a film from another with one effect. */
 export const videoEffects = recipe(
   {
@@ -77,25 +69,25 @@ export const videoEffects = recipe(
     const look = effect?.(effect_opts, size)
 
     const film = await examineFilm(base_media_path)
-    const { length, sounds, colours } = film
+    const { length, has_sound, colours } = film
     const encoder = [
       ...h264(look?.keeps_size ? film.size : size),
       ...[...evenQuality(wished.video_bitrate, 22), '-preset', 'fast'],
     ]
-    const has_sound = keep_audio_track && sounds.length > 0
+    const keeps_sound = keep_audio_track && has_sound
     if (!look)
       return reverseFilm(job, {
         ...{ source: base_media_path, length, colours, encoder, ...size },
-        in_stereo: has_sound ? film.in_stereo : undefined,
+        in_stereo: keeps_sound ? film.in_stereo : undefined,
       })
 
     const { picture, keeps_size, speed } = look
     const filters = [...(keeps_size ? film.own_size : fitInto(size.width, size.height)), ...picture]
     const args = [...mediaInput(base_media_path), '-map', '0:V:0']
     args.push('-vf', [...filters, ...colours, 'fps=30', 'format=yuv420p'].join(','), ...encoder)
-    if (!has_sound || (speed && speed < 0.5)) args.push('-an')
-    else if (speed) args.push('-map', '0:a:0', '-af', `atempo=${speed}`, '-c:a', 'aac')
-    else args.push(...soundOf(sounds))
+    if (!keeps_sound || (speed && speed < 0.5)) args.push('-an')
+    else
+      args.push('-map', '0:a:0', ...(speed ? ['-af', `atempo=${speed}`] : []), '-c:a', 'aac', '-b:a', '192k')
     return makeFilm(job, { args, length: length / (speed ?? 1) })
   },
 )
