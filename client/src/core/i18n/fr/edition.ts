@@ -71,7 +71,7 @@ export const edition: Record<keyof typeof en, string> = {
     'Glissez une zone pour la déplacer, ou son coin pour changer sa taille. Les flèches du clavier le font aussi, avec Maj pour la taille.',
   add_area_in_cell: 'Ajouter une zone : colonne {column}, ligne {row}',
   edition_error_incomplete:
-    '« {what} » ne tient pas sur ses pages, qui ne peuvent donc pas être imprimées. Raccourcissez ce qui est trop long ou trop large, ou choisissez d’autres styles.',
+    '« {what} » ne tient pas sur ses pages, qui ne peuvent donc pas être imprimées. Raccourcissez ce qui est trop long ou trop large, ou choisissez d’autres styles.',
   edition_error_full_area:
     'le texte de la zone {cell_id} est plus long que sa zone, la page ne peut donc pas être imprimée. Raccourcissez le texte ou agrandissez la zone.',
   open_chapter: 'Ouvrir le chapitre',
