@@ -88,14 +88,14 @@ test('nobody waits with their first words until the editor is there', async () =
   const page = await open()
   await modules(page).waitFor()
   await page.route('**/assets/**', (route) => setTimeout(() => route.continue(), 500))
-  await press(page, 'Write')
-  await page.keyboard.type('bee')
+  await edit(page, 'one')
+  await page.keyboard.type(' bee')
   await editor(page).and(page.locator(':focus')).waitFor()
   await page.keyboard.type('hive')
   await press(page, 'Done')
   const written = async () =>
     (await here.admin.get(path)).body.$files.map(({ $content }: FileRecord) => $content)
-  await expect.poll(written).toContain('<p>beehive</p>')
+  await expect.poll(written).toContain('<p>one beehive</p>')
 })
 
 test('two who open a new story begin one chapter', async () => {
