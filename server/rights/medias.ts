@@ -1,6 +1,8 @@
 import { unless } from '#common/errors.ts'
 import { isChat, parentPath, ROOT } from '#common/paths.ts'
 import type { ContentPath } from '#common/records.ts'
+import { isRemoved } from '../store/disk/removed.ts'
+import { getPathToUserContent } from '../store/paths.ts'
 import { binName } from '../store/schema.ts'
 import { may } from './allow.ts'
 import { demandOpenTopic } from './messages.ts'
@@ -25,9 +27,19 @@ export async function demandOpenMedias(instructions: unknown, person: ContentPat
   const paths = new Set<ContentPath>()
   JSON.stringify(instructions, (_name, value) => {
     const path = typeof value === 'string' && value.length < 10_000 ? value.replace(/^\//, '') : ''
+    if (wasRemoved(path)) throw new Refusal(404, 'media_is_missing', `${path} was removed`)
     if (isChat(parentPath(path)) || path.split('/').includes(binName())) paths.add(path)
     return value
   })
   // words such as `chats/cows/pigs` only look like one
   for (const path of paths) await demandOpenMedia(path, person).catch(unless('ENOENT'))
+}
+
+/** It may still lie in its place, for films that began before. */
+function wasRemoved(path: ContentPath): boolean {
+  try {
+    return path.includes('/') && isRemoved(getPathToUserContent(path))
+  } catch {
+    return false
+  }
 }
