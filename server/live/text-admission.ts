@@ -6,8 +6,12 @@ import { may } from '../rights/allow.ts'
 import { personOf, type Credentials } from '../rights/credentials.ts'
 import { hasInstancePassword } from '../rights/instance-passwords.ts'
 import { demandOwnMessage } from '../rights/messages.ts'
+import { isOutOfReach } from '../store/disk/out-of-reach.ts'
 import { getFileNow, readFileMeta } from '../store/files/read.ts'
 import { isMetaFilename } from '../store/paths.ts'
+
+/** Whoever is sent away with it comes back by themselves: what another program holds is still there. */
+export const try_again_later = 1013
 
 /** Why somebody may not write a text, as the code that ends their connection: whoever may save it, may write it. */
 export async function refusalFor(id: string, credentials: Credentials): Promise<number | undefined> {
@@ -23,12 +27,13 @@ export async function refusalFor(id: string, credentials: Credentials): Promise<
     await demandOwnMessage(path_to_meta, person)
   } catch (error) {
     dev.logverbose(`No shared text ${path_to_meta}:`, error)
+    if (isOutOfReach(error)) return try_again_later
     return codeOf(error) === 'ENOENT' ? closings.removed : closings.not_allowed
   }
 }
 
-/** What the file keeps of a text now. */
-export async function storedText(id: string): Promise<string> {
-  const { $content } = await getFileNow({ path_to_meta: fileOfSharedText(id)! })
-  return String($content ?? '')
+/** What the file keeps of a text now; nothing when it can't be read. */
+export async function storedText(id: string): Promise<string | undefined> {
+  const file = await getFileNow({ path_to_meta: fileOfSharedText(id)! }).catch(() => undefined)
+  return file?.$content
 }

@@ -9,6 +9,7 @@ import { Connection } from 'sharedb/lib/client/index.js'
 import type { Doc } from 'sharedb/lib/sharedb.js'
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { WebSocket } from 'ws'
+import { CodedError } from '#common/errors.ts'
 import type { ContentPath } from '#common/records.ts'
 import { longest_body, shared_texts, sharedTextId, store_now } from '#common/shared-texts.ts'
 import { notices } from '../notices.ts'
@@ -19,6 +20,17 @@ import { cache } from '../store/records/cache.ts'
 import { makeTestContent } from '../store/testing/content.ts'
 import { placeOfLog } from './text-log.ts'
 import { serverRTC, storeOpenTexts } from './text-relay.ts'
+
+/** What another program holds for a moment. */
+const held = vi.hoisted(() => new Set<string>())
+vi.mock('../store/disk/slices.ts', async (load) => {
+  const slices = await load<typeof import('../store/disk/slices.ts')>()
+  const readSmallText = async (full_path: string) => {
+    if (held.has(path.basename(full_path))) throw new CodedError('cant_be_read_now')
+    return slices.readSmallText(full_path)
+  }
+  return { ...slices, readSmallText }
+})
 
 const Delta = quillDelta.default
 const project = 'spaces/s/projects/p'
@@ -227,6 +239,15 @@ describe('a shared text', () => {
   })
 })
 
+it('a text that another program holds lets its writers in a moment later', async () => {
+  for (const name of ['poem.txt', 'poem.txt.meta.txt']) {
+    held.add(name)
+    expect(await admission(connect(by_ana))).toBe(1013)
+    held.clear()
+    expect(await admission(connect(by_ana))).toBeUndefined()
+  }
+})
+
 describe('nothing that somebody sends ends the relay:', () => {
   const greet = async () => {
     const { port } = server.address() as AddressInfo
@@ -368,7 +389,7 @@ describe('writers', () => {
   it('read and write the text they were let in for and no other', async () => {
     const { doc } = await edit()
     await create(doc, 'Mine\n')
-    await store(`${project}/other.txt.meta.txt`, '"$type" = "text"')
+    await store(`${project}/other.txt.meta.txt`, '"$type" = "text"\n"$media_filename" = "poem.txt"')
     const { connection } = connect(by_ana, sharedTextId(`${project}/other.txt.meta.txt`))
     const foreign = connection.get(shared_texts, doc.id)
     foreign.on('error', () => {})

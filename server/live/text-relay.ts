@@ -24,7 +24,7 @@ import { notices } from '../notices.ts'
 import { credentialsOf, personOf, type Credentials } from '../rights/credentials.ts'
 import { readJSON } from '../store/transfer/json.ts'
 import { onChangedRights } from './changed-rights.ts'
-import { refusalFor, storedText } from './text-admission.ts'
+import { refusalFor, storedText, try_again_later } from './text-admission.ts'
 import { placeOfLog, TextLog } from './text-log.ts'
 import { isLonger, piecesOf, TextStore, type } from './text-store.ts'
 
@@ -154,6 +154,7 @@ export function serverRTC(server: Server) {
     )
     if (await refuse(writer)) return
     const text = await storedText(id)
+    if (text === undefined) return end(writer, try_again_later)
     if (!isEdited(id)) texts.open(id, text)
     writer.is_in = true
     const agent = relay.listen(streamOf(writer))
