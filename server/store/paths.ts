@@ -65,10 +65,13 @@ export function fileOfFolder(path_to_folder: ContentPath, meta_filename: unknown
   return joinPath(path_to_folder, meta_filename)
 }
 
+/** Twice as deep as content lies in any folder. One entry may name thousands of directories. */
+const deepest = 10
+
 /** The segments of an archive entry's path; nothing when it could lead out of the folder that it is unpacked into. */
 export function segmentsOfEntry(path_in_archive: string): string[] | undefined {
   const segments = path_in_archive.replace(/\/$/, '').split('/')
-  return segments.every(isSegment) ? segments : undefined
+  return segments.length <= deepest && segments.every(isSegment) ? segments : undefined
 }
 
 /** Where the folders of a type, or the files of a folder, go when they are removed. */

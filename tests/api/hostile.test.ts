@@ -1,7 +1,9 @@
 import { readdir, readFile } from 'node:fs/promises'
 import { createConnection } from 'node:net'
 import path from 'node:path'
+import { buffer } from 'node:stream/consumers'
 import { setTimeout as wait } from 'node:timers/promises'
+import { ZipArchive } from 'archiver'
 import { afterAll, beforeAll, describe, expect, it } from 'vitest'
 import { fresh, login, signUp, visitor, type Visitor } from '../support/api.ts'
 import { startTestServer, type TestServer } from '../support/server.ts'
@@ -200,6 +202,26 @@ it.each([
     body,
   })
   expect(answer.status).toBe(403)
+})
+
+it('an account from an archive takes no more room than a profile', async () => {
+  const archiveOf = async (names: string[]) => {
+    const archive = new ZipArchive({ store: true })
+    archive.append('name = "Trap"\n', { name: 'meta.txt' })
+    for (const name of names) archive.append('x', { name })
+    void archive.finalize()
+    return buffer(archive) as Promise<Buffer<ArrayBuffer>>
+  }
+  const deep = await archiveOf([`${'a/'.repeat(1900)}b`, 'portrait.txt'])
+  expect((await stranger.upload('authors/_import', 'deep.zip', deep)).status).toBe(200)
+  const files = await everything()
+  expect(files.filter((file) => file.includes('a/a/'))).toEqual([])
+  expect(files.filter((file) => file.endsWith('/portrait.txt'))).toHaveLength(1)
+
+  const many = await archiveOf(Array.from({ length: 6000 }, (_, n) => `${n}`))
+  expect((await stranger.upload('authors/_import', 'many.zip', many)).body.code).toBe(
+    'imported_folder_not_valid',
+  )
 })
 
 it('a drawing that never ends hides no list and keeps no project', async () => {

@@ -55,18 +55,17 @@ export async function importFolder({
     })
     const { user_additional_meta } = form
     await admit(path_to_type, user_additional_meta)
-    return await withArchive(form.path_to_temp_file, async (entries) => {
+    const largest = upload_max_file_size_in_mo * MO
+    const unfold = async (entries: ArchiveEntry[]) => {
       const { meta, top } = findFolder(entries)
       const name = top ?? path.parse(form.originalFilename).name
       const fields = { ...(await readMeta(meta)), ...user_additional_meta }
       return withFolderAside(path_to_type, async (aside) => {
         const { size } = await stat(form.path_to_temp_file)
-        if (
-          sizeOf(entries) >
-          Math.min(upload_max_file_size_in_mo * MO, largest_profile * MO + most_unfolded * size)
-        )
+        const room = roomOf(entries)
+        if (room > Math.min(largest, largest_profile * MO + most_unfolded * size))
           throw new CodedError('imported_folder_not_valid', 'Imported folder would take too much room')
-        await demandRoom(aside, sizeOf(entries))
+        await demandRoom(aside, room)
         await unpack(entries, aside, top)
         const place = async (path_to_type: ContentPath) => {
           await admit(path_to_type, user_additional_meta)
@@ -78,14 +77,26 @@ export async function importFolder({
         }
         return stay(path_to_type, (path_to_type) => inTurnOfType(path_to_type, () => place(path_to_type)))
       })
-    })
+    }
+    return await withArchive(form.path_to_temp_file, unfold, largest / block)
   } finally {
     await discard(destination_full_folder_path)
   }
 }
 
+/** However small a file is, or a directory, the disk keeps so many bytes for it. */
+const block = 4096
+
 /** In bytes, once unpacked: an archive can't hold more than it says. */
-const sizeOf = (entries: ArchiveEntry[]) => entries.reduce((sum, { size }) => sum + size, 0)
+function roomOf(entries: ArchiveEntry[]): number {
+  const places = new Set<string>()
+  let room = 0
+  for (const { size, segments = [] } of entries) {
+    room += size
+    for (let depth = segments.length; depth > 0; depth--) places.add(segments.slice(0, depth).join('/'))
+  }
+  return room + places.size * block
+}
 
 /** The folder lies at the root of its archive, or in one top folder as downloads have it. */
 function findFolder(entries: ArchiveEntry[]): { meta: ArchiveEntry; top?: string } {

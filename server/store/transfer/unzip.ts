@@ -28,14 +28,15 @@ export interface ArchiveEntry {
 export async function withArchive<T>(
   full_path: string,
   work: (entries: ArchiveEntry[]) => Promise<T>,
+  most = most_entries,
 ): Promise<T> {
   // Names are decoded and checked one by one: by itself the library refuses the whole archive for one bad name.
   const archive = await openPromise(full_path, { autoClose: false, decodeStrings: false }).catch(
     refuseDamaged,
   )
   try {
-    if (archive.entryCount > most_entries)
-      throw new CodedError('imported_folder_not_valid', `The archive holds more than ${most_entries} files`)
+    if (archive.entryCount > Math.min(most, most_entries))
+      throw new CodedError('imported_folder_not_valid', `The archive holds ${archive.entryCount} files`)
     const entries: ArchiveEntry[] = []
     for await (const entry of archive.eachEntry()) {
       const name = nameOf(entry)
