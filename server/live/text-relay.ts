@@ -155,6 +155,8 @@ export function serverRTC(server: Server) {
     if (await refuse(writer)) return
     const text = await storedText(id)
     if (text === undefined) return end(writer, try_again_later)
+    // their right may have ended meanwhile
+    if (socket.readyState !== socket.OPEN) return
     if (!isEdited(id)) texts.open(id, text)
     writer.is_in = true
     const agent = relay.listen(streamOf(writer))
