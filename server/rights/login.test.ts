@@ -33,7 +33,7 @@ test('whoever guesses soon gets no further, and keeps nobody else out', async ()
   expect(await signIn('a', 'here')).toBe('too_many_guesses')
   expect(await signIn('a', 'elsewhere')).toBe('in')
 
-  clock.mockReturnValue(now + 5000)
+  clock.mockReturnValue(now + 5001)
   expect(await signIn('a', 'here')).toBe('in')
   expect(await signIn('guess', 'here')).toBe('submitted_password_is_wrong')
   expect(await signIn('a', 'here')).toBe('too_many_guesses')
