@@ -1,12 +1,13 @@
 import { EventEmitter } from 'node:events'
 import type { PresenceNotices, RoomNotices } from '#common/notices.ts'
+import type { ContentPath } from '#common/records.ts'
 import { dev } from './log/dev-log.ts'
 
 type Events = {
   [Name in keyof RoomNotices]: [room: string, notice: RoomNotices[Name]]
 } & { [Name in keyof PresenceNotices]: [notice: PresenceNotices[Name]] } & {
-  /** Whoever keeps a connection looks whether its login still holds. */
-  loginsEnded: []
+  /** Whoever keeps a connection looks whether its login still holds. An account is named that shuts all others out. */
+  loginsEnded: [account?: ContentPath]
   restartApp: []
 }
 

@@ -149,15 +149,18 @@ export async function revokeToken({ token_to_revoke }: { token_to_revoke: string
 export async function endLogins(token_path: ContentPath, { except }: { except?: string } = {}) {
   const kept = except && digestOf(except)
   const isEnded = (record: TokenRecord, digest: string) => record.token_path === token_path && digest !== kept
-  const count = await removeTokens(isEnded).catch(complain)
+  const count = await removeTokens(isEnded, token_path).catch(complain)
   if (count) dev.log(`Ended ${count} login(s) of ${token_path}`)
 }
 
-async function removeTokens(ends: (record: TokenRecord, digest: string) => boolean): Promise<number> {
+async function removeTokens(
+  ends: (record: TokenRecord, digest: string) => boolean,
+  account?: ContentPath,
+): Promise<number> {
   const ended = [...tokens].filter(([digest, record]) => ends(record, digest))
   for (const [digest] of ended) tokens.delete(digest)
   if (ended.length === 0) return 0
-  notices.emit('loginsEnded')
+  notices.emit('loginsEnded', account)
   await updateTokensFile()
   return ended.length
 }

@@ -69,6 +69,7 @@ function slowly({ url, credentials }: Visitor, path: string, picture: Buffer) {
     body: Readable.toWeb(Readable.from(body())) as never,
     duplex: 'half',
   } as RequestInit)
+  answer.catch(() => {})
   return {
     finish() {
       finish()
@@ -257,6 +258,26 @@ describe('rights', () => {
         window.close()
       }),
     )
+  })
+
+  it('of a thief end with the password, also for what is half sent; who logs out still gets it', async () => {
+    const gus = await signUp(server.url, 'gus')
+    const account = gus.credentials.token_path!
+    const picture = { create: { width: 60, height: 40, channels: 3, background: 'red' } } as const
+    const photo = await sharp(picture).png().toBuffer()
+    const begin = async () => {
+      const other = await login(server.url, account, 'secret')
+      const upload = slowly(other, `${account}?cover`, photo)
+      await new Promise((done) => setTimeout(done, 300))
+      return { other, upload }
+    }
+    const { other, upload } = await begin()
+    await other.post(`${account}/_logout`, other.credentials)
+    expect((await upload.finish()).status).toBe(200)
+
+    const thief = await begin()
+    await gus.patch(account, { $password: 'new' })
+    await expect(thief.upload.finish()).rejects.toThrow()
   })
 
   it('can be kept for those who signed up', async () => {

@@ -2,7 +2,8 @@ import type { NextFunction, Request, Response } from 'express'
 import { codeOf } from '#common/errors.ts'
 import type { Fields } from '#common/records.ts'
 import { dev } from '../../log/dev-log.ts'
-import { callerOf, type Caller } from '../../rights/credentials.ts'
+import { notices } from '../../notices.ts'
+import { callerOf, personOf, type Caller } from '../../rights/credentials.ts'
 import { Refusal } from '../../rights/refusal.ts'
 import { demandUnmoved, sameFolder } from './moved.ts'
 import { matcher, segmentsOf, type Place } from './place.ts'
@@ -45,6 +46,21 @@ export const open = (_why_nobody_is_refused: string): Check[] => []
 /** For addresses that only the client can make sense of. */
 export const passOn: Handler = ({ next }) => next()
 
+/** Requests whose last bytes are still to come. */
+const arriving = new Set<Call>()
+
+function noteArrival(call: Call) {
+  if (call.request.complete) return
+  arriving.add(call)
+  call.request.once('close', () => arriving.delete(call))
+}
+
+// A thief could keep an upload waiting until long after the password has changed. Who logs out still gets their film.
+notices.on('loginsEnded', (account) => {
+  for (const { caller, request } of arriving)
+    if (account && caller.person === account && !personOf(caller) && !request.complete) request.destroy()
+})
+
 /** Runs the first route that a request matches, once its checks have let it pass. */
 export function serve(routes: Route[]) {
   return async (request: Request, response: Response, next: NextFunction) => {
@@ -58,6 +74,7 @@ export function serve(routes: Route[]) {
         const body = asRecord(request.body)
         const caller = callerOf(request)
         const call: Call = { place, caller, body, request, response, next }
+        noteArrival(call)
         return await runOnce(call, async () => {
           try {
             for (const check of [sameFolder, ...checks]) await check(call)
