@@ -1,6 +1,7 @@
 import { open, stat } from 'node:fs/promises'
 import { dev } from '../log/dev-log.ts'
 import { runtime } from '../runtime.ts'
+import { flush } from '../store/disk/aside.ts'
 import { limited } from '../store/disk/limited.ts'
 import { writeAside } from './aside.ts'
 import { ffmpegTracker, mediaInput, type FfmpegJob } from './ffmpeg-tracker.ts'
@@ -78,5 +79,5 @@ const write = (film: string, { args, ...job }: FfmpegJob) =>
     await ffmpegTracker.createTrackedFfmpeg({ args: [...args, '-fs', `${most}`, aside], ...job })
     if ((await stat(aside)).size >= most) throw new Error('It would grow far beyond its size')
     const file = await open(aside, 'r+')
-    await file.sync().finally(() => file.close())
+    await flush(file).finally(() => file.close())
   })

@@ -1,9 +1,11 @@
+import fs from 'node:fs'
 import { open, readFile } from 'node:fs/promises'
+import { pipeline } from 'node:stream/promises'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { codeOf } from '#common/errors.ts'
 import { getPathToUserContent } from '../paths.ts'
 import { useTestContent } from '../testing/setup.ts'
-import { copyFlushed, writeWhole } from './aside.ts'
+import { copyFlushed, flushedStream, writeWhole } from './aside.ts'
 
 useTestContent()
 
@@ -20,8 +22,12 @@ test.for([
   ['EIO', 'EIO'],
   ['ENOSPC', 'ENOSPC'],
 ])('where a flush ends with %s, writing ends with %s', async ([code, expected]) => {
-  vi.spyOn(handles, 'sync').mockRejectedValue(Object.assign(new Error('flush'), { code }))
+  const refusal = Object.assign(new Error('flush'), { code })
+  vi.spyOn(handles, 'sync').mockRejectedValue(refusal)
+  vi.spyOn(fs, 'fsync').mockImplementation((_file, done) => done(refusal))
   const [text, copy] = ['text.md', 'copy.md'].map((name) => getPathToUserContent(name)) as [string, string]
+  const received = pipeline(['film'], flushedStream(getPathToUserContent('film.mp4')))
+  expect(await received.then(() => undefined, codeOf)).toBe(expected)
   const outcome = await writeWhole(text, 'words')
     .then(() => copyFlushed(text, copy))
     .then(() => undefined, codeOf)

@@ -1,9 +1,10 @@
 import { randomBytes } from 'node:crypto'
-import { constants } from 'node:fs'
+import fs, { constants, createWriteStream } from 'node:fs'
 import { chmod, copyFile, link, open, type FileHandle } from 'node:fs/promises'
 import path from 'node:path'
 import { codeOf } from '#common/errors.ts'
 import { discard, patiently, rename } from './patience.ts'
+import { LARGE_PIECE } from './pieces.ts'
 
 /** What is still being made lies beside its place under such a name; the bin purge removes what a crash left. */
 const ASIDE = '.aside-'
@@ -47,11 +48,24 @@ export async function appendFlushed(full_path: string, text: string): Promise<vo
 }
 
 /** Some network drives know nothing of it, or not from whoever only reads. A full disk or a broken one still fails. */
-async function flush(file: FileHandle) {
+const knowsNoFlush = (error: unknown) =>
+  ['EACCES', 'EBADF', 'EINVAL', 'ENOSYS', 'ENOTSUP', 'EPERM'].includes(codeOf(error))
+
+export async function flush(file: FileHandle) {
   await file.sync().catch((error) => {
-    if (!['EACCES', 'EBADF', 'EINVAL', 'ENOSYS', 'ENOTSUP', 'EPERM'].includes(codeOf(error))) throw error
+    if (!knowsNoFlush(error)) throw error
   })
 }
+
+const patient_fs = {
+  ...fs,
+  fsync: (file: number, done: fs.NoParamCallback) =>
+    fs.fsync(file, (error) => done(knowsNoFlush(error) ? null : error)),
+}
+
+/** What is written to it is on the disk once it has ended. */
+export const flushedStream = (full_path: string, flags = 'wx') =>
+  createWriteStream(full_path, { flags, flush: true, highWaterMark: LARGE_PIECE, fs: patient_fs })
 
 /** Copies a file to a place where nothing lies yet, and sees it safely on the disk. */
 export async function copyFlushed(source: string, destination: string): Promise<void> {

@@ -1,10 +1,9 @@
-import { createWriteStream } from 'node:fs'
 import { mkdir } from 'node:fs/promises'
 import { STATUS_CODES } from 'node:http'
 import path from 'node:path'
 import { pipeline } from 'node:stream/promises'
 import { CodedError } from '#common/errors.ts'
-import { asideIn } from '../disk/aside.ts'
+import { asideIn, flushedStream } from '../disk/aside.ts'
 import { discard, rename } from '../disk/patience.ts'
 import { addhttp } from './network.ts'
 import { askOutside } from './outside.ts'
@@ -56,7 +55,7 @@ export async function downloadFileFromUrl({
         yield chunk
       }
     }
-    const file = createWriteStream(aside, { flags: 'wx', flush: true })
+    const file = flushedStream(aside)
     await pipeline(body, counted, file, { signal: failed.signal })
     await rename(aside, destination_path)
   } catch (error) {

@@ -1,4 +1,3 @@
-import { createWriteStream } from 'node:fs'
 import { mkdir } from 'node:fs/promises'
 import path from 'node:path'
 import { buffer } from 'node:stream/consumers'
@@ -6,6 +5,7 @@ import { pipeline } from 'node:stream/promises'
 import { getFileNameLowLevel, openPromise, type Entry } from 'yauzl'
 import { codeOf, CodedError, full_disk } from '#common/errors.ts'
 import { dev } from '../../log/dev-log.ts'
+import { flushedStream } from '../disk/aside.ts'
 import { segmentsOfEntry } from '../paths.ts'
 
 const FILE_KIND = 0o170000
@@ -69,7 +69,7 @@ export async function unpackEntry(entry: ArchiveEntry, full_path_to_folder: stri
   try {
     if (entry.name.endsWith('/')) return void (await mkdir(full_path, { recursive: true }))
     await mkdir(path.dirname(full_path), { recursive: true })
-    await pipeline(await entry.read(), createWriteStream(full_path, { flush: true }))
+    await pipeline(await entry.read(), flushedStream(full_path, 'w'))
   } catch (error) {
     if (full_disk.includes(codeOf(error))) throw error
     dev.error('Failed to extract', entry.name, error)

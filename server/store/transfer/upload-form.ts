@@ -1,4 +1,3 @@
-import { createWriteStream } from 'node:fs'
 import { mkdir } from 'node:fs/promises'
 import type { IncomingMessage } from 'node:http'
 import type { Readable } from 'node:stream'
@@ -7,9 +6,8 @@ import { Busboy, type BusboyHeaders } from '@fastify/busboy'
 import { CodedError, codeOf } from '#common/errors.ts'
 import type { ContentPath, Fields } from '#common/records.ts'
 import { dev } from '../../log/dev-log.ts'
-import { asideIn } from '../disk/aside.ts'
+import { asideIn, flushedStream } from '../disk/aside.ts'
 import { discard } from '../disk/patience.ts'
-import { LARGE_PIECE } from '../disk/pieces.ts'
 import { getPathToFolder } from '../paths.ts'
 import { readJSON } from './json.ts'
 
@@ -43,8 +41,7 @@ export async function handleForm({
   let saving: Promise<void> | undefined
   try {
     const { originalFilename, user_additional_meta } = await readForm(req, max_size, (stream) => {
-      const options = { flags: 'wx', flush: true, highWaterMark: LARGE_PIECE }
-      const file = createWriteStream(path_to_temp_file, options)
+      const file = flushedStream(path_to_temp_file)
       return (saving = pipeline(stream, file, { signal: stopped.signal }))
     })
     return { originalFilename, path_to_temp_file, user_additional_meta }
