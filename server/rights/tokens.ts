@@ -180,10 +180,11 @@ function saveSoon() {
 
 const purposeOf = (record: TokenRecord): Purpose => record.purpose ?? 'auth'
 
-/** Links of mails end by the clock, whatever it shows. */
+/** Links of mails end by the clock, whatever it shows: also those of an hour in which it was months ahead. */
 function hasExpired({ issued, expires_in_minutes }: TokenRecord, now = Date.now()) {
   const lifetime = expires_in_minutes || (runtime.settings.tokenIsValidForXDays || 60) * day_in_minutes
-  return (expires_in_minutes !== undefined || isClockTrusted()) && (now - issued) / 60_000 > lifetime
+  const age = (now - issued) / 60_000
+  return expires_in_minutes === undefined ? isClockTrusted() && age > lifetime : Math.abs(age) > lifetime
 }
 
 const drawToken = () => randomBytes(32).toString('hex')
