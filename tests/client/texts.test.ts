@@ -237,12 +237,12 @@ test.each(['farm', 'farm-without-a-line'])('words typed while a project moves go
   const wire = await layWire(server.url)
   for (const space of ['here', 'there'])
     await admin.post('spaces/_create', { title: space, requested_slug: space, $status: 'public' })
-  await admin.post('spaces/here/projects/_create', {
-    title: 'Farm',
-    requested_slug: slug,
-    $status: 'draft',
-  })
-  await admin.post(`spaces/here/${project}/notes_todo/_create`, { title: 'Tasks', requested_slug: 'tasks' })
+  async function create() {
+    const fields = { title: slug, requested_slug: slug, $status: 'draft' }
+    await admin.post('spaces/here/projects/_create', fields)
+    await admin.post(`spaces/here/${project}/notes_todo/_create`, { title: 'Tasks', requested_slug: 'tasks' })
+  }
+  await create()
   const task = `${project}/notes_todo/tasks/feed.txt.meta.txt`
   const list = `spaces/here/${project}/notes_todo/tasks`
   await admin.upload(`${list}/_upload`, 'feed.txt', '<p>The hens</p>', { title: 'Feed', state: 'todo' })
@@ -256,8 +256,10 @@ test.each(['farm', 'farm-without-a-line'])('words typed while a project moves go
   if (slug !== 'farm') wire.cut()
   await page.keyboard.type(' goat')
 
-  const where = { path_to_destination_type: 'spaces/there/projects', new_meta: { title: slug } }
+  const where = { path_to_destination_type: 'spaces/there/projects' }
   await admin.post(`spaces/here/${project}/_copy`, { ...where, remove_source: true })
+  // this year's project takes the address
+  await create()
   wire.mend()
   await page.getByText('This project has moved to another space. Go on writing').waitFor()
   await page.keyboard.type(' eat')
@@ -265,7 +267,8 @@ test.each(['farm', 'farm-without-a-line'])('words typed while a project moves go
     'and the goat eat',
   )
   expect(page.url()).toContain('+here')
-  await page.getByRole('toolbar').getByRole('button', { name: 'Save' }).click()
+  await page.getByRole('checkbox', { name: 'Feed' }).click()
+  await eventually(async () => (await admin.get(`spaces/there/${task}`)).body.state).toBe('done')
   await page.waitForURL(`**/+there/${slug}*`)
   wire.remove()
 })

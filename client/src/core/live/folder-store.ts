@@ -64,6 +64,8 @@ export function createFolderStore({
    * be sent after its screen has closed.
    */
   const known = new Map<ContentPath, number>()
+  /** Those that have moved, while screens at the old place are still open: what these send goes after them. */
+  const left = new Set<ContentPath>()
 
   const keyOf = (path: ContentPath) => normalizeRoomPath(path.split('?')[0]) || ROOT
   const folderAt = (key: ContentPath) => (Array.isArray(store[key]) ? undefined : store[key]) as FolderRecord
@@ -100,7 +102,9 @@ export function createFolderStore({
           heard,
         } = await fetch(key).catch((error) => {
           // Whoever opens it anew means what is there now.
-          if (key in store || !hasMoved(error)) throw error
+          const moved = movedIn(error)
+          if (key in store || !moved) throw error
+          forgetWithin(moved.path_to_folder)
           current.meanwhile = []
           return fetch(key)
         })
@@ -116,13 +120,16 @@ export function createFolderStore({
         const replaced = fetches.get(key) !== current
         if (replaced && key in store) return store[key]!
         keep(key, answer as Entry)
-        if (read_at && folderAt(key)) known.set(key, heard)
+        if (read_at && folderAt(key)) {
+          known.set(key, heard)
+          left.delete(key)
+        }
         for (const change of current.meanwhile) change()
         if (!current.outdated) fetched.set(key, { at: Date.now(), joined, read_at })
         if (!(key in store)) throw { code: 'not_found' }
         return store[key]!
       } catch (error) {
-        if (key in store && fetches.get(key) === current && !hasMoved(error)) await lose(key, codeOf(error))
+        if (key in store && fetches.get(key) === current && !movedIn(error)) await lose(key, codeOf(error))
         throw error
       } finally {
         if (fetches.get(key) === current) fetches.delete(key)
@@ -131,7 +138,11 @@ export function createFolderStore({
   }
 
   function forgetWithin(folder: ContentPath) {
-    for (const key of known.keys()) if (isWithin(key, folder)) known.delete(key)
+    for (const key of known.keys())
+      if (isWithin(key, folder)) {
+        known.delete(key)
+        left.delete(key)
+      }
   }
 
   /** What this page held was removed while it didn't hear of it, or made private. */
@@ -186,13 +197,18 @@ export function createFolderStore({
 
   /** A folder isn't there any more, and nothing that it held. */
   function goneFrom(path: ContentPath, moved?: Moved['moved'], is_known = false) {
-    const is_former = is_known && !Object.keys(store).some((key) => isWithin(key, path))
-    forgetWithin(path)
-    apply([path], () => {
-      delete store[path]
-      fetched.delete(path)
-    })
+    const is_held = Object.keys(store).some((key) => isWithin(key, path))
+    const is_former = is_known && !is_held
     const moved_to = moved?.moved_to
+    if (moved_to && is_held) {
+      for (const key of known.keys()) if (isWithin(key, path)) left.add(key)
+    } else {
+      forgetWithin(path)
+      apply([path], () => {
+        delete store[path]
+        fetched.delete(path)
+      })
+    }
     if (moved_to) {
       forgetWithin(moved_to)
       known.set(moved_to, moved.heard)
@@ -216,7 +232,7 @@ export function createFolderStore({
     })
     if (!(key in store) && ![...known.keys()].some((path) => isWithin(path, key))) return
     await fetch(key).catch((error) => {
-      if (isMissing(codeOf(error)) && !hasMoved(error)) goneFrom(key)
+      if (isMissing(codeOf(error)) && !movedIn(error)) goneFrom(key)
     })
   }
 
@@ -300,7 +316,7 @@ export function createFolderStore({
 
     /** The server refused what was meant for a folder that this page had `known` there, if it hasn't heard of it since. */
     folderMoved(moved: Moved['moved'], asked?: KnownFolder) {
-      if (!asked || known.get(asked.path) === asked.heard)
+      if (!asked || (known.get(asked.path) === asked.heard && !left.has(asked.path)))
         goneFrom(moved.path_to_folder, moved, asked !== undefined)
     },
 
@@ -326,8 +342,7 @@ export function createFolderStore({
   }
 }
 
-/** Whether the answer said so, which was told then: screens go along. */
-const hasMoved = (error: unknown) =>
-  Boolean(((error as ErrorRecord).err_infos as Partial<Moved> | undefined)?.moved)
+/** What the answer said of a move, which was told then: screens go along. */
+const movedIn = (error: unknown) => ((error as ErrorRecord).err_infos as Partial<Moved> | undefined)?.moved
 
 export type FolderStore = ReturnType<typeof createFolderStore>
