@@ -9,6 +9,9 @@ const current = new AsyncLocalStorage<AbortSignal>()
 export const endingWith = <Result>(signal: AbortSignal, make: () => Promise<Result>) =>
   current.run(signal, make)
 export const isWanted = () => !current.getStore()?.aborted
+export function demandWanted() {
+  if (!isWanted()) throw new Error('Nobody needs it any more')
+}
 
 /** For programs that are started on the way: on Windows, nobody removes a film that one of them has open. */
 export const untilUnwanted = () => ({ signal: current.getStore(), killSignal: 'SIGKILL' }) as const
@@ -19,7 +22,7 @@ export async function writeAside(target: string, write: (aside: string) => Promi
   try {
     await write(aside)
     await patiently(() => {
-      if (!isWanted()) throw new Error('The media was removed')
+      demandWanted()
       // At once, or a removal could come between.
       renameSync(aside, target)
     })

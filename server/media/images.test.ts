@@ -1,9 +1,10 @@
 import { join } from 'node:path'
-import { writeFile } from 'node:fs/promises'
+import { access, writeFile } from 'node:fs/promises'
 import sharp from 'sharp'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { runtime } from '../runtime.ts'
 import { makeTestContent } from '../store/testing/content.ts'
+import { endingWith } from './aside.ts'
 import { convertAndCopyImage, getGPSFromFile, getImageMetadata, makeImageFromPath } from './images.ts'
 import { colourAt, photo } from './test-media.ts'
 
@@ -101,4 +102,10 @@ test('photos tell where they were taken', async () => {
     longitude: expect.closeTo(-2.2944, 3),
   })
   expect(await getGPSFromFile(at('lying.jpg'))).toBeUndefined()
+})
+
+test('the pictures of a film that had to give up its place are not made', async () => {
+  const copy = { source: at('lying.jpg'), destination: at('frame.jpeg'), width: 64, height: 64 }
+  await expect(endingWith(AbortSignal.abort(), () => convertAndCopyImage(copy))).rejects.toThrow()
+  await expect(access(copy.destination)).rejects.toThrow()
 })

@@ -7,7 +7,7 @@ import type { Place } from '#common/records.ts'
 import { runtime } from '../runtime.ts'
 import { limited } from '../store/disk/limited.ts'
 import { patiently } from '../store/disk/patience.ts'
-import { writeAside } from './aside.ts'
+import { demandWanted, writeAside } from './aside.ts'
 import { decodeHeic } from './formats/heic.ts'
 import { drawSvg, sizeOfSvg } from './formats/svg.ts'
 
@@ -82,7 +82,13 @@ async function withImage<Result>(
   const job = async () => {
     const image = await openImage(source, metadata, size)
     // HEIC photos are decoded by now: behind hundreds of others they would take much memory.
-    return imageJob(() => work(image), { line })
+    return imageJob(
+      async () => {
+        demandWanted()
+        return work(image)
+      },
+      { line },
+    )
   }
   return unfolded(metadata) > MANY_BYTES ? oneByOne(job) : job()
 }
