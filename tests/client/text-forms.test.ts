@@ -63,26 +63,33 @@ const grid = (...rows: string[]) =>
     .map((cells) => `<tr>${cells}</tr>`)
     .join('')}</tbody></table>`
 
-/** `x`, a table with the rows `a b c` and `d e f`, and `y`, of which some is selected; cells are shown with bars. */
+/** `x`, a table with the rows `a b c` and `d e f`, and `y`, of which some is selected for what is pasted or pressed; cells are shown with bars. */
 test.each([
   ['a table', 'over the table', [2, 11], 'x /1|2/3|4/ y'],
   ['words', 'over the table', [2, 11], 'x  words  y'],
   ['a table', 'into a cell', [4, 0], 'x /a|1 2 3 4b|c/d|e|f/ y'],
   ['a table', 'over two cells', [4, 3], 'x /a|1 2 3 4|/d|e|f/ y'],
   ['a table', 'behind a word', [1, 0], 'x /1|2/3|4/  /a|b|c/d|e|f/ y'],
-  ['nothing', 'over two cells', [4, 3], 'x /a||/d|e|f/ y'],
-])('%s, pasted %s, leaves each cell below its heading', async (what, _where, [index, length], expected) => {
-  const markup = { 'a table': grid('12', '34'), words: 'words', nothing: '' }[what]
-  const written: string = await page.evaluate(`(() => {
+  ['Delete', 'over two cells', [4, 3], 'x /a||/d|e|f/ y'],
+  ['Control+X', 'over two rows', [4, 7], 'x /a||/||f/ y'],
+  ['Z', 'over two rows', [4, 7], 'x /a|Z|/||f/ y'],
+  ['Z', 'from before the table into it', [0, 3], 'Z /|b|c/d|e|f/ y'],
+  ['Enter', 'from the last cell on', [12, 3], 'x /a|b|c/d|e|/'],
+])('%s %s leaves each cell below its heading', async (what, _where, [index, length], expected) => {
+  const markup = { 'a table': grid('12', '34'), words: 'words' }[what]
+  await page.evaluate(`(() => {
     document.body.innerHTML = '<div></div>'
     const { load, quill, write } = tested.createEditor(document.querySelector('div'), { save_format: 'html', placeholder: '' })
     load(${JSON.stringify(`<p>x</p>${grid('abc', 'def')}<p>y</p>`)})
     quill.enable()
+    quill.focus()
     quill.setSelection(${index}, ${length})
-    if (${markup !== ''}) quill.clipboard.onPaste(quill.getSelection(), { html: ${JSON.stringify(markup)}, text: '' })
-    else quill.root.dispatchEvent(new KeyboardEvent('keydown', { key: 'Delete', bubbles: true }))
-    return write()
+    Object.assign(window, { quill, write })
   })()`)
+  if (markup)
+    await page.evaluate(`quill.clipboard.onPaste(quill.getSelection(), { html: '${markup}', text: '' })`)
+  else await page.keyboard.press(what)
+  const written: string = await page.evaluate('write()')
   const shown = written
     .replaceAll('</td><td', '</td>|<td')
     .replace(/<\/tr><tr>|<\/?table>/g, '/')

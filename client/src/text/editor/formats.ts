@@ -6,6 +6,7 @@ import { root } from '@/core/root.ts'
 import { CardEditable } from './card-editable.ts'
 import { MediaCard } from './media-card.ts'
 import { PastedMarkup } from './pasted.ts'
+import { TypedText } from './typed-text.ts'
 
 const { Scope, StyleAttributor } = Parchment
 
@@ -85,6 +86,7 @@ Quill.register(
     'formats/media': MediaCard,
     'modules/cardEditable': CardEditable,
     'modules/clipboard': PastedMarkup,
+    'modules/input': TypedText,
   },
   true,
 )

@@ -1,7 +1,7 @@
 import type Quill from 'quill'
 import { Parchment, type Range } from 'quill'
 import type { Context } from 'quill/modules/keyboard.js'
-import { coversCells, replaceRange } from './over-tables.ts'
+import { removeRange } from './over-tables.ts'
 
 export type EnterHandler = (range: Range, context: Context) => boolean | undefined | void
 
@@ -34,7 +34,9 @@ export function enterKey(onEnter?: EnterHandler) {
       }
       if (onEnter) return onEnter(range, context)
 
-      quill.keyboard.handleEnter(range, context)
+      if (range.length > 0) removeRange(quill, range)
+      if (quill.getFormat(range.index).table) return false
+      quill.keyboard.handleEnter({ index: range.index, length: 0 }, context)
       for (const name of carried) {
         const value = context.format[name]
         if (value && quill.scroll.query(name, Parchment.Scope.INLINE)) quill.format(name, value, 'silent')
@@ -54,10 +56,11 @@ export const emptyingKeys = {
     collapsed: false,
     handler(this: { quill: Quill }, range: Range) {
       const { quill } = this
-      if (range.index === 0 && range.length >= quill.getLength() - 1) quill.setContents([], 'user')
-      else if (coversCells(quill, range)) quill.updateContents(replaceRange(quill, range), 'user')
-      else return true
-      quill.setSelection(range.index, 0, 'silent')
+      if (range.index > 0 || range.length < quill.getLength() - 1) removeRange(quill, range)
+      else {
+        quill.setContents([], 'user')
+        quill.setSelection(0, 0, 'silent')
+      }
       return false
     },
   },

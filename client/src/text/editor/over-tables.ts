@@ -1,6 +1,7 @@
 import type Quill from 'quill'
 import { Delta, Parchment, type Range } from 'quill'
 import { TableCell } from 'quill/formats/table.js'
+import { deleteRange } from 'quill/modules/keyboard.js'
 
 /**
  * Empties a range, and puts in its place what was pasted. A table goes only as a whole, for the end of a cell is a
@@ -33,8 +34,14 @@ export function replaceRange(quill: Quill, { index, length }: Range, pasted = ne
   return emptied.compose(new Delta().retain(index).concat(apart).concat(fitting))
 }
 
-export const coversCells = (quill: Quill, { index, length }: Range) =>
-  quill.getLines(index, length).filter((line) => line instanceof TableCell).length > 1
+/** Takes away what is selected, however many cells it touches. */
+export function removeRange(quill: Quill, range: Range) {
+  const lines = quill.getLines(range)
+  if (lines.length < 2 || !lines.some((line) => line instanceof TableCell))
+    return deleteRange({ quill, range })
+  quill.updateContents(replaceRange(quill, range), 'user')
+  quill.setSelection(range.index, 0, 'silent')
+}
 
 function tableAt(quill: Quill, index: number) {
   const [line] = quill.getLine(index)

@@ -1,6 +1,6 @@
 import type { Range } from 'quill'
 import Clipboard from 'quill/modules/clipboard.js'
-import { replaceRange } from './over-tables.ts'
+import { removeRange, replaceRange } from './over-tables.ts'
 
 /** What the editor takes for a line of its own, and so, within a table, for a cell. */
 const lines =
@@ -13,6 +13,12 @@ export class PastedMarkup extends Clipboard {
     keepSpaces(page)
     keepGaps(page)
     for (const table of page.querySelectorAll('table')) if (table.isConnected) simplify(table)
+  }
+
+  override onCaptureCopy(event: ClipboardEvent, is_cut = false) {
+    const range = event.defaultPrevented ? null : this.quill.getSelection()
+    super.onCaptureCopy(event)
+    if (is_cut && range) removeRange(this.quill, range)
   }
 
   override onPaste(range: Range, pasted: { text?: string; html?: string }) {
