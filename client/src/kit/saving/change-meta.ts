@@ -1,7 +1,9 @@
 import { codeOf } from '#common/errors.ts'
-import type { ContentPath, Fields } from '#common/records.ts'
+import { parentPath } from '#common/paths.ts'
+import type { ContentPath, Fields, FileRecord, FolderRecord } from '#common/records.ts'
 import { api } from '@/core/api.ts'
 import type { Patience } from '@/core/api/http.ts'
+import { getFromCache } from '@/core/rights.ts'
 
 /** More people than this never change one list in the same instant. */
 const MOST_ATTEMPTS = 50
@@ -34,6 +36,12 @@ export async function changeMeta({
       stored = Object.fromEntries(Object.keys(known).map((name) => [name, record[name]]))
     }
   }
+}
+
+/** The record as this page holds it. */
+export function heldRecord(path: ContentPath): FolderRecord | FileRecord | undefined {
+  if (!path.endsWith('.meta.txt')) return getFromCache(path)
+  return getFromCache(parentPath(path))?.$files?.find(({ $path }) => $path === path)
 }
 
 /** The record as it is stored now, however old the one on screen is. */

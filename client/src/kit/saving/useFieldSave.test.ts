@@ -149,6 +149,17 @@ describe('saving', () => {
     }
   })
 
+  test('knows what is stored behind what it shows', async () => {
+    api.store['spaces/a'] = { $path: 'spaces/a', title: 'custom' } as FolderRecord
+    const { edit, save, requests } = field({ stored: () => 'The words of an older field' })
+    edit()
+    save('mine')
+    await settle()
+    await requests[0]!.succeed()
+    delete api.store['spaces/a']
+    expect(requests.map(({ known }) => known)).toEqual(['custom'])
+  })
+
   test.each([
     [{}, 'old', false, ['couldntbesaved\nname_taken']],
     [{ keep_draft: true, explain: () => 'Taken' }, 'new', true, ['Taken']],

@@ -7,7 +7,7 @@ import { holdPage } from '@/core/page/hold-page.ts'
 import { tellFailure } from '@/core/telling/tell-failure.ts'
 import { toast } from '@/core/telling/toasts.ts'
 import { copy } from '@/core/values/copy.ts'
-import { changeMeta } from './change-meta.ts'
+import { changeMeta, heldRecord } from './change-meta.ts'
 
 export interface FieldSaveOptions<T> {
   /** The value as it is stored, usually a property of the field. */
@@ -46,7 +46,8 @@ export function useFieldSave<T>(options: FieldSaveOptions<T>) {
   const saves_under_way = ref(0)
   /** What somebody else saved since the draft was begun. It stays until it was shown, and `save` is called again. */
   const theirs = ref('')
-  let known: Fields | undefined
+  /** The fields as they were stored then; what is shown of them may be a default, or the words of an older field. */
+  let known = storedFields()
 
   const touched = computed(() => !isSame(draft.value, base.value))
   const saving = computed(() => saves_under_way.value > 0)
@@ -60,8 +61,16 @@ export function useFieldSave<T>(options: FieldSaveOptions<T>) {
       if (!options.shared && (touched.value || saving.value)) return
       draft.value = copy(merged({ before: base.value, mine: draft.value, theirs: arrived }))
       base.value = arrived
+      known = storedFields()
     },
   )
+
+  function storedFields(): Fields {
+    const shown = options.fields(base.value)
+    const path = options.path?.()
+    const record: Fields | undefined = path === undefined ? undefined : heldRecord(path)
+    return record ? Object.fromEntries(Object.keys(shown).map((name) => [name, record[name]])) : shown
+  }
 
   function merged(changes: { before: T; mine: T; theirs: T }) {
     const { before, mine, theirs } = changes
@@ -73,7 +82,7 @@ export function useFieldSave<T>(options: FieldSaveOptions<T>) {
     base.value = copy(options.stored())
     draft.value = copy(base.value)
     theirs.value = ''
-    known = undefined
+    known = storedFields()
   }
 
   function edit() {
@@ -106,7 +115,9 @@ export function useFieldSave<T>(options: FieldSaveOptions<T>) {
     try {
       if (!(await inTurn(path, () => store(path, { before, mine: sent })))) return false
       await nextTick() // the stored value comes back through the property
-      base.value = isSame(options.stored(), former) ? sent : copy(options.stored())
+      const is_back = !isSame(options.stored(), former)
+      base.value = is_back ? copy(options.stored()) : sent
+      if (is_back) known = storedFields()
       const typed_on = !isSame(draft.value, sent)
       if (!typed_on) draft.value = copy(base.value)
       // Lists merge by themselves; any other draft was changed by somebody who isn't done.
@@ -132,12 +143,13 @@ export function useFieldSave<T>(options: FieldSaveOptions<T>) {
         known: fields(changes.before),
         change: (stored) => fields(merged({ ...changes, theirs: shared.read(stored) })),
       })
-    else if (is_editing.value || keep_draft) return replace(path, new_meta, known ?? fields(changes.before))
+    else if (is_editing.value || keep_draft) return replace(path, new_meta)
     else await api.updateMeta({ path, new_meta })
     return true
   }
 
-  async function replace(path: ContentPath, new_meta: Fields, seen: Fields) {
+  async function replace(path: ContentPath, new_meta: Fields) {
+    const seen = known
     theirs.value = ''
     await changeMeta({
       path,
@@ -149,7 +161,7 @@ export function useFieldSave<T>(options: FieldSaveOptions<T>) {
         return theirs.value ? undefined : new_meta
       },
     })
-    if (!theirs.value) known = undefined
+    if (!theirs.value) known = new_meta
     return !theirs.value
   }
 
