@@ -100,6 +100,24 @@ test('a text keeps its dialog when somebody else writes in its cell, or takes th
   expect(document.querySelector('[role=dialog]')).toBe(null)
 })
 
+test('of two who save one cell at once, the second is asked', async () => {
+  const editor = await table([['Plant'], ['Bean']])
+  await editor.findAll('td')[0]!.get('[title=edit]').trigger('click')
+  await settle()
+  editor.getComponent({ name: 'CollaborativeEditor3' }).vm.$emit('input', 'Green bean')
+  await settle()
+  updateMeta.mockRejectedValueOnce({ code: 'changed_meanwhile' })
+  const theirs = { $path: path, $content: JSON.stringify([['Plant'], ['Pea']]), source_medias: [] }
+  vi.spyOn(api, 'getFile').mockResolvedValue(theirs as never)
+  button('save')!.click()
+  await settle()
+  await flushPromises()
+  expect([updateMeta.mock.calls.length, document.querySelector('[role=alert]')?.textContent]).toEqual([
+    1,
+    'changed_meanwhilePea',
+  ])
+})
+
 test('an empty row goes at once, a filled one after a question', async () => {
   await table([['Plant'], ['Bean'], ['']])
   const removed = () => updateMeta.mock.calls.length

@@ -97,6 +97,7 @@ export const changes = {
   /** The first row holds the headings and keeps its place. */
   moveRow: (row: number, by: Direction) => (table: Table) =>
     row > 0 && row + by > 0 && row + by < table.length ? swapped(table, row, row + by) : undefined,
+  /** Nothing when somebody else has changed the cell since it was seen, or taken it away. */
   setCell: (row: number, column: number, cell: Cell, seen?: Cell) => (table: Table) => {
     const [r, c] = placeOf(seen, table, [row, column])
     return table[r]?.[c] && table.with(r, table[r].with(c, readCell(cell)))
@@ -112,14 +113,14 @@ function lastPlaceOf<T>(seen: T, list: T[]) {
   return list.findLastIndex((entry) => JSON.stringify(entry) === text)
 }
 
-/** Where the cell was seen, unless exactly one cell like it stands elsewhere now. */
+/** Where the cell was seen, or else the one place where a cell like it stands now. */
 function placeOf(seen: Cell | undefined, table: Table, [row, column]: [number, number]): [number, number] {
   const text = JSON.stringify(seen)
   if (!seen || JSON.stringify(table[row]?.[column]) === text) return [row, column]
   const alike = table.flatMap((cells, r) =>
     cells.flatMap((cell, c) => (JSON.stringify(cell) === text ? [[r, c] as [number, number]] : [])),
   )
-  return alike.length === 1 ? alike[0]! : [row, column]
+  return alike.length === 1 ? alike[0]! : [-1, -1]
 }
 
 function width(table: Table): number {
