@@ -204,6 +204,24 @@ it.each([
   expect(answer.status).toBe(403)
 })
 
+it('whoever makes hundreds of accounts keeps nobody else from making one', async () => {
+  let made = 0
+  const signUpFrom = async (address: string) => {
+    const { status } = await fetch(`${server.url}/_api2/authors/_create`, {
+      method: 'POST',
+      headers: { 'x-forwarded-for': address, 'content-type': 'application/json' },
+      body: JSON.stringify({ name: `${Math.random()}`, $password: 'x' }),
+    })
+    made++
+    return status
+  }
+  const many = Array.from({ length: 100 }, (_, n) => signUpFrom(`2001:db8:1:2::${n}`))
+  await expect.poll(() => made).toBeGreaterThan(0)
+  expect(await signUpFrom('2001:db8:1:3::1')).toBe(200)
+  expect(made).toBeLessThan(50)
+  await Promise.all(many)
+})
+
 it('an account from an archive takes no more room than a profile', async () => {
   const archiveOf = async (names: string[]) => {
     const archive = new ZipArchive({ store: true })

@@ -14,6 +14,7 @@ import { appendCreated, appendUpdated } from '../../store/history.ts'
 import { getPathToMeta, isFolderSlug } from '../../store/paths.ts'
 import { action, named } from '../handling/action.ts'
 import { namesIn, outcomeOf } from '../handling/batches.ts'
+import { senderOf } from '../handling/sender.ts'
 import { tellFolderCreated, tellFolderRemoved, tellFolderUpdated } from '../handling/tell.ts'
 import { endMove } from '../handling/unfinished-moves.ts'
 
@@ -23,10 +24,17 @@ export const createFolder = action({
   event: 'create_folder',
   about: ({ place: { path_to_type }, body }) => ({ path_to_type, folder_title: titleOf(body) }),
   failure: ({ place, body }) => `Failed to create "${titleOf(body)}" folder in ${place.path_to_type}`,
-  async run({ place: { path_to_type }, caller, body }) {
+  async run(call) {
+    const { place, caller, body } = call
+    const { path_to_type } = place
     const { signup_password, ...data } = body
     if (makesAccounts(path_to_type)) await demandSignupPassword(signup_password, caller)
-    const new_folder_slug = await store.createFolder({ path_to_type, data, admit: admitsNew(caller.person) })
+    const new_folder_slug = await store.createFolder({
+      path_to_type,
+      data,
+      admit: admitsNew(caller.person),
+      line: senderOf(call),
+    })
     const path_to_folder = joinPath(path_to_type, new_folder_slug)
     return {
       answer: { new_folder_slug },
@@ -48,12 +56,15 @@ export const importFolder = action({
   event: 'import_folder',
   about: named('path_to_type'),
   failure: ({ place }) => `Failed to import folder into ${place.path_to_type}`,
-  async run({ place: { path_to_type }, caller, request }) {
+  async run(call) {
+    const { place, caller, request } = call
+    const { path_to_type } = place
     // whoever packs an archive could sign what others never said
     if (path_to_type === 'chats') throw new Refusal(403, 'not_allowed', 'Topics are not imported')
     const path_to_new_folder = await store.importFolder({
       path_to_type,
       req: request,
+      line: senderOf(call),
       async admit(path_to_type, { signup_password }) {
         await admitsNew(caller.person)(path_to_type)
         if (makesAccounts(path_to_type)) await demandSignupPassword(signup_password, caller)
@@ -73,7 +84,9 @@ export const updateFolder = action({
   event: 'update_folder',
   about: named('path_to_folder'),
   failure: ({ place }) => `Failed to update folder ${place.path_to_folder}`,
-  async run({ place: { path_to_folder }, caller, body, request }) {
+  async run(call) {
+    const { place, caller, body, request } = call
+    const { path_to_folder } = place
     const sets_cover = request.query.cover !== undefined
     dev.logapi({ path_to_folder, data: body, update_cover: sets_cover })
     if (sets_cover && body.path_to_meta) await demandMeta(String(body.path_to_meta), caller.person)
@@ -87,6 +100,7 @@ export const updateFolder = action({
         known: request.headers['if-match'],
         update_cover_req: sets_cover && names_cover,
         admit: admits('admin', caller.person),
+        line: senderOf(call),
       })
     const changed_data =
       path_to_folder === ROOT && '$admins' in body

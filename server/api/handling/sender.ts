@@ -1,5 +1,4 @@
-import { addressOf } from '../../store/transfer/network.ts'
 import type { Call } from './router.ts'
 
 /** Whose work a request brings: queues take turns by them, so that nobody's many wishes hold up everybody. */
-export const senderOf = ({ caller, request }: Call): string => caller.person ?? addressOf(request)
+export const senderOf = ({ caller: { person, from = '' } }: Call): string => person ?? from

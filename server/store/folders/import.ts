@@ -34,11 +34,14 @@ export async function importFolder({
   path_to_type,
   req,
   admit = async () => {},
+  line,
 }: {
   path_to_type: ContentPath
   req: IncomingMessage
   /** Refuses an archive by the fields that came with it, and by where it lands. */
   admit?: (path_to_type: ContentPath, fields: Fields) => Promise<void>
+  /** Whose wish it is: several people take turns. */
+  line?: string
 }): Promise<ContentPath> {
   dev.logfunction({ path_to_type })
   const { stay } = followFolders()
@@ -75,7 +78,9 @@ export async function importFolder({
           })
           return placeFolder(aside, { path_to_type, mode: 'create', wished: requestedSlug(name) })
         }
-        return stay(path_to_type, (path_to_type) => inTurnOfType(path_to_type, () => place(path_to_type)))
+        return stay(path_to_type, (path_to_type) =>
+          inTurnOfType(path_to_type, () => place(path_to_type), line),
+        )
       })
     }
     return await withArchive(form.path_to_temp_file, unfold, largest / block)

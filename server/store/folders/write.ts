@@ -19,15 +19,18 @@ export async function createFolder({
   path_to_type,
   data,
   admit,
+  line,
 }: {
   path_to_type: ContentPath
   data: Fields
   /** Refuses the folder when its turn comes. */
   admit?: (path_to_type: ContentPath) => Promise<void>
+  /** Whose wish it is: several people take turns. */
+  line?: string
 }): Promise<string> {
   dev.logfunction({ path_to_type, data })
   const { $cover: _given_later, ...given } = data
-  return inTurnOfType(path_to_type, async () => {
+  const create = async () => {
     await admit?.(path_to_type)
     const fields = await cleanFields({ meta: given, path_to_type })
     const meta = newFolderMeta(await protectPassword(fields))
@@ -37,7 +40,8 @@ export async function createFolder({
       return placeFolder(aside, { path_to_type, mode: 'create', wished: requestedSlug(data.requested_slug) })
     })
     return lastSegment(path_to_folder)
-  })
+  }
+  return inTurnOfType(path_to_type, create, line)
 }
 
 export function newFolderMeta(fields: Fields): Fields {
@@ -56,6 +60,7 @@ export async function updateFolder({
   admin_meta = {},
   update_cover_req = false,
   admit,
+  line,
 }: {
   path_to_folder: ContentPath
   data?: Fields
@@ -66,6 +71,8 @@ export async function updateFolder({
   update_cover_req?: IncomingMessage | boolean
   /** Refuses the change when its turn comes, and a cover where it lands. */
   admit?: (path_to_folder: ContentPath) => Promise<void>
+  /** Whose wish it is: several people take turns. */
+  line?: string
 }): Promise<Fields> {
   dev.logfunction({ path_to_folder, data })
   const path_to_type = parentPath(path_to_folder)
@@ -88,7 +95,9 @@ export async function updateFolder({
       forgetFolder(path_to_folder)
       return changedFields(stored, meta)
     })
-  const changed = await (setsUniqueField(path_to_type, data) ? inTurnOfType(path_to_type, save) : save())
+  const changed = await (setsUniqueField(path_to_type, data)
+    ? inTurnOfType(path_to_type, save, line)
+    : save())
 
   if (changed.$preview) {
     const preview = await getFolderPreview({ path_to_folder, $preview: changed.$preview })
