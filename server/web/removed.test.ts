@@ -1,5 +1,6 @@
 import { existsSync } from 'node:fs'
 import { readdir, readFile, writeFile } from 'node:fs/promises'
+import { setTimeout as pause } from 'node:timers/promises'
 import type { Request, Response } from 'express'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { guard } from './guard.ts'
@@ -93,6 +94,17 @@ test('a film that is being made keeps its medias to the end', async () => {
     expect(opens(`/${path_to_folder}/a.jpg`)).toBe(false)
     const another = demandOpenMedias({ base_media_path: `/${path_to_folder}/a.jpg` }, undefined)
     await expect(another).rejects.toMatchObject({ code: 'media_is_missing' })
+  })
+  await binCleanup.cleanupBins()
+  expect(await left()).toEqual(['_bin', 'meta.txt'])
+})
+
+test('what is removed again while a film is being made goes in the end, too', async () => {
+  await withMedias(async () => {
+    await removeFile({ path_to_meta })
+    await pause(20)
+    await restoreFileFromBin({ path_to_folder, meta_filename: 'a.jpg.meta.txt' })
+    await removeFile({ path_to_meta })
   })
   await binCleanup.cleanupBins()
   expect(await left()).toEqual(['_bin', 'meta.txt'])

@@ -1,6 +1,6 @@
 import { randomBytes } from 'node:crypto'
 import fs, { constants, createWriteStream } from 'node:fs'
-import { chmod, copyFile, link, open, type FileHandle } from 'node:fs/promises'
+import { chmod, copyFile, link, open, stat, type FileHandle } from 'node:fs/promises'
 import path from 'node:path'
 import { codeOf } from '#common/errors.ts'
 import { discard, patiently, rename } from './patience.ts'
@@ -77,12 +77,16 @@ export async function copyFlushed(source: string, destination: string): Promise<
   await flush(file).finally(() => file.close())
 }
 
-/** Gives a file that is about to leave its place a second one, without copying it where the disk allows. */
+/**
+ * Gives a file that is about to leave its place a second one, without copying it where the disk allows. One that has two
+ * already is copied: they share their dates, by which a removed file is known.
+ */
 export async function linkOrCopy(source: string, destination: string): Promise<void> {
+  const { nlink: places } = await stat(source)
   try {
-    await link(source, destination)
+    if (places < 2) return await link(source, destination)
   } catch (error) {
     if (['ENOENT', 'EEXIST'].includes(codeOf(error))) throw error
-    await copyFlushed(source, destination)
   }
+  await copyFlushed(source, destination)
 }
