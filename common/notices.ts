@@ -1,4 +1,4 @@
-import type { ErrorCode } from './errors.ts'
+import type { ErrorRecord } from './errors.ts'
 import type { ContentPath, Fields, FileRecord, FolderRecord } from './records.ts'
 
 /** What the server tells the clients that joined the room of a path. */
@@ -26,7 +26,7 @@ export interface TaskNotices {
 
 export type TaskEnd =
   | { task_id: string; event: 'completed'; message: { file: FileRecord } }
-  | { task_id: string; event: 'failed' | 'aborted'; message: { info: string; code?: ErrorCode } }
+  | { task_id: string; event: 'failed' | 'aborted'; message: { info: string } & ErrorRecord }
 
 /** A connected browser window. */
 export interface Presence {

@@ -1,6 +1,6 @@
 import { setTimeout as wait } from 'node:timers/promises'
 import type { Browser, BrowserContextOptions } from 'playwright-core'
-import { codeOf, CodedError } from '#common/errors.ts'
+import { codeOf, CodedError, type ErrorRecord } from '#common/errors.ts'
 import { dev } from '../log/dev-log.ts'
 import { maskSecrets } from '../log/secrets.ts'
 import { runtime, type PageCapture, type PagePrinting } from '../runtime.ts'
@@ -164,11 +164,10 @@ async function launch(url: string, for_network = false): Promise<Browser> {
 }
 
 /** What a page says of itself, by the event READY_FOR_EXPORT. */
-interface Word {
+interface Word extends ErrorRecord {
   ready: boolean
   /** It can't show what it should. */
   error?: string
-  code?: string
 }
 
 async function openPage(browser: Browser, options: BrowserContextOptions, last_word?: Word) {
@@ -186,9 +185,10 @@ async function openPage(browser: Browser, options: BrowserContextOptions, last_w
   })
   await context.addInitScript(() => {
     const page = globalThis as unknown as PageWindow
-    page.addEventListener('READY_FOR_EXPORT', ({ detail }) =>
-      page.tellCapture({ ready: detail?.ready === true, error: detail?.error, code: detail?.code }),
-    )
+    page.addEventListener('READY_FOR_EXPORT', ({ detail }) => {
+      const { ready, error, code, err_infos } = detail ?? {}
+      page.tellCapture({ ready: ready === true, error, code, err_infos })
+    })
   })
   const page = await context.newPage()
   page.on('crash', () => hear({ ready: false, error: 'The page crashed' }))
@@ -201,7 +201,8 @@ async function openPage(browser: Browser, options: BrowserContextOptions, last_w
     if (last_word && !last_word.ready) onUnready()
     do {
       while (last_word && !last_word.ready) {
-        if (last_word.error) throw new CodedError(last_word.code ?? 'unknown_error', last_word.error)
+        const { error, code = 'unknown_error', err_infos } = last_word
+        if (error) throw new CodedError(code, error, err_infos)
         await nextWord()
       }
       await wait(patience.settling)
@@ -219,7 +220,8 @@ interface PageWindow {
 
 /** The library adds a log of what it did, and names the address, which may carry a token. */
 function firstLineOf(error: Error): Error {
-  return new CodedError(codeOf(error), maskSecrets(error.message.split('\n')[0]!))
+  const { err_infos } = error as ErrorRecord
+  return new CodedError(codeOf(error), maskSecrets(error.message.split('\n')[0]!), err_infos)
 }
 
 export async function onExit() {

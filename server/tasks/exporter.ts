@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { codeOf, type ErrorCode } from '#common/errors.ts'
+import { codeOf, type ErrorCode, type ErrorRecord } from '#common/errors.ts'
 import { basename, dirname } from 'node:path'
 import type { TaskEnd } from '#common/notices.ts'
 import { joinPath } from '#common/paths.ts'
@@ -90,7 +90,10 @@ export class Exporter {
       const info = error instanceof Error ? error.message : String(error)
       dev.error(`An error happened: ${info}`)
       if (!ending)
-        this.#tellEnd({ task_id: this.id, event: 'failed', message: { info, code: reasonOf(error) } })
+        this.#tellEnd({
+          ...{ task_id: this.id, event: 'failed' },
+          message: { info, code: reasonOf(error), err_infos: (error as ErrorRecord).err_infos },
+        })
       throw error
     } finally {
       open.delete(this.id)

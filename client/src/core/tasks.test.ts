@@ -58,7 +58,7 @@ it.each<[string, () => void, string]>([
     () =>
       hub.emit('task.ended', {
         ...{ task_id: 'a', event: 'failed' },
-        message: { info: 'Error on chapter 2: shorten it → chapter.meta.txt', code: 'pages_incomplete' },
+        message: { info: 'Error on chapter 2: shorten it', code: 'pages_incomplete' },
       }),
     'Error on chapter 2: shorten it',
   ],

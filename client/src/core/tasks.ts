@@ -1,5 +1,5 @@
 import { computed, onScopeDispose, reactive, ref, shallowRef, watch } from 'vue'
-import { codeOf, type ErrorCode } from '#common/errors.ts'
+import { codeOf, type ErrorRecord } from '#common/errors.ts'
 import type { MetaFilename } from '#common/publications.ts'
 import type { FileRecord } from '#common/records.ts'
 import { api } from './api.ts'
@@ -56,14 +56,10 @@ export function putAway(task: Task) {
   tasks.splice(place, 1)
 }
 
-/** A book that can't be printed says itself what is wrong, what helps, and behind an arrow, in which chapter. */
-export const withChapter = (reason: string, chapter?: MetaFilename) =>
-  chapter ? `${reason} → ${chapter}` : reason
-
-function reasonOf({ code, info }: { code?: ErrorCode; info: string }) {
+/** A book that can't be printed says itself what is wrong, what helps, and in which chapter. */
+function reasonOf({ code, info, err_infos }: { info: string } & ErrorRecord) {
   if (code !== 'pages_incomplete') return { failure: explain(code ?? info) }
-  const [, failure, failed_chapter] = /^(.*?)(?: → (\S+))?$/s.exec(info)!
-  return { failure, failed_chapter }
+  return { failure: info, failed_chapter: (err_infos as { chapter?: MetaFilename } | undefined)?.chapter }
 }
 
 hub.on('task.started', ({ task_id, instructions }) => {

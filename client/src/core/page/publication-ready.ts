@@ -1,4 +1,4 @@
-import { CodedError } from '#common/errors.ts'
+import { CodedError, type ErrorRecord } from '#common/errors.ts'
 
 export const ready_for_export_event = 'READY_FOR_EXPORT'
 
@@ -12,8 +12,8 @@ export const captured_as = query.get('captured_as') as 'pdf' | 'png' | null
  * Tells whoever captures this page that it is laid out, or not yet. A page that can't show what it should gives an
  * `error`, with which the capture fails.
  */
-export function setPublicationReadyState(is_ready: unknown, error?: string, code?: string) {
-  const detail = { ready: is_ready === true, error, code }
+export function setPublicationReadyState(is_ready: unknown, error?: string, more?: ErrorRecord) {
+  const detail = { ready: is_ready === true, error, ...more }
   window.dispatchEvent(new CustomEvent(ready_for_export_event, { detail }))
 }
 
@@ -47,8 +47,11 @@ export async function tellWhenReady(view: HTMLElement) {
     } while (!isComplete(view))
     setPublicationReadyState(true)
   } catch (error) {
-    const code = error instanceof CodedError ? error.code : undefined
-    setPublicationReadyState(false, error instanceof Error ? error.message : String(error), code)
+    const { code, err_infos } = error instanceof CodedError ? error : {}
+    setPublicationReadyState(false, error instanceof Error ? error.message : String(error), {
+      code,
+      err_infos,
+    })
   }
 }
 
