@@ -47,6 +47,7 @@ test.each<[what: string, css: string, found: object]>([
     { unreadable: ['p:hoverr'] },
   ],
   ['a rule that somebody is typing', 'p { break-before:', { unreadable: ['p'] }],
+  ['a style for all first letters', '::first-letter { color: red }', {}],
   [
     'a picture that reaches beyond its page',
     '.edition.book .media img { height: 60cm; max-height: none }',

@@ -20,9 +20,9 @@ export function adaptSheet(css: string, book: DocumentFragment) {
   sheet.walkRules((rule) => {
     if ((rule.parent as { name?: string }).name?.endsWith('keyframes')) return
     rule.selectors = rule.selectors.map((selector) => {
-      if (!NEEDS_WHOLE.test(selector) || ONLY_ON_PAGES.test(selector)) return selector
       const [part] = PSEUDO_ELEMENT.exec(selector)!
-      const whole = selector.slice(0, selector.length - part.length)
+      const whole = selector.slice(0, selector.length - part.length).replace(/(^|[\s>+~])$/, '$1*')
+      if (!NEEDS_WHOLE.test(whole) || ONLY_ON_PAGES.test(whole)) return selector
       for (const element of book.querySelectorAll<HTMLElement>(whole.replace(PAGE, '.edition')))
         element.dataset.styles = `${element.dataset.styles ?? ''} ${asked.length}`
       return `[data-styles~='${asked.push(whole) - 1}']${part}`
@@ -34,9 +34,11 @@ export function adaptSheet(css: string, book: DocumentFragment) {
   })
   // No browser knows this, and each would leave out all that stands beside it, such as the numbers of pages.
   sheet.walkDecls('content', (content) => {
-    content.value = content.value.replace(/leader\(\s*(['"]?)(.*?)\1\s*\)/g, (_leader, _quote, sign) =>
-      JSON.stringify(` ${(LEADERS[sign] ?? sign).repeat(6)} `),
-    )
+    content.value = content.value.replace(/leader\(\s*(['"]?)(.*?)\1\s*\)/g, (_leader, quote, sign) => {
+      const mark = quote || '"'
+      // Blanks end signs that are written as numbers, and would be lost.
+      return `${mark} ${(LEADERS[sign] ?? sign).repeat(6)}\u00a0${mark}`
+    })
   })
   const withWeights = (styles: string) =>
     styles.replace(/\[data-styles~='(\d+)'\]/g, (mark, place) => `:where(${mark}):is(${asked[place]}, *)`)
