@@ -119,6 +119,16 @@ test.each([
   expect(await countStyled('p', 'fontSize', '40px', '::first-letter')).toEqual([initials, tales.length])
 })
 
+test.each([
+  ['', '3'],
+  ['.chapterContent { columns: 2 }', '2'],
+])('a chapter has its own columns, unless its sheet has others: %s', async (css, columns) => {
+  const chapters = [{ ...chapter(tales.join('\n\n')), column_count: 3 }]
+  await print({ chapters, css, page_width: 148, page_height: 210 })
+  const [wanted, all] = await countStyled('.chapterContent', 'columnCount', columns)
+  expect(wanted).toBe(all)
+})
+
 test('only the last line of a paragraph that goes on is as wide as the others', async () => {
   const css = 'body { text-align: justify } @page { margin: 20mm }'
   const long = Array.from({ length: 12 }, () => marks.slice(0, 90).join(' ')).join('\n\n')
