@@ -8,6 +8,7 @@ export const errorCodes = [
   'destination_folder_not_open_to_user_contribution',
   'failed_to_regenerate_thumbs',
   'failed_to_save_file',
+  'field_not_in_schema',
   'file_size_limit_exceeded',
   'film_too_large',
   'film_too_long',

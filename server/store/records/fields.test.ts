@@ -44,6 +44,12 @@ test('a write keeps the declared fields of the right type', () => {
   expect(validateMeta({ fields, new_meta: removal, context: 'update' })).toEqual({ size: null })
 })
 
+test('whoever develops learns from the answer which field the schema lacks', () => {
+  dev.init({ debug: false, verbose: false, livereload: true })
+  expect(() => validateMeta({ new_meta: { unknown: 1 }, context: 'update' })).toThrow('Add unknown to')
+  dev.init({ debug: false, verbose: false, livereload: false })
+})
+
 test('names are texts, and no text is a record', () => {
   const kept = (new_meta: object) =>
     Object.keys(validateMeta({ fields, new_meta: { name: 'n', ...new_meta } }))

@@ -49,6 +49,11 @@ export function validateMeta({
   // a request may name a hundred thousand of them
   const unknown = Object.keys(new_meta).filter((name) => !Object.hasOwn(declarations, name))
   for (const name of unknown.slice(0, 20)) dev.error(`Field "${name}" is not defined in schema`)
+  // who adds a field forgets the schema once: the answer of `npm run dev` says so
+  if (dev.isLivereload() && context === 'update' && unknown.length) {
+    const advice = `Add ${unknown.join()} to the schema in settings_base.json`
+    throw new CodedError('field_not_in_schema', advice, advice)
+  }
 
   const kept: Fields = {}
   for (const [name, { type, required }] of Object.entries(declarations)) {
