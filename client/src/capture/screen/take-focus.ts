@@ -1,5 +1,6 @@
+import { isWriting } from '@/core/page/writing.ts'
+
 /** Gives a button the focus, unless somebody is writing at this moment. */
 export function takeFocus(button?: Element | null) {
-  const is_writing = document.activeElement?.closest('input:not([type=radio]), textarea, [contenteditable]')
-  if (!is_writing) (button as HTMLElement | undefined)?.focus({ preventScroll: true })
+  if (!isWriting()) (button as HTMLElement | undefined)?.focus({ preventScroll: true })
 }
