@@ -6,9 +6,15 @@ import { Refusal } from './refusal.ts'
 
 /** Without an administrator nobody could ever change the settings of the place again. */
 
-/** Changes of who administers, and removals of accounts, run one after the other; other removals don't wait. */
-export const inTurnOfAdmins = <T>(path_to_type: ContentPath, job: () => Promise<T>) =>
-  path_to_type === ROOT || path_to_type === 'authors' ? inTurn('administrators', job) : job()
+/**
+ * Changes of who administers, and removals of those who do, run one after the other. Other removals don't wait, and
+ * nobody waits for them: somebody may leave while hours of film are copied into their account.
+ */
+export async function inTurnOfAdmins<T>(paths: ContentPath[], job: () => Promise<T>): Promise<T> {
+  const { $admins } = await readFolderMeta(ROOT)
+  const administers = (path: ContentPath) => Array.isArray($admins) && $admins.includes(path)
+  return paths.some((path) => path === ROOT || administers(path)) ? inTurn('administrators', job) : job()
+}
 
 const exists = (path: unknown) =>
   typeof path === 'string' && path.startsWith('authors/')

@@ -104,7 +104,7 @@ export const updateFolder = action({
       })
     const changed_data =
       path_to_folder === ROOT && '$admins' in body
-        ? await inTurnOfAdmins(ROOT, async () => {
+        ? await inTurnOfAdmins([ROOT], async () => {
             await demandAdministrator(body.$admins)
             return save()
           })
@@ -137,7 +137,7 @@ export const removeFolder = action({
   failure: ({ place }) => `Failed to remove folder ${place.path_to_folder}`,
   status: 404,
   async run({ place: { path_to_type, path_to_folder }, caller }) {
-    await inTurnOfAdmins(path_to_type, async () => {
+    await inTurnOfAdmins([path_to_folder], async () => {
       if (await lastAdministratorAmong(path_to_type, [lastSegment(path_to_folder)]))
         throw new Refusal(400, 'instance_needs_admin', `${path_to_folder} is the last administrator`)
       await store.removeFolder({
@@ -160,7 +160,8 @@ export const removeFolders = action({
   failure: ({ place }) => `Failed to remove folders of ${place.path_to_type}`,
   async run({ place: { path_to_type }, caller, body }) {
     const folder_slugs = namesIn(body.folder_slugs, 100, isFolderSlug, 'invalid_folder_slugs')
-    const { success, failed } = await inTurnOfAdmins(path_to_type, async () => {
+    const paths = folder_slugs.map((slug) => joinPath(path_to_type, slug))
+    const { success, failed } = await inTurnOfAdmins(paths, async () => {
       const last = await lastAdministratorAmong(path_to_type, folder_slugs)
       const others = folder_slugs.filter((slug) => slug !== last)
       const admit = admits('admin', caller.person)
