@@ -76,6 +76,12 @@ test('the first pictures begin one animation, also when the folder is there befo
   expect(createFolder).toHaveBeenCalledTimes(1)
   expect(openStopmotion.mock.calls).toEqual([['dance']])
   expect(queueOf('garden/stopmotions/dance').waiting).toHaveLength(2)
+  // the view is still at the old place
+  hub.emit('folder.removed', { path: 'garden', moved_to: 'park' })
+  add(taken())
+  await vi.advanceTimersByTimeAsync(1000)
+  expect(queueOf('park/stopmotions/dance').waiting).toHaveLength(3)
+  hub.emit('folder.removed', { path: 'park', moved_to: 'garden' })
 })
 
 test('a time-lapse goes by the clock, whatever becomes of its timer', async () => {

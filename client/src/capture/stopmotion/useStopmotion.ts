@@ -3,6 +3,7 @@ import { reactive, ref, watch } from 'vue'
 import { codeOf } from '#common/errors.ts'
 import { lastSegment } from '#common/paths.ts'
 import type { ContentPath } from '#common/records.ts'
+import { followPath } from '@/core/folders/follow-path.ts'
 import { madeBy } from '@/core/tasks.ts'
 import { explain } from '@/core/telling/explain.ts'
 import { toast } from '@/core/telling/toasts.ts'
@@ -33,7 +34,9 @@ export function useStopmotion({
   /** The last picture, which stays on the screen for a moment. */
   const just_taken = refAutoReset<{ type: 'image'; rawData: Blob } | undefined>(undefined, MOMENT)
 
-  const pathOf = (slug: string) => `${path()}/stopmotions/${slug}`
+  /** The next picture may come before the view goes along with a project that moves. */
+  const pathNow = followPath(path() ?? '')
+  const pathOf = (slug: string) => `${pathNow()}/stopmotions/${slug}`
 
   /** Takes a name or a whole path; nothing closes the open one. */
   function open(wanted?: string) {
@@ -52,7 +55,7 @@ export function useStopmotion({
     try {
       // Between the new folder and its opening there must be no moment in which another picture could begin a second.
       const rawData = await picture
-      const opened = slug.value ?? (await beginAnimation(path()!))
+      const opened = slug.value ?? (await beginAnimation(pathNow()))
       queueOf(pathOf(opened)).add(rawData)
       just_taken.value = { type: 'image', rawData }
       if (slug.value !== opened) open(opened)
@@ -66,7 +69,7 @@ export function useStopmotion({
   /** Puts pictures that lost their animation into the open one, or into one of their own. */
   async function addWithoutPlace() {
     try {
-      const opened = slug.value ?? (await beginAnimation(path()!))
+      const opened = slug.value ?? (await beginAnimation(pathNow()))
       queueOf(pathOf(opened)).addFiles(takeWithoutPlace())
       if (slug.value !== opened) open(opened)
     } catch (error) {

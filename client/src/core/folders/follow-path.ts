@@ -1,10 +1,9 @@
-import { shallowReactive } from 'vue'
 import { isWithin, movedAlong } from '#common/paths.ts'
 import type { ContentPath } from '#common/records.ts'
 import { hub } from '../hub.ts'
 
 /** Every folder that went while this page was open, perhaps with somebody at work in it. */
-const departures = shallowReactive<{ from: ContentPath; to?: ContentPath }[]>([])
+const departures: { from: ContentPath; to?: ContentPath }[] = []
 hub.on('folder.removed', ({ path: from, moved_to: to }) => void departures.push({ from, to }))
 
 /**

@@ -8,7 +8,8 @@ import { queueOf, readDrawings } from './drawing-queue.ts'
  * is sent again with the next one, or once the connection is back.
  */
 export function useDrawings(view: () => SectionRecord | undefined) {
-  const queue = computed(() => queueOf(view()?.$path ?? ''))
+  const path = computed(() => view()?.$path ?? '')
+  const queue = computed(() => queueOf(path.value))
   watch(
     [queue, () => view()?.map_geom_features],
     ([queue, map_geom_features]) => (queue.stored = { map_geom_features }),
