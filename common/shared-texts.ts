@@ -36,19 +36,50 @@ export function fileOfSharedText(id: string): ContentPath | undefined {
   }
 }
 
+interface Piece {
+  insert?: string | Record<string, unknown>
+  delete?: number
+  attributes?: Record<string, unknown>
+}
+
 /** A change of a text, or a whole text: what is written, kept and removed in turn. */
 export interface Change {
-  ops: { insert?: unknown }[]
+  ops: Piece[]
   /** The editor that it comes from. */
   by?: string
 }
+type Look = Piece['attributes']
 interface Delta<Self> extends Change {
   compose(next: Self): Self
-  transform(other: Self, has_priority?: boolean): Self
+  retain(length: number, attributes?: Look): Self
+  push(piece: Piece): Self
+  chop(): Self
+}
+interface Pieces {
+  hasNext(): boolean
+  next(length?: number): Piece
+  peekLength(): number
+  peekType(): string
+}
+interface DeltaLibrary<Text> {
+  new (ops: Piece[]): Text
+  OpIterator: new (ops: Piece[]) => Pieces
+  AttributeMap: { transform(one: Look, other: Look, has_priority: boolean): Look }
 }
 
+/** What is written at the place that was reached. */
+function nextWords(pieces: Pieces) {
+  const words: Piece[] = []
+  while (pieces.peekType() === 'insert') words.push(pieces.next())
+  return words
+}
+const lengthOf = (words: Piece[]) =>
+  words.reduce((length, { insert }) => length + (typeof insert === 'string' ? insert.length : 1), 0)
+/** Whether it goes on with the word before it. */
+const isBegun = ([first]: Piece[]) => typeof first?.insert === 'string' && /^\S/.test(first.insert)
+
 /** The type of the documents, for either half's own copy of the delta library. */
-export function richText<Text extends Delta<Text>>(Delta: new (ops: Text['ops']) => Text) {
+export function richText<Text extends Delta<Text>>(Delta: DeltaLibrary<Text>) {
   const read = (value: Change | Text['ops']) => new Delta(Array.isArray(value) ? value : value.ops)
 
   function asText(delta: Text): Text {
@@ -57,10 +88,35 @@ export function richText<Text extends Delta<Text>>(Delta: new (ops: Text['ops'])
   }
 
   /**
-   * Of two who write at one place, the same always comes first: if the first to arrive did, their letters would mix.
+   * Makes a change fit the text after the other one. Of two who write at one place, whoever is in the middle of a word
+   * comes first, otherwise always the same: if the first to arrive did, their letters would mix.
    */
-  const isFirst = (one: Change, other: Change, otherwise: boolean) =>
-    one.by && other.by && one.by !== other.by ? one.by < other.by : otherwise
+  function transform(change: Change, other: Change, side: 'left' | 'right'): Change {
+    const is_other_first =
+      change.by && other.by && change.by !== other.by ? other.by < change.by : side === 'left'
+    const [mine, theirs] = [new Delta.OpIterator(change.ops), new Delta.OpIterator(other.ops)]
+    const moved = new Delta([])
+    while (mine.hasNext() || theirs.hasNext()) {
+      if (mine.peekType() === 'insert' || theirs.peekType() === 'insert') {
+        const [my_words, their_words] = [nextWords(mine), nextWords(theirs)]
+        const is_begun = isBegun(their_words)
+        const are_theirs_first = is_begun === isBegun(my_words) ? is_other_first : is_begun
+        if (are_theirs_first) moved.retain(lengthOf(their_words))
+        for (const piece of my_words) moved.push(piece)
+        if (!are_theirs_first) moved.retain(lengthOf(their_words))
+        continue
+      }
+      const length = Math.min(mine.peekLength(), theirs.peekLength())
+      const [my_piece, their_piece] = [mine.next(length), theirs.next(length)]
+      if (their_piece.delete) continue
+      if (my_piece.delete) moved.push(my_piece)
+      else {
+        const { attributes } = my_piece
+        moved.retain(length, Delta.AttributeMap.transform(their_piece.attributes, attributes, is_other_first))
+      }
+    }
+    return { ops: moved.chop().ops, by: change.by }
+  }
 
   return {
     name: 'rich-text',
@@ -71,10 +127,7 @@ export function richText<Text extends Delta<Text>>(Delta: new (ops: Text['ops'])
       ops: read(first).compose(read(next)).ops,
       by: first.by,
     }),
-    transform: (change: Change, other: Change, side: 'left' | 'right'): Change => ({
-      ops: read(other).transform(read(change), isFirst(other, change, side === 'left')).ops,
-      by: change.by,
-    }),
+    transform,
     serialize: (text: Text) => text.ops,
     deserialize: (text: Change) => read(text),
   }

@@ -32,4 +32,16 @@ describe('changes that cross on their way', () => {
     const there = type.apply(type.apply(text, other), type.transform(one, other, 'right'))
     expect(here.ops).toEqual(there.ops)
   })
+
+  it('leave each word whole where somebody begins the next one behind it', () => {
+    const start = { ops: [{ insert: 'The se\n' }] }
+    for (const [writer, other] of ['ab', 'ba']) {
+      const end = word(writer, 6, 'a.')
+      // words in two places travel together
+      const next = change(other, { insert: 'Look! ' }, { retain: 6 }, { insert: ' It is deep.' })
+      expect(type.apply(type.apply(start, next), type.transform(end, next, 'right'))).toEqual(
+        new Delta().insert('Look! The sea. It is deep.\n'),
+      )
+    }
+  })
 })

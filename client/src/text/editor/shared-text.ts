@@ -5,7 +5,8 @@ import { closings, richText, shared_texts, store_now, type Change } from '#commo
 import { wait } from '@/core/values/wait.ts'
 import { changeBetween, mergeTexts } from './merge-texts.ts'
 
-types.register(richText(Delta))
+const type = richText(Delta)
+types.register(type)
 
 /** What loading a text is to the editor: neither typed here nor told by others. */
 export const LOAD = 'load' as EmitterSource
@@ -38,8 +39,6 @@ const longest_pause = 5000
 const MOST_SILENCES = 2
 /** Who was away may get thousands of letters one by one: the editor takes in at once what comes within this time. */
 const CATCH_UP_IN = 30
-/** Words that somebody brings along don't divide the one that is being typed in front of them. */
-const after_others = '~'
 /** Whoever is sent away with one of these would be sent away again. */
 const final: number[] = [closings.not_allowed, closings.removed, closings.too_long]
 const locked: number[] = [closings.password_missing, closings.login_ended]
@@ -69,6 +68,8 @@ export class SharedText {
   private held = new Delta()
   private held_by = ''
   private timer?: ReturnType<typeof setTimeout>
+  /** Behind the last letter that was typed here. */
+  private typed_to = 0
   private started?: { resolve: () => void; reject: (reason: unknown) => void }
   private readonly quill: Quill
   private readonly options: Options
@@ -220,7 +221,7 @@ export class SharedText {
     doc.on('op', (change, source) => source || this.receive(change as never))
     this.started?.resolve()
     const own = changeBetween(theirs, both)
-    if (own.length()) this.submit(own, after_others)
+    if (own.length()) this.submit(own)
   }
 
   /** The relay asks before something takes the text from its writers, such as a removal. */
@@ -249,22 +250,27 @@ export class SharedText {
     const change = this.held
     this.held = new Delta()
     leaveCursor(quill, change)
+    const cursor = quill.hasFocus() ? quill.getSelection() : null
     quill.updateContents(change, 'api')
+    // whoever waits behind a word that somebody else is typing would begin in the middle of it
+    if (cursor?.length === 0 && cursor.index !== this.typed_to)
+      quill.setSelection(change.transformPosition(cursor.index), 0, 'silent')
+    this.typed_to = change.transformPosition(this.typed_to, true)
     this.options.onReceived()
   }
 
   private send = (change: Delta, _before: Delta, source: EmitterSource) => {
     if (source !== 'user') return
-    // the same rule as between all editors keeps the letters of each together
-    const are_others_first = this.held_by < this.source
-    const sent = this.held.transform(change, are_others_first)
-    this.held = change.transform(this.held, !are_others_first)
-    this.submit(sent)
+    this.typed_to = new Delta(change.filter((op) => !op.delete)).length()
+    const own = { ops: change.ops, by: this.source }
+    const held = { ops: this.held.ops, by: this.held_by }
+    this.held = new Delta(type.transform(held, own, 'left').ops as Op[])
+    this.submit(type.transform(own, held, 'right'))
   }
 
-  private submit(change: Delta, by = this.source) {
+  private submit({ ops }: Pick<Change, 'ops'>) {
     const { doc, link } = this
-    doc?.submitOp({ ops: change.ops, by } as never, { source: this.source }, (error) => {
+    doc?.submitOp({ ops, by: this.source } as never, { source: this.source }, (error) => {
       if (error && link) this.startAgain(link, error)
     })
     this.options.onChange()
