@@ -166,10 +166,13 @@ export function createSession(host: HTMLElement, options: SessionOptions) {
       }
     },
 
-    /** What others write at this moment must be among the versions, too. */
+    /** The text as it stands is stored first, to be among the versions. What others write meanwhile stays. */
     async restoreVersion(text: string) {
-      await saver?.save({ delay: 0 })
-      quill.updateContents(changeBetween(quill.getContents(), editor.read(text)), 'user')
+      await saver!.save({ delay: 0 })
+      const stored = editor.read(saver!.known)
+      const written_since = changeBetween(stored, quill.getContents())
+      const change = changeBetween(stored, editor.read(text))
+      quill.updateContents(written_since.transform(change, true), 'user')
     },
 
     /** The cursor was in the text before a dialog or a button took the focus. */
