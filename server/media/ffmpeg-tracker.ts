@@ -54,12 +54,16 @@ let ending = false
 /** Phones film in 33 million pixels. A film of 400 kB that claims four times as many takes 5 GB. */
 export const MOST_PIXELS = 36_000_000
 
-/** A file of 6 kB can claim millions of pictures in each of a thousand tracks. Phones write ten, and no piece so large. */
-const LEAST_MEMORY = ['-max_streams', '16', '-max_alloc', '120000000']
+/**
+ * A file of 6 kB can claim millions of pictures in each of a thousand tracks. Phones write ten, and no piece is larger:
+ * the first when a film is only read, the other when its pictures are made.
+ */
+const MOST_TRACKS = ['-max_streams', '16']
+const [PIECE_READ, PIECE_MADE] = ['120000000', '300000000']
 
 /** Opens a media that somebody uploaded; `options` go before it. */
 export function mediaInput(path: string, options: string[] = []): string[] {
-  const limits = ['-format_whitelist', MEDIA_FORMATS, '-max_pixels', `${MOST_PIXELS}`, ...LEAST_MEMORY]
+  const limits = ['-format_whitelist', MEDIA_FORMATS, '-max_pixels', `${MOST_PIXELS}`, ...MOST_TRACKS]
   return [...options, ...limits, '-i', path]
 }
 
@@ -79,7 +83,7 @@ export const ffmpegTracker = {
     const { priority = 0, timeout = 600 } = options ?? runtime.settings.ffmpeg_options
     const program = installed('ffmpeg')
     dev.logverbose(`Spawned Ffmpeg with command: \n${[program, ...COMMON_OPTIONS, ...args].join(' ')}`)
-    const child = spawn(program, [...COMMON_OPTIONS, ...args], {
+    const child = spawn(program, [...COMMON_OPTIONS, '-max_alloc', PIECE_MADE, ...args], {
       stdio: ['ignore', 'pipe', 'pipe'],
       ...untilUnwanted(),
     })
@@ -167,7 +171,7 @@ async function latest(path: string, ask: string[]): Promise<number> {
 async function probe(path: string, ask: string[]): Promise<string> {
   const { stdout, stderr, code } = await runProcess({
     command: installed('ffprobe'),
-    args: ['-v', 'error', ...ask, ...mediaInput(path)],
+    args: ['-v', 'error', '-max_alloc', PIECE_READ, ...ask, ...mediaInput(path)],
     timeout_ms: 60_000,
     allow_non_zero_exit: true,
   })
