@@ -101,6 +101,23 @@ test.each(['without a line', 'on an open page'])(
   },
 )
 
+test('words whose login has ended are not stored by somebody else who logs in there', async () => {
+  const page = await write()
+  wire.cut()
+  await page.keyboard.type(' It is deep.')
+  await here.admin.post('authors/ana/_logout', { token: ana.credentials.token })
+  wire.mend()
+  await page.getByRole('dialog').getByRole('textbox').waitFor()
+  await wait(6000) // until the text has tried to go on without a login
+  await logIn(page, await login(here.server.url, 'authors/ben', 'secret'))
+  await page.reload()
+  await wait(3000)
+  expect(await stored()).toBe('The sea.')
+  await logIn(page, await login(here.server.url, 'authors/ana', 'secret'))
+  await page.reload()
+  await expect.poll(stored).toBe('The sea. It is deep.')
+})
+
 test('a break that mends itself rings no alarm', async () => {
   const page = await write()
   wire.cut()

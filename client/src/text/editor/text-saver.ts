@@ -168,9 +168,9 @@ export class TextSaver {
     if (!this.is_unsaved) this.end()
   }
 
-  /** Visitors may not write here any more, unless they log in. */
+  /** Visitors may not write here any more, unless they log in. Whoever was logged in has to come back. */
   waitForLogin() {
-    this.writer = undefined
+    this.writer ||= undefined
     this.close()
   }
 
