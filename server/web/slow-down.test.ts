@@ -2,9 +2,11 @@ import { once } from 'node:events'
 import type { AddressInfo } from 'node:net'
 import express from 'express'
 import { expect, test } from 'vitest'
+import { runtime } from '../runtime.ts'
 import { slowEachAddress } from './slow-down.ts'
 
 test('each device of a class counts for itself, also behind a proxy', async () => {
+  runtime.settings.protocol = 'http'
   const app = express()
   app.use(slowEachAddress(60), (req, res) => {
     res.json((req as unknown as { slowDown: { used: number } }).slowDown.used)
