@@ -1,5 +1,5 @@
 import type { BrowserContext, Page } from 'playwright-core'
-import { onExit, stopProcess } from '../server/exit-handler.ts'
+import { beforeExit, stopProcess } from '../server/exit-handler.ts'
 import { inBackground } from '../server/log/background.ts'
 import { dev } from '../server/log/dev-log.ts'
 import { journal } from '../server/log/journal.ts'
@@ -24,7 +24,7 @@ export function createShell({ headless }: { headless: boolean }): DesktopShell {
     }
     context.on('page', (page) => page.once('close', quitAfterTheLast))
     main.once('close', quitAfterTheLast)
-    onExit('closing the window', () => context.close())
+    beforeExit('closing the window', () => context.close())
     const { custom_content_path: chosen } = await recall()
     if (chosen && (await isThere(chosen))) {
       runtime.settings.contentPath = chosen

@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest'
-import { init, onExit } from './exit-handler.ts'
+import { init, beforeExit } from './exit-handler.ts'
 
 test('one Ctrl+C, which comes as a request and as a signal, lets the clean-up end; a second one does not', async () => {
   const heard: Record<string, () => void> = {}
@@ -10,7 +10,7 @@ test('one Ctrl+C, which comes as a request and as a signal, lets the clean-up en
   const exit = vi.spyOn(process, 'exit').mockImplementation(() => undefined as never)
   vi.spyOn(console, 'log').mockImplementation(() => {})
   const cleaned = Promise.withResolvers<void>()
-  onExit('a slow step', () => cleaned.promise)
+  beforeExit('a slow step', () => cleaned.promise)
 
   init()
   heard.message!()

@@ -7,7 +7,7 @@ const children = new Set<ChildProcess>()
 let cleanup: Promise<void> | undefined
 
 /** Registers what must be done before the process ends, in the order of the calls. */
-export function onExit(name: string, stop: () => unknown) {
+export function beforeExit(name: string, stop: () => unknown) {
   steps.push({ name, stop })
 }
 

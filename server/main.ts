@@ -1,7 +1,7 @@
 import path from 'node:path'
 import { codeOf, type CodedError } from '#common/errors.ts'
 import { canSendMail } from './api/accounts/mail.ts'
-import { init as initExitHandler, isEnding, onExit, stopProcess } from './exit-handler.ts'
+import { init as initExitHandler, isEnding, beforeExit, stopProcess } from './exit-handler.ts'
 import { getDependenciesWithVersions } from './log/dependencies.ts'
 import { dev } from './log/dev-log.ts'
 import { journal } from './log/journal.ts'
@@ -14,8 +14,8 @@ import { findNeighbour, noteAddress, removeNote } from './neighbour.ts'
 import { runtime } from './runtime.ts'
 import { demandUsable, refuse } from './settings-file.ts'
 import { binCleanup } from './store/disk/bin-cleanup.ts'
-import { cache } from './store/records/cache.ts'
-import { cacheManager } from './store/disk/cache-manager.ts'
+import { cache } from './store/records/memory.ts'
+import { cacheManager } from './store/disk/work-folder.ts'
 import { copyAndRenameUserFolder } from './store/disk/content-folder.ts'
 import { readDepartures } from './store/folder.ts'
 import { useMediaMaker } from './store/media-maker.ts'
@@ -87,7 +87,7 @@ async function start() {
     throw error
   }
   for (const folder of [runtime.pathToUserContent, ...(shell ? [shell.folder] : [])]) {
-    onExit('note of our address', () => removeNote(folder))
+    beforeExit('note of our address', () => removeNote(folder))
     await noteAddress(folder)
   }
   await announceServer()
@@ -124,11 +124,11 @@ async function setupApp() {
   await cacheManager.init()
   ffmpegTracker.init()
   useMediaMaker(mediaMaker)
-  onExit('bin cleanup', binCleanup.onExit)
-  onExit('task clean-up', endTasks)
-  onExit('transcoder clean-up', ffmpegTracker.onExit)
-  onExit('capture clean-up', endCaptures)
-  onExit('cache cleanup', cacheManager.onExit)
+  beforeExit('bin cleanup', binCleanup.onExit)
+  beforeExit('task clean-up', endTasks)
+  beforeExit('transcoder clean-up', ffmpegTracker.onExit)
+  beforeExit('capture clean-up', endCaptures)
+  beforeExit('cache cleanup', cacheManager.onExit)
   if (settings.cache_content === true) cache.init()
 
   if (journal.init()) dev.log('Journal logging started')

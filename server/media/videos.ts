@@ -2,7 +2,7 @@ import { availableParallelism } from 'node:os'
 import { CodedError } from '#common/errors.ts'
 import type { FileInfos } from '#common/records.ts'
 import { dev } from '../log/dev-log.ts'
-import { limited } from '../store/disk/limited.ts'
+import { limited } from '../store/disk/queues.ts'
 import { writeAside } from './aside.ts'
 import { ffmpegTracker, mediaInput, MOST_PIXELS, type Probe, type ProbedStream } from './ffmpeg-tracker.ts'
 

@@ -8,7 +8,7 @@ import { isAside } from './disk/aside.ts'
 import { getFile, getFiles, getFilesCount, importFile } from './file.ts'
 import { createFolder, getFolder, getFolders } from './folder.ts'
 import { getPathToUserContent } from './paths.ts'
-import { cache } from './records/cache.ts'
+import { cache } from './records/memory.ts'
 import { upload } from './testing/content.ts'
 import { useTestContent } from './testing/setup.ts'
 

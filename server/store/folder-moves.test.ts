@@ -37,7 +37,7 @@ import {
 import { appendCreated, appendUpdated, getEntries } from './history.ts'
 import { mediaMaker } from './media-maker.ts'
 import { readMetaFile } from './meta-file.ts'
-import { demandRoom } from './disk/room.ts'
+import { demandRoom } from './disk/free-space.ts'
 import { getPathToUserContent } from './paths.ts'
 import { upload } from './testing/content.ts'
 import { useTestContent } from './testing/setup.ts'

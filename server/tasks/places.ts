@@ -1,7 +1,7 @@
 import { availableParallelism } from 'node:os'
 import type { Fields } from '#common/records.ts'
 import { endingWith } from '../media/aside.ts'
-import { limited } from '../store/disk/limited.ts'
+import { limited } from '../store/disk/queues.ts'
 import { isPicture } from './recipes/optimize-media.ts'
 
 /** A film fills all cores for minutes: more of them at once would end no earlier, and leave nothing for the class. */

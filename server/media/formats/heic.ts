@@ -1,5 +1,5 @@
 import { Worker } from 'node:worker_threads'
-import { limited } from '../../store/disk/limited.ts'
+import { limited } from '../../store/disk/queues.ts'
 
 export interface Pixels {
   width: number

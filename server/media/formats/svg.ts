@@ -6,7 +6,7 @@ import { Parser } from 'htmlparser2'
 import type { ResizeOptions } from 'sharp'
 import { CodedError } from '#common/errors.ts'
 import { endWithUs } from '../../exit-handler.ts'
-import { limited } from '../../store/disk/limited.ts'
+import { limited } from '../../store/disk/queues.ts'
 import { untilUnwanted } from '../aside.ts'
 
 export interface Drawing {

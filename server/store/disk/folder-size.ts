@@ -6,7 +6,7 @@ import { codeOf } from '#common/errors.ts'
 import type { ContentPath } from '#common/records.ts'
 import { dev } from '../../log/dev-log.ts'
 import { getPathToUserContent } from '../paths.ts'
-import { limited } from './limited.ts'
+import { limited } from './queues.ts'
 
 const run = promisify(execFile)
 const measuring = limited(4)

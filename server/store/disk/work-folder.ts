@@ -1,7 +1,79 @@
-import { randomInt } from 'node:crypto'
-import { mkdir } from 'node:fs/promises'
+import { randomBytes, randomInt } from 'node:crypto'
+import { mkdir, readdir, stat } from 'node:fs/promises'
 import path from 'node:path'
+import { dev } from '../../log/dev-log.ts'
 import { runtime } from '../../runtime.ts'
+import { getCacheFolder } from '../../user-folders.ts'
+import { discard, rm } from './patience.ts'
+import { testWriteFileInFolder } from './write-probe.ts'
+
+const hour = 3_600_000
+const largest_age = 24 * hour
+let timer: NodeJS.Timeout | undefined
+
+/**
+ * Makes the work folder of this process. Servers of one user share the folder above it, so each has its own,
+ * named after its process.
+ */
+async function init() {
+  const shared = path.join(getCacheFolder(), 'tresk_cache')
+  const own = path.join(shared, `${process.pid}-${randomBytes(4).toString('hex')}`)
+  try {
+    await testWriteFileInFolder(own)
+  } catch (error) {
+    dev.error('-> failed to write to cache folder', error)
+    throw error
+  }
+  dev.logverbose('Cache folder set to', own)
+  runtime.pathToCache = own
+  timer = setInterval(cleanupCache, hour).unref()
+  await cleanupCache()
+}
+
+/** Removes what has lain about for a day: in our folder, and whole folders that ended processes left. */
+async function cleanupCache() {
+  dev.logfunction('Will clean up cache')
+  const own = runtime.pathToCache
+  if (!own) return
+  try {
+    await removeOld(own, () => true)
+    await removeOld(path.dirname(own), (name) => name !== path.basename(own) && !isInUse(name))
+    dev.logverbose('Cache cleanup completed')
+  } catch (error) {
+    dev.error('Error during cache cleanup:', error)
+  }
+}
+
+async function removeOld(folder: string, mayGo: (name: string) => boolean) {
+  for (const name of (await readdir(folder)).filter(mayGo)) {
+    const entry = path.join(folder, name)
+    const { mtimeMs } = await stat(entry)
+    if (Date.now() - mtimeMs <= largest_age) continue
+    await rm(entry, { recursive: true, force: true })
+    dev.logverbose(`Removed old cache file: ${name}`)
+  }
+}
+
+function isInUse(name: string): boolean {
+  const pid = parseInt(name)
+  if (!pid || pid === process.pid) return false
+  try {
+    return process.kill(pid, 0)
+  } catch (error) {
+    return (error as NodeJS.ErrnoException).code === 'EPERM'
+  }
+}
+
+async function onExit() {
+  dev.logverbose('Stopping cache cleanup interval and cleaning up...')
+  clearInterval(timer)
+  if (!runtime.pathToCache) return
+  dev.logverbose('Cleaning up cache...')
+  await discard(runtime.pathToCache)
+  dev.logverbose('Cache cleanup completed')
+}
+
+export const cacheManager = { init, cleanupCache, onExit }
 
 export const getPathToCache = (...pieces: string[]) => path.join(runtime.pathToCache, ...pieces)
 

@@ -23,7 +23,7 @@ import {
   getPathToUserContent,
   isFolderSlug,
 } from '../paths.ts'
-import { cache } from '../records/cache.ts'
+import { cache } from '../records/memory.ts'
 import { maskPassword, withNames } from '../records/fields.ts'
 import { folderKey, forgetFolder } from '../records/forget.ts'
 import { parseAndCheckSchema, schemaItemOf } from '../schema.ts'

@@ -1,6 +1,6 @@
 import { parentPath, ROOT } from '#common/paths.ts'
 import type { ContentPath } from '#common/records.ts'
-import { cache } from './cache.ts'
+import { cache } from './memory.ts'
 
 export const folderKey = (path_to_folder: ContentPath) =>
   path_to_folder === ROOT ? 'global_settings' : path_to_folder

@@ -1,6 +1,6 @@
 import { randomBytes, scrypt, timingSafeEqual } from 'node:crypto'
 import { promisify } from 'node:util'
-import { limited } from '../disk/limited.ts'
+import { limited } from '../disk/queues.ts'
 
 const derive = promisify<string, string, number, Buffer>(scrypt)
 

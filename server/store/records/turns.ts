@@ -1,6 +1,6 @@
 import { inTurn } from '#common/in-turn.ts'
 import type { ContentPath } from '#common/records.ts'
-import { limited } from '../disk/limited.ts'
+import { limited } from '../disk/queues.ts'
 
 /** Types whose turn somebody has. Whoever adds a thousand folders stands in a `line` of their own. */
 const types = new Map<ContentPath, ReturnType<typeof limited>>()

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, vi } from 'vitest'
 import { dev } from '../../log/dev-log.ts'
-import { cache } from '../records/cache.ts'
+import { cache } from '../records/memory.ts'
 import { makeTestContent } from './content.ts'
 
 /** Gives each test of a file a content folder of its own, filled by `prepare`, and keeps the log quiet. */

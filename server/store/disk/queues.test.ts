@@ -1,6 +1,6 @@
 import { setImmediate as nextRound } from 'node:timers/promises'
 import { expect, test } from 'vitest'
-import { limited } from './limited.ts'
+import { limited } from './queues.ts'
 
 /** Runs jobs, each named by its line and a number, and gives them in the order in which they began. */
 async function order(run: ReturnType<typeof limited>, jobs: string[]) {

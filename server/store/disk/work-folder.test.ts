@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { runtime } from '../../runtime.ts'
-import { cacheManager } from './cache-manager.ts'
+import { cacheManager } from './work-folder.ts'
 
 let folder: string
 let shared: string

@@ -1,6 +1,6 @@
 import { beforeEach, expect, test } from 'vitest'
 import { runtime, type Settings } from '../../runtime.ts'
-import { cache } from './cache.ts'
+import { cache } from './memory.ts'
 
 beforeEach(() => {
   runtime.settings = { lruCacheMax: 2, lruCacheMaxSize: 1000 } as Settings
