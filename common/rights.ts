@@ -1,3 +1,4 @@
+import { lastSegment, parentPath } from './paths.ts'
 import type { ContentPath, RightsFields } from './records.ts'
 import type { SchemaItem } from './schema.ts'
 
@@ -29,8 +30,12 @@ export function isInstanceAdmin({ instance, person }: Pick<Standing, 'instance' 
   return canAdmin({ instance, line: [instance], person })
 }
 
-/** May open the folder by its address. Accounts are open to all, since every page shows who made what. */
+/**
+ * May open the folder by its address. Accounts are open to all, since every page shows who made what; of what a private
+ * project holds, only publications are, which are made to be shown by their link.
+ */
 export function canOpen(standing: Standing): boolean {
+  if (isShutOut(standing) && !isPublication(standing.line[0]!.$path)) return false
   return standing.line[0]?.$status !== 'private' || standing.policy === 'everyone' || canContribute(standing)
 }
 
@@ -39,6 +44,9 @@ export function canSee(standing: Standing): boolean {
   const status = standing.line[0]?.$status
   return (status !== 'private' && status !== 'invisible') || canContribute(standing)
 }
+
+export const isPublication = (path_to_folder: ContentPath = '') =>
+  lastSegment(parentPath(path_to_folder)) === 'publications'
 
 /** Whom a private project shut out has no right in what it holds, whoever is named there. */
 const isShutOut = ({ instance, line, person }: Standing) =>

@@ -113,6 +113,11 @@ it('a private folder opens by its public link only for what is published', async
   expect((await stranger.get(`${project}/_public?superadmintoken=`)).status).toBe(500)
   expect((await admin.get(`${project}/_public`)).status).toBe(200)
   expect((await stranger.get(`${publication}/_public`)).body).toMatchObject({ title, $files: [] })
+  const list = await admin.post(`${project}/notes_todo/_create`, { title, $status: 'public', $public: true })
+  const to_do = `${project}/notes_todo/${list.body.new_folder_slug}`
+  expect((await stranger.get(to_do)).body.code).toBe('folder_private')
+  expect((await stranger.get(`${to_do}/_public`)).body.code).toBe('folder_not_public')
+  expect((await admin.get(to_do)).body.title).toBe(title)
   await admin.patch(project, { $public: true })
   expect((await stranger.get(`${project}/_public`)).body.code).toBe('folder_not_public')
   const topic = await admin.post('chats/_create', { title: fresh('Staff'), $public: true, $contributors: [] })

@@ -1,7 +1,8 @@
 import { CodedError } from '#common/errors.ts'
-import { lastSegment, ROOT } from '#common/paths.ts'
+import { ROOT } from '#common/paths.ts'
 import { heard_header, read_at_header } from '#common/notices.ts'
 import type { FolderRecord } from '#common/records.ts'
+import { isPublication } from '#common/rights.ts'
 import { dev } from '../../log/dev-log.ts'
 import { moment } from '../../notices.ts'
 import { may, mayOpen } from '../../rights/allow.ts'
@@ -82,8 +83,10 @@ async function isPublic(
 ): Promise<boolean> {
   if (checkSuperadminToken(request.query.superadmintoken)) return true
   if ($public !== true && (await hasGeneralPassword())) return false
-  if ($status !== 'private' || lastSegment(place.path_to_type) === 'publications') return true
-  return may('contribute', { path_to_folder: place.path_to_folder, person: caller.person })
+  const { path_to_folder } = place
+  if (isPublication(path_to_folder)) return true
+  const where = { path_to_folder, person: caller.person }
+  return $status === 'private' ? may('contribute', where) : mayOpen(where)
 }
 
 export const getFoldersBySlugs = action({
