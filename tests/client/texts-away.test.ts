@@ -1,0 +1,170 @@
+import { setTimeout as wait } from 'node:timers/promises'
+import type { Page } from 'playwright-core'
+import { expect, test } from 'vitest'
+import { visit } from '../support/browser.ts'
+import { textOn, useText, words } from '../support/text.ts'
+import { layWire } from '../support/wire.ts'
+
+const here = useText()
+const { edit, stored } = here
+const eventually = <Value>(read: () => Value) => expect.poll(read)
+
+test('a restart in the middle of a word loses and doubles nothing', async () => {
+  const [one, other] = [await edit(), await edit(here.ana)]
+  await one.keyboard.type(' It is de')
+  await eventually(() => textOn(other)).toBe('The sea. It is de')
+  const startAgain = await here.kill()
+  await one.keyboard.type('ep')
+  await other.keyboard.press('Control+Home')
+  await other.keyboard.type('Look! ')
+  await startAgain()
+  await one.keyboard.type(' and wide.')
+  for (const page of [one, other])
+    await eventually(() => textOn(page)).toBe('Look! The sea. It is deep and wide.')
+  await eventually(stored).toBe('Look! The sea. It is deep and wide.')
+})
+
+test('everybody types on while the Wi-Fi is away, and while the server starts again', async () => {
+  const wire = await layWire(here.server.url)
+  const [one, other] = [await edit(here.ana, wire.url), await edit(here.admin, wire.url)]
+  await other.keyboard.press('Control+Home')
+  const count = { one: 0, other: 0 }
+  const typed = { one: '', other: '' }
+  let is_over = false
+  const write = async (page: Page, name: 'one' | 'other') => {
+    while (!is_over) {
+      const word = `${name}${count[name]++} `
+      typed[name] += word
+      await page.keyboard.type(word, { delay: 15 })
+    }
+  }
+  const writing = [write(one, 'one'), write(other, 'other')]
+  const whole = () => `${typed.other}The sea.${typed.one}`
+  await wait(3000)
+  wire.cut()
+  await wait(12_000)
+  wire.mend()
+  await wait(4000)
+  const startAgain = await here.kill()
+  await wait(1000)
+  await startAgain()
+  await wait(6000)
+  is_over = true
+  await Promise.all(writing)
+  for (const page of [one, other])
+    await eventually(async () => (await textOn(page)).trim()).toBe(whole().trim())
+  await eventually(async () => (await stored()).trim()).toBe(whole().trim())
+  wire.remove()
+})
+
+test('who was away for long brings back their own words alone', async () => {
+  const wire = await layWire(here.server.url)
+  const sleeper = await edit(here.ana, wire.url)
+  // What is stored becomes known in two ways; here the one that the editor asks for is the slower one.
+  await sleeper.route(`**/${encodeURI(here.text)}*`, async (route) => {
+    const answer = await route.fetch()
+    await wait(1500)
+    await route.fulfill({ response: answer })
+  })
+  await sleeper.keyboard.type(' It is deep.')
+  await eventually(stored).toBe('The sea. It is deep.')
+  wire.cut()
+  await sleeper.keyboard.type(' And wide.')
+
+  const page = await edit()
+  await page.keyboard.press('Control+a')
+  await page.keyboard.type('A new story. It is long.')
+  await page.getByRole('button', { name: 'Save' }).click()
+  await eventually(stored).toBe('A new story. It is long.')
+  wire.mend()
+  await eventually(stored).toContain(' And wide.')
+  expect((await stored()).replace(' And wide.', '')).toBe('A new story. It is long.')
+  wire.remove()
+})
+
+test.each(['farm', 'farm-without-a-line'])('words typed while a project moves go along: %s', async (slug) => {
+  const project = `projects/${slug}`
+  const wire = await layWire(here.server.url)
+  for (const space of ['here', 'there'])
+    await here.admin.post('spaces/_create', { title: space, requested_slug: space, $status: 'public' })
+  async function create() {
+    const fields = { title: slug, requested_slug: slug, $status: 'draft' }
+    await here.admin.post('spaces/here/projects/_create', fields)
+    await here.admin.post(`spaces/here/${project}/notes_todo/_create`, {
+      title: 'Tasks',
+      requested_slug: 'tasks',
+    })
+  }
+  await create()
+  const task = `${project}/notes_todo/tasks/feed.txt.meta.txt`
+  const list = `spaces/here/${project}/notes_todo/tasks`
+  await here.admin.upload(`${list}/_upload`, 'feed.txt', '<p>The hens</p>', { title: 'Feed', state: 'todo' })
+  const panes = encodeURIComponent(JSON.stringify([{ type: 'notes_todo', size: 100 }]))
+  const page = await visit(here.browser, `${wire.url}/+here/${slug}?projectpanes=${panes}`, here.admin)
+  await page.getByRole('article').getByRole('button', { name: 'Open' }).click()
+  await page.getByRole('article').getByRole('button', { name: 'Edit' }).last().click()
+  await page.locator('.ql-editor:focus').waitFor()
+  await page.keyboard.type(' and the')
+  if (slug !== 'farm') wire.cut()
+  await page.keyboard.type(' goat')
+
+  const where = { path_to_destination_type: 'spaces/there/projects' }
+  await here.admin.post(`spaces/here/${project}/_copy`, { ...where, remove_source: true })
+  // this year's project takes the address
+  await create()
+  wire.mend()
+  await page.getByText('This project has moved to another space. Go on writing').waitFor()
+  await page.keyboard.type(' eat')
+  await eventually(async () => (await here.admin.get(`spaces/there/${task}`)).body.$content).toContain(
+    'and the goat eat',
+  )
+  expect(page.url()).toContain('+here')
+  await page.getByRole('checkbox', { name: 'Feed' }).click()
+  await eventually(async () => (await here.admin.get(`spaces/there/${task}`)).body.state).toBe('done')
+  await page.waitForURL(`**/+there/${slug}*`)
+  wire.remove()
+})
+
+test('who opens an old text writes on in the newest', async () => {
+  const late = await visit(here.browser, 'about:blank', here.ana)
+  await late.routeWebSocket(/socket\.io/, () => {})
+  await late.route(/socket\.io/, (route) => route.abort())
+  await late.goto(`${here.server.url}/p/${here.place}`)
+  await words(late).waitFor()
+  await here.admin.patch(here.text, { $content: '<p>The sea. It is deep.</p>' })
+  expect(await textOn(late)).toBe('The sea.')
+  await late.getByRole('button', { name: 'Edit' }).last().click()
+  await late.locator('.ql-editor:focus').waitFor()
+  await late.keyboard.type(' And wide.')
+  await eventually(stored).toBe('The sea. It is deep. And wide.')
+})
+
+test('words that were written and ended without a connection join those of who still writes', async () => {
+  const wire = await layWire(here.server.url)
+  const [away, page] = [await edit(here.ana, wire.url), await edit()]
+  wire.cut()
+  await away.keyboard.type(' It is deep.')
+  await away.getByRole('button', { name: 'Save' }).click()
+  await away.getByRole('toolbar').waitFor({ state: 'detached' })
+  wire.mend()
+  await eventually(stored).toBe('The sea. It is deep.')
+  await page.keyboard.type(' And wide.')
+  await eventually(stored).toContain('And wide.')
+  expect(await stored()).toContain('It is deep.')
+  wire.remove()
+})
+
+test('words that could not be saved are there when their writer goes on', async () => {
+  const wire = await layWire(here.server.url)
+  const [away] = [await edit(here.ana, wire.url), await edit()]
+  wire.cut()
+  await away.keyboard.type(' It is deep.')
+  await away.getByRole('button', { name: 'Save' }).click()
+  await away.getByRole('toolbar').waitFor({ state: 'detached' })
+  wire.mend()
+  await away.getByRole('button', { name: 'Edit' }).last().click()
+  await away.locator('.ql-editor:focus').waitFor()
+  expect(await textOn(away)).toBe('The sea. It is deep.')
+  await eventually(stored).toBe('The sea. It is deep.')
+  wire.remove()
+})
