@@ -144,6 +144,21 @@ test('a film whose project moves before all its parts were read is made at the n
   expect(await task.start()).toBe(`${path_to_destination_type}/trip/video_assemblage.mp4.meta.txt`)
 })
 
+test('nothing is made of a folder that went to where whoever asked has no right', async () => {
+  const path_to_folder = 'spaces/atelier/projects/diary'
+  await createFolder({ path_to_type: 'spaces/atelier/projects', data: { requested_slug: 'diary' } })
+  await createFolder({ path_to_type: 'spaces', data: { requested_slug: 'closed' } })
+  const task = new Exporter({
+    ...{ path_to_folder, folder_to_export_to: project },
+    instructions: { recipe: 'optimize_media', base_media_path: mask },
+    async admit(path) {
+      if (path.startsWith('spaces/closed/')) throw new Error('not allowed')
+    },
+  })
+  await moveFolder({ path_to_folder, path_to_destination_type: 'spaces/closed/projects' })
+  await expect(task.start()).rejects.toThrow('not allowed')
+})
+
 test('what is under way when the server ends is neither stored nor told', async () => {
   const before = await getFilesCount({ path_to_folder: project })
   const told: string[] = []

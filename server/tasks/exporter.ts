@@ -68,6 +68,9 @@ export class Exporter {
 
       const make = async () => {
         if (ending) throw new Error('The server is stopping')
+        // It may have gone to where whoever asked may not read it.
+        const place = this.#folders.pathNow(this.path_to_folder)
+        if (place !== undefined) await this.admit?.(place)
         const work_folder = await createUniqueFolderInCache(name)
         left_over.push(work_folder)
         const instructions = JSON.parse(JSON.stringify(this.instructions), (_name, value) =>
