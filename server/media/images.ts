@@ -90,7 +90,7 @@ async function withImage<Result>(
       { line },
     )
   }
-  return unfolded(metadata) > MANY_BYTES ? oneByOne(job) : job()
+  return unfolded(metadata) > MANY_BYTES ? oneByOne(job, { line }) : job()
 }
 
 function encode(image: Sharp, format: ImageFormat): Sharp {

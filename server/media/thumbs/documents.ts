@@ -1,4 +1,4 @@
-import { relative, sep } from 'node:path'
+import { dirname, relative, sep } from 'node:path'
 import { dev } from '../../log/dev-log.ts'
 import { runtime } from '../../runtime.ts'
 import { binAround, keyOfBin } from '../../store/bin-keys.ts'
@@ -42,7 +42,7 @@ async function renderFirstPage(media: string, screenshot: string, pixels: number
     const program = limits_memory
       ? { command: 'sh', args: ['-c', `ulimit -v ${MOST_KILOBYTES}; exec pdftoppm "$@"`, 'sh', ...args] }
       : { command: 'pdftoppm', args }
-    await rendering(() => runProcess({ ...program, timeout_ms: 20_000 }))
+    await rendering(() => runProcess({ ...program, timeout_ms: 20_000 }), { line: dirname(media) })
     await rename(`${aside}.png`, aside)
   })
   dev.logverbose('Made PDF thumb with pdftoppm')

@@ -1,6 +1,6 @@
 import { existsSync, statSync } from 'node:fs'
 import { writeFile } from 'node:fs/promises'
-import { join } from 'node:path'
+import { dirname, join } from 'node:path'
 import { codeOf } from '#common/errors.ts'
 import type { ContentPath, Cover, MediaType, Thumbs, ThumbsBySize } from '#common/records.ts'
 import { isEnding } from '../../exit-handler.ts'
@@ -88,8 +88,8 @@ export async function makeThumbForMedia(media: Media): Promise<Thumbs | 'no_prev
   }
 }
 
-/** Hundreds may be wanted at once, when somebody put films into a folder by hand. */
-const making = limited(8)
+/** Hundreds may be wanted at once, when somebody put films into a folder by hand: two places stay for other folders. */
+const making = limited(8, 6)
 
 const HOUR = 3_600_000
 
@@ -108,14 +108,17 @@ async function hasScreenshot(screenshot: string, make: () => Promise<void>): Pro
   if (isMarked(marker)) return false
   if (timeOf(screenshot) !== undefined) return true
   await makeOnce(screenshot, () =>
-    making(async () => {
-      try {
-        await make()
-        if (timeOf(screenshot) === undefined) throw new Error('There was nothing to show')
-      } catch (error) {
-        await leaveMarker(marker, error)
-      }
-    }),
+    making(
+      async () => {
+        try {
+          await make()
+          if (timeOf(screenshot) === undefined) throw new Error('There was nothing to show')
+        } catch (error) {
+          await leaveMarker(marker, error)
+        }
+      },
+      { line: dirname(screenshot) },
+    ),
   )
   return !isMarked(marker)
 }
