@@ -2,6 +2,7 @@ import { beforeEach, describe, expect, it, vi } from 'vitest'
 import { http } from './api.ts'
 import { app_infos } from './page/app-infos.ts'
 import { fakeServer, Refusal } from './fake-server.ts'
+import { explain } from './telling/explain.ts'
 import { toasts } from './telling/toasts.ts'
 
 beforeEach(() => {
@@ -172,7 +173,7 @@ it('removes any number of files, a hundred at a time, and tells which stayed', a
   const { api, requests } = fakeServer({
     'POST spaces/a/_removefiles': ({ meta_filenames }: { meta_filenames: string[] }) => ({
       success: meta_filenames.slice(1),
-      failed: [{ meta_filename: meta_filenames[0], code: 'ENOENT' }],
+      failed: [{ meta_filename: meta_filenames[0], code: 'EBUSY' }],
     }),
   })
   const meta_filenames = Array.from({ length: 230 }, (_, i) => `${i}.jpg.meta.txt`)
@@ -181,7 +182,9 @@ it('removes any number of files, a hundred at a time, and tells which stayed', a
     100, 100, 30,
   ])
   expect([success.length, failed.length]).toEqual([227, 3])
-  expect(toasts.map(({ message }) => message)).toEqual(['3 file(s) could not be deleted.'])
+  expect(toasts.map(({ message }) => message)).toEqual([
+    `3 file(s) could not be deleted.\n${explain('EBUSY')}`,
+  ])
 })
 
 it('says whether an export goes to the folder above, unless its caller did', async () => {

@@ -3,6 +3,7 @@ import { codeOf } from '#common/errors.ts'
 import type { ContentPath, Fields, FileRecord } from '#common/records.ts'
 import { parentPath } from '#common/paths.ts'
 import { makeMediaFileURL } from '../medias/media-urls.ts'
+import { explain } from '../telling/explain.ts'
 import { toast } from '../telling/toasts.ts'
 import { address, inBatches, type Context } from './context.ts'
 import { save } from './downloads.ts'
@@ -129,7 +130,8 @@ export function fileRequests({ http, hub, store, ask, answered }: Context) {
       }
       const { failed } = removed
       store.outdate(path)
-      if (failed.length) toast.error(`${failed.length} file(s) could not be deleted.`)
+      const reasons = new Set(failed.map(({ code }) => explain(code)))
+      if (reasons.size) toast.error([`${failed.length} file(s) could not be deleted.`, ...reasons].join('\n'))
       hub.emit('hooks.deleteItems', { path, ...removed })
       return removed
     },
