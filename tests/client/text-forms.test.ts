@@ -75,6 +75,8 @@ test.each([
   ['Z', 'over two rows', [4, 7], 'x /a|Z|/||f/ y'],
   ['Z', 'from before the table into it', [0, 3], 'Z /|b|c/d|e|f/ y'],
   ['Enter', 'from the last cell on', [12, 3], 'x /a|b|c/d|e|/'],
+  ['Backspace', 'right below the table', [14, 0], 'x /a|b|c/d|e|f/ y'],
+  ['Delete', 'right above the table', [1, 0], 'x /a|b|c/d|e|f/ y'],
 ])('%s %s leaves each cell below its heading', async (what, _where, [index, length], expected) => {
   const markup = { 'a table': grid('12', '34'), words: 'words' }[what]
   await page.evaluate(`(() => {

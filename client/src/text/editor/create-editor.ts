@@ -3,7 +3,7 @@ import type { SaveFormat } from '../stored-markup.ts'
 import type { CardEditable } from './card-editable.ts'
 import './editor.css'
 import { default_formats, keptFormats } from './formats.ts'
-import { emptyingKeys, enterKey, tabKey, type EnterHandler } from './keys.ts'
+import { besideTableKeys, emptyingKeys, enterKey, tabKey, type EnterHandler } from './keys.ts'
 import { equipTooltip, keepEscape } from './link-tooltip.ts'
 import { keepPickersInView } from './pickers.ts'
 import { LOAD } from './shared-text.ts'
@@ -40,7 +40,14 @@ export function createEditor(
     bounds: area,
     modules: {
       toolbar: { container: toolbar, handlers: toolbarHandlers(options) },
-      keyboard: { bindings: { enter: enterKey(onEnter), ...emptyingKeys, ...(is_short && { tab: tabKey }) } },
+      keyboard: {
+        bindings: {
+          enter: enterKey(onEnter),
+          ...emptyingKeys,
+          ...besideTableKeys,
+          ...(is_short && { tab: tabKey }),
+        },
+      },
       history: { userOnly: true },
       cardEditable: { onRatio: options.onMarkup },
       table: has_table,

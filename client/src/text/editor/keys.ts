@@ -1,5 +1,6 @@
 import type Quill from 'quill'
 import { Parchment, type Range } from 'quill'
+import { TableCell } from 'quill/formats/table.js'
 import type { Context } from 'quill/modules/keyboard.js'
 import { removeRange } from './over-tables.ts'
 
@@ -71,6 +72,34 @@ export const emptyingKeys = {
     offset: 0,
     handler(this: { quill: Quill }) {
       if (this.quill.getLength() === 1) this.quill.setContents([], 'user')
+      return false
+    },
+  },
+}
+
+const isInTable = (quill: Quill, index: number) => quill.getLine(index)[0] instanceof TableCell
+
+/** The words above and below a table don't slip into its cells when somebody removes what parts them. */
+export const besideTableKeys = {
+  'backspace below table': {
+    key: 'Backspace',
+    collapsed: true,
+    empty: false,
+    offset: 0,
+    handler(this: { quill: Quill }, { index }: Range) {
+      if (index === 0 || !isInTable(this.quill, index - 1)) return true
+      this.quill.setSelection(index - 1, 0, 'user')
+      return false
+    },
+  },
+  'delete above table': {
+    key: 'Delete',
+    collapsed: true,
+    empty: false,
+    suffix: /^$/,
+    handler(this: { quill: Quill }, { index }: Range) {
+      if (!isInTable(this.quill, index + 1)) return true
+      this.quill.setSelection(index + 1, 0, 'user')
       return false
     },
   },
