@@ -48,10 +48,11 @@ async function store(path_to_folder: ContentPath, fields: string) {
   await writeFile(path.join(folder, 'meta.txt'), fields)
 }
 
-async function connect(auth: object = {}) {
+async function connect(auth: object = {}, from = '203.0.113.1') {
   const { port } = server.address() as AddressInfo
   const client: Client = io(`http://localhost:${port}`, {
     auth,
+    extraHeaders: { 'X-Forwarded-For': from },
     forceNew: true,
     reconnection: false,
     transports: ['websocket'],
@@ -155,7 +156,7 @@ describe('rooms', () => {
   it('need the password of the instance', async () => {
     await writeFile(path.join(runtime.pathToUserContent, 'meta.txt'), 'general_password = "sesame"')
     const all = await Promise.all(
-      [{}, { general_password: 'guess' }, { general_password: 'sesame' }].map(connect),
+      [{}, { general_password: 'guess' }, { general_password: 'sesame' }].map((auth) => connect(auth)),
     )
     for (const { client } of all) {
       await join(client, { room: project })
@@ -245,4 +246,20 @@ describe('presence', () => {
         ['userLeft', liar.userID],
       ])
   })
+})
+
+it('lets nobody wait for a household that asks for thousands of rooms', async () => {
+  runtime.settings.protocol = 'http'
+  const stranger = await connect()
+  const { client } = await connect({}, '203.0.113.2')
+  let answered = 0
+  const all = Array.from({ length: 900 }, async (_, n) => {
+    await join(stranger.client, { room: `spaces/none-${n}/projects/p` })
+    answered++
+  })
+  await Promise.race(all)
+  await join(client, { room: 'spaces/s' })
+  const answered_before = answered
+  await Promise.all(all)
+  expect(answered_before).toBeLessThan(all.length)
 })

@@ -16,6 +16,7 @@ import { mayOpen } from '../rights/allow.ts'
 import { credentialsOf, personOf, type Credentials } from '../rights/credentials.ts'
 import { hasInstancePassword } from '../rights/instance-passwords.ts'
 import { visibleTo } from '../rights/shown.ts'
+import { limited } from '../store/disk/queues.ts'
 import { getPathToType } from '../store/paths.ts'
 import { binName } from '../store/schema.ts'
 import { isOpen } from '../tasks/exporter.ts'
@@ -54,6 +55,8 @@ const passed_on = [
 const rooms_of_a_window = 1000
 /** Everybody gets those of all others. */
 const longest_user_agent = 300
+/** Each reads some files, and requests would wait behind those of thousands: households take turns. */
+const judging = limited(8)
 const users_room = 'users'
 const contentRoom = (room: string) => `content/${room}`
 
@@ -139,7 +142,8 @@ async function join(socket: Window, request: unknown): Promise<number | false> {
   const { token, token_path } = credentialsOf(request, socket.request)
   if (token) Object.assign(credentials, { token, token_path })
   rooms.add(room)
-  if (!(await mayListen(room, credentials))) leave(socket, room)
+  const is_open = await judging(() => mayListen(room, credentials), { line: credentials.from })
+  if (!is_open) leave(socket, room)
   if (!rooms.has(room) || !socket.connected) return false
   dev.logrooms(`ROOMS — socket ${socket.id} is joining ${room}`)
   await socket.join(contentRoom(room))
