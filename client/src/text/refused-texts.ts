@@ -4,7 +4,7 @@ import type { ContentPath } from '#common/records.ts'
 import { closings } from '#common/shared-texts.ts'
 import { hub } from '@/core/hub.ts'
 import { t, type MessageKey } from '@/core/i18n/index.ts'
-import { toast } from '@/core/telling/toasts.ts'
+import { closeToast, toast, toasts } from '@/core/telling/toasts.ts'
 import { wait } from '@/core/values/wait.ts'
 
 /** What nobody stores any more, for its writer to copy. */
@@ -40,6 +40,8 @@ export async function tellRefusal({
     if ([...removed_here].some((removed) => isWithin(path, removed))) return
   }
   const why = t(reasons[code] ?? 'can_no_longer_work')
-  if (unstored.trim()) refused_texts.value.push({ why, text: unstored.trim() })
-  else toast.error(why, { delay: 8000 })
+  if (unstored.trim()) {
+    refused_texts.value.push({ why, text: unstored.trim() })
+    for (const { id, message } of [...toasts]) if (message === why) closeToast(id)
+  } else if (!refused_texts.value.some((told) => told.why === why)) toast.error(why, { delay: 8000 })
 }
