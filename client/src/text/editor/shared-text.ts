@@ -2,6 +2,7 @@ import Quill, { Delta, type EmitterSource, type Op } from 'quill'
 import { Connection, types } from 'sharedb/lib/client'
 import type { Doc } from 'sharedb/lib/sharedb'
 import { closings, richText, shared_texts, store_now, type Change } from '#common/shared-texts.ts'
+import { hub } from '@/core/hub.ts'
 import { wait } from '@/core/values/wait.ts'
 import { changeBetween, mergeTexts } from './merge-texts.ts'
 
@@ -176,9 +177,16 @@ export class SharedText {
     this.options.onRefused(code)
   }
 
+  /** At once when the page hears from the server again. */
   private connectLater() {
+    const connect = () => {
+      clearTimeout(timer)
+      hub.off('socketio.connect', connect)
+      this.connect()
+    }
     const pause = Math.min(100 * 2 ** this.pauses++, longest_pause)
-    setTimeout(this.connect, pause * (0.5 + Math.random()))
+    const timer = setTimeout(connect, pause * (0.5 + Math.random()))
+    hub.on('socketio.connect', connect)
   }
 
   /** The relay has another document now, or none: what is written here goes into that one. */

@@ -7,6 +7,7 @@ import { closings } from '#common/shared-texts.ts'
 import { api } from '@/core/api.ts'
 import { refusals_of_password } from '@/core/api/login.ts'
 import { followPath } from '@/core/folders/follow-path.ts'
+import { hub } from '@/core/hub.ts'
 import { holdPage } from '@/core/page/hold-page.ts'
 import { saveBeforeReload } from '@/core/page/late.ts'
 import { tellFailure } from '@/core/telling/tell-failure.ts'
@@ -80,6 +81,7 @@ export class TextSaver {
   constructor(options: Options) {
     this.options = options
     this.pathNow = followPath(options.path)
+    hub.on('socketio.connect', this.goOn)
     window.addEventListener('pagehide', this.leave)
     document.addEventListener('visibilitychange', this.leave)
   }
@@ -120,6 +122,12 @@ export class TextSaver {
       forgetText(this.id)
       if (this.is_closed) this.end()
     })
+  }
+
+  /** The line is back: what failed without it says nothing of what comes. */
+  private goOn = () => {
+    this.failures = 0
+    if (this.is_unsaved) void this.save({ delay: 0 })
   }
 
   private async tryToStore(delay: number) {
@@ -180,6 +188,7 @@ export class TextSaver {
     this.saveSoon.cancel()
     this.saveLater.cancel()
     for (const letGo of this.letGo) letGo()
+    hub.off('socketio.connect', this.goOn)
     window.removeEventListener('pagehide', this.leave)
     document.removeEventListener('visibilitychange', this.leave)
     forgetText(this.id)
