@@ -7,6 +7,7 @@ import { hub, onHub } from '@/core/hub.ts'
 import { t } from '@/core/i18n/index.ts'
 import { loadLate, part_is_missing } from '@/core/page/late.ts'
 import { toast } from '@/core/telling/toasts.ts'
+import { wait } from '@/core/values/wait.ts'
 import type { Session, SessionOptions } from './editor/session.ts'
 import { open_editors } from './open-editors.ts'
 import { tellRefusal } from './refused-texts.ts'
@@ -30,7 +31,7 @@ export function useEditing({ can_edit, path, content, host, ...options }: Option
   const text = ref(content())
   const session = shallowRef<Session>()
   let is_wanted = false
-  /** It may still be trying to save what this one begins with. */
+  /** It may still be trying to save what the next one begins with, and keeps it until that one is open. */
   let former: Session | undefined
 
   async function enableEditor() {
@@ -39,7 +40,10 @@ export function useEditing({ can_edit, path, content, host, ...options }: Option
     is_wanted = true
     try {
       const opened = await open()
-      if (opened && is_wanted) return await begin(opened)
+      if (opened && is_wanted) {
+        former?.abandon()
+        return await begin(opened)
+      }
     } catch (reason) {
       if (is_wanted) explain(reason)
     }
@@ -51,11 +55,13 @@ export function useEditing({ can_edit, path, content, host, ...options }: Option
   async function open() {
     const { createSession } = await loadLate(() => import('./editor/session.ts'))
     if (!is_wanted || !host.value) return
-    former?.abandon()
+    // two editors that bring the same words at once would double them
+    if (former?.waiting()) await Promise.race([former.save(), wait(3000)])
+    const begun = former?.waiting() ?? { text: text.value, stored: content() }
+    if (!is_wanted || !host.value) return
     const opened: Session = (session.value = createSession(host.value, {
       ...options.session(),
-      text: text.value,
-      stored: content(),
+      ...begun,
       onLocked: askFor,
       onRefused: (code) => endRefused(opened, code),
     }))
@@ -85,6 +91,7 @@ export function useEditing({ can_edit, path, content, host, ...options }: Option
     const ended = session.value!
     await ended.end()
     if (session.value !== ended) return
+    former = ended
     text.value = ended.write()
     options.onEnd()
     await nextTick()
@@ -93,7 +100,6 @@ export function useEditing({ can_edit, path, content, host, ...options }: Option
 
   function close() {
     session.value?.remove()
-    former = session.value
     session.value = undefined
     phase.value = 'reading'
   }
@@ -107,6 +113,7 @@ export function useEditing({ can_edit, path, content, host, ...options }: Option
       refused.abandon()
     }
     if (session.value !== refused) return
+    former = refused
     options.onEnd()
     text.value = code === closings.removed ? content() : refused.write()
     close()

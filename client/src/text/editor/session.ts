@@ -64,7 +64,7 @@ export function createSession(host: HTMLElement, options: SessionOptions) {
       ? new SharedText(quill, {
           id: idNow,
           open: (id) => api.openSharedText(id),
-          findPlace: async () => void (saver && (await readNow(saver.path).catch(() => {}))),
+          findPlace: async () => void (saver && (await readNow(saver.path, {}).catch(() => {}))),
           known: () => (hasOwnWords() ? editor.read(saver?.known ?? known) : quill.getContents()),
           readStored,
           onChange: () => saver?.saveSoon(),
@@ -139,6 +139,9 @@ export function createSession(host: HTMLElement, options: SessionOptions) {
 
     /** What was written here and isn't stored, as plain text. */
     unstored: () => (saver?.is_unsaved ? quill.getText() : ''),
+
+    /** What the next editor of this text has to go on with. */
+    waiting: () => saver?.waiting,
 
     /** Ends without a save, or gives up one that still waits for the server. */
     abandon() {

@@ -96,6 +96,12 @@ export class TextSaver {
     return text !== this.known && text !== this.known_as_written
   }
 
+  /** What still waits to be stored, and the text from which it started. */
+  get waiting() {
+    const waits = this.is_unsaved && !this.is_over && this.is_writer_here
+    return waits ? { text: this.options.write(), stored: this.known } : undefined
+  }
+
   /** Nobody stores the words of somebody else. Visitors may log in meanwhile. */
   private get is_writer_here() {
     const { token_path } = api.tokenpath
