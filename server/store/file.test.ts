@@ -18,7 +18,7 @@ import {
 } from './file.ts'
 import { createFolder, updateFolder } from './folder.ts'
 import { mediaMaker } from './media-maker.ts'
-import { readMetaFile } from './meta-file.ts'
+import { readMetaFile, toToml } from './meta-file.ts'
 import { notices } from '../notices.ts'
 import { cache } from './records/memory.ts'
 import { getPathToUserContent } from './paths.ts'
@@ -174,6 +174,27 @@ test('public pages get the media of the project, or a notice', async () => {
     { $status: 'missing', $error_code: 'invalid_filename' },
     undefined,
   ])
+})
+
+test('a record that somebody stored in another one opens no text of elsewhere', async () => {
+  await createFolder({ path_to_type: 'chats', data: { requested_slug: 'c' } })
+  await importFile({ path_to_folder: 'chats/c', req: upload('words.txt', 'a surprise') })
+  await add('trap.txt')
+  const _media = { $path: 'chats/c/words.txt.meta.txt', $media_filename: 'words.txt' }
+  const trap = {
+    $media_filename: 'trap.txt',
+    source_medias: [{ _media }, null, 'x'],
+    _map_base_media: _media,
+  }
+  const path_to_meta = inFolder('trap.txt.meta.txt')
+  await writeFile(getPathToUserContent(path_to_meta), toToml(trap))
+  const read = [
+    await getFile({ path_to_meta }),
+    await getFiles({ path_to_folder }),
+    await getFiles({ path_to_folder, embed_source: true }),
+  ]
+  expect(JSON.stringify(read)).toContain('trap.txt')
+  expect(JSON.stringify(read)).not.toMatch(/surprise|words/)
 })
 
 test('a module that names one large media a thousand times gives no endless answer', async () => {

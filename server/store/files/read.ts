@@ -1,6 +1,6 @@
 import { readdir } from 'node:fs/promises'
 import { isChat, joinPath, lastSegment, parentPath } from '#common/paths.ts'
-import type { ContentPath, FileInfos, FileRecord, Thumbs } from '#common/records.ts'
+import type { ContentPath, FileInfos, FileRecord, SourceMedia, Thumbs } from '#common/records.ts'
 import { dev } from '../../log/dev-log.ts'
 import { notices } from '../../notices.ts'
 import { isOutOfReach, reading } from '../disk/out-of-reach.ts'
@@ -131,6 +131,7 @@ export async function readFileMeta(path_to_meta: ContentPath): Promise<FileRecor
 async function readFileRecord(path_to_meta: ContentPath): Promise<FileRecord> {
   const file = withNames(maskPassword(await readFileMeta(path_to_meta)))
   file.$path = path_to_meta
+  forgetEmbedded(file)
   const { $media_filename: media_filename, $type: media_type } = file
   if (!media_filename) return file
 
@@ -149,6 +150,13 @@ async function readFileRecord(path_to_meta: ContentPath): Promise<FileRecord> {
   if (content !== undefined) file.$content = content
   if (media_type && thumbs !== false) file.$thumbs = thumbs
   return withInfos(file, infos)
+}
+
+/** Only the server embeds records: one that somebody stored could name any text or media of the place. */
+function forgetEmbedded(file: FileRecord) {
+  delete file._map_base_media
+  if (Array.isArray(file.source_medias))
+    for (const source of file.source_medias as (SourceMedia | null)[]) delete source?._media
 }
 
 async function readInfos(media: Media) {
