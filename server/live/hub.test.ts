@@ -145,6 +145,23 @@ describe('rooms', () => {
     expect([owner, thief].map(({ heard }) => heard.length)).toEqual([1, 1])
   })
 
+  it('of private folders close for a window that shows another login', async () => {
+    await store(project, `"$status" = "private"\n"$contributors" = ["${ana}"]`)
+    const login = (path: ContentPath) => ({
+      token: tokens.createAndStoreToken({ path_to_folder: path }),
+      token_path: path,
+    })
+    const thief = await connect()
+    await join(thief.client, { room: 'spaces' })
+    expect(await join(thief.client, { room: project, ...login(ana) })).toBeGreaterThan(0)
+    await join(thief.client, { room: 'spaces/s', ...login('authors/ben') })
+    await expect.poll(() => thief.heard).toEqual([['roomClosed', { room: project }]])
+    await tokens.endLogins(ana)
+    await tell(project)
+    await tell('spaces')
+    expect(thief.heard.slice(1)).toEqual([['folderUpdated', 'spaces']])
+  })
+
   it.each(['spaces/none', 'spaces/none/projects', 'spaces/s/cows', 'a.b', `${project}/a.txt.meta.txt`])(
     'are none for %s',
     async (room) => expect(await join((await connect()).client, { room })).toBe(false),

@@ -111,16 +111,19 @@ function welcome(socket: Window) {
   socket.emit('session', { sessionID, userID })
 }
 
-/** A window that comes back joins hundreds of rooms at once, but asks once who is here: that list is long. */
+/**
+ * A window that comes back joins hundreds of rooms at once, but asks once who is here, which is a long list, and hardly
+ * ever shows another login, for which all its rooms are judged anew.
+ */
 const most_messages = 3000
-const most_lists = 5
+const most_rare_ones = 5
 
 /** Whether to listen to a message: thousands in a moment, maybe with answers that nobody reads, would hold up everybody. */
 function mayAsk({ data: { sent } }: Window, name: unknown): boolean {
-  const kind = name === 'trackUsers' ? name : 'others'
+  const kind = name === 'trackUsers' || name === 'login' ? name : 'others'
   const count = (sent.get(kind) ?? 0) + 1
   sent.set(kind, count)
-  return count <= (kind === 'trackUsers' ? most_lists : most_messages)
+  return count <= (kind === 'others' ? most_messages : most_rare_ones)
 }
 
 /** Tells whoever asked what came of it. A message may hold anything in the place of who takes the answer. */
@@ -140,10 +143,19 @@ async function join(socket: Window, request: unknown): Promise<number | false> {
   const { rooms, credentials } = socket.data
   if (!room || room.length > 1000 || rooms.size >= rooms_of_a_window) return false
   const { token, token_path } = credentialsOf(request, socket.request)
+  const isOpen = (room: string) => judging(() => mayListen(room, credentials), { line: credentials.from })
+  const shows_another = token && credentials.token && token !== credentials.token
+  if (shows_another && !mayAsk(socket, 'login')) return false
   if (token) Object.assign(credentials, { token, token_path })
+  // what only the former login opened would stay open when that one ends
+  if (shows_another)
+    for (const opened of rooms)
+      inBackground(
+        'closing rooms',
+        isOpen(opened).then((stays) => stays || close(socket, opened)),
+      )
   rooms.add(room)
-  const is_open = await judging(() => mayListen(room, credentials), { line: credentials.from })
-  if (!is_open) leave(socket, room)
+  if (!(await isOpen(room))) leave(socket, room)
   if (!rooms.has(room) || !socket.connected) return false
   dev.logrooms(`ROOMS — socket ${socket.id} is joining ${room}`)
   await socket.join(contentRoom(room))
@@ -163,6 +175,11 @@ function leave(socket: Window, room: string) {
   if (!socket.data.rooms.delete(room)) return
   dev.logrooms(`ROOMS — socket ${socket.data.sessionID} is leaving ${room}`)
   void socket.leave(contentRoom(room))
+}
+
+function close(socket: Window, room: string) {
+  leave(socket, room)
+  socket.emit('roomClosed', { room })
 }
 
 /** Whoever may read a folder or a list through the API may hear of its changes. */
@@ -235,9 +252,7 @@ async function closeRooms(hub: Hub, path_to_folder: ContentPath, windows?: Windo
     if (path_to_folder === ROOT && !(await hasInstancePassword(credentials))) void socket.leave(users_room)
     for (const room of rooms) {
       if (path_to_folder !== ROOT && !isWithin(room, path_to_folder)) continue
-      if (await mayStay(room, credentials)) continue
-      leave(socket, room)
-      socket.emit('roomClosed', { room })
+      if (!(await mayStay(room, credentials))) close(socket, room)
     }
   }
 }
