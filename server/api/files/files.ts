@@ -1,7 +1,7 @@
 import { CodedError, codeOf, type ErrorCode } from '#common/errors.ts'
 import { isChat, joinPath, parentPath } from '#common/paths.ts'
 import { dev } from '../../log/dev-log.ts'
-import { admits, may } from '../../rights/allow.ts'
+import { admits, may, mayOpen } from '../../rights/allow.ts'
 import { demandOwnMessage } from '../../rights/messages.ts'
 import { Refusal } from '../../rights/refusal.ts'
 import { shownTo } from '../../rights/shown.ts'
@@ -57,8 +57,9 @@ export const getFile = action({
       store.getFile({ path_to_meta }),
       store.getArchives({ path_to_meta, chosen }),
     ])
-    // what somebody took back is for those who look after the topic
-    const tells_archives = !isChat(path_to_folder) || (await may('admin', { path_to_folder, person }))
+    // a text of a private folder opens by its address, but not what somebody took back
+    const where = { path_to_folder, person }
+    const tells_archives = await (isChat(path_to_folder) ? may('admin', where) : mayOpen(where))
     const [shown] = await shownTo(person, [file])
     return { answer: { ...shown, ...(tells_archives && { $archives }) } }
   },
