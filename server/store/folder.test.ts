@@ -215,3 +215,13 @@ test('records stay short, since every look at a list carries them all', async ()
     expect(await change(long(250_000))).toHaveProperty('$location')
   }
 })
+
+test('a folder that came with records of its own opens no text of elsewhere', async () => {
+  const path_to_folder = 'spaces/trap'
+  await mkdir(getPathToUserContent(path_to_folder), { recursive: true })
+  const files = '[["$files"]]\n"$path" = "chats/c/words.txt.meta.txt"\n"$media_filename" = "words.txt"\n'
+  await writeFile(getPathToUserContent(path_to_folder, 'meta.txt'), `title = "Trap"\n${files}`)
+  const folder = await getFolder({ path_to_folder })
+  expect(folder.title).toBe('Trap')
+  expect(folder).not.toHaveProperty('$files')
+})

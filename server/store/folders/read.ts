@@ -2,7 +2,7 @@ import { existsSync } from 'node:fs'
 import { readdir } from 'node:fs/promises'
 import { codeOf, type ErrorCode } from '#common/errors.ts'
 import { joinPath, parentPath, ROOT } from '#common/paths.ts'
-import type { ContentPath, Cover, FileRecord, FolderRecord } from '#common/records.ts'
+import type { ContentPath, Cover, Fields, FileRecord, FolderRecord } from '#common/records.ts'
 import type { SchemaItem } from '#common/schema.ts'
 import { inBackground } from '../../log/background.ts'
 import { dev } from '../../log/dev-log.ts'
@@ -133,6 +133,8 @@ export async function readFolderMeta(path_to_folder: ContentPath): Promise<Folde
 async function readFolderRecord(path_to_folder: ContentPath): Promise<FolderRecord> {
   const item = schemaItemOf(path_to_folder)
   const folder = withNames(maskPassword(await readFolderMeta(path_to_folder)))
+  // only the server adds these: what an archive brought along could name any text of the place
+  for (const name of ['$files', '$cover', '$infos', '$is_out_of_reach']) delete (folder as Fields)[name]
   const { $preview } = folder
   const [cover, preview] = await Promise.all([
     picturesNow(path_to_folder, getFolderCover({ path_to_folder, item }), ($cover) => {
