@@ -50,9 +50,13 @@ export const isAccount = (path_to_folder: ContentPath) => parentPath(path_to_fol
 /** The files of a chat are messages. */
 export const isChat = (path_to_folder: ContentPath) => parentPath(path_to_folder) === 'chats'
 
-/** The address of the page that shows a folder. Slugs stay as they are, whatever words they hold. */
+/**
+ * The address of the page that shows a folder. Slugs stay as they are, whatever words they hold; but a folder that came
+ * in an archive may be named `x%2F..%2Fpage.html`, and must not lead to that page.
+ */
 export function createURLFromPath(path: ContentPath): string {
-  const [, type, rest] = path.match(/^(authors|spaces|events|pages)\/(.*)$/s) ?? []
+  const [, type, slugs] = path.match(/^(authors|spaces|events|pages)\/(.*)$/s) ?? []
+  const rest = slugs?.replace(/[%?#\\\s]/g, encodeURIComponent)
   if (type === 'authors') return `/@${rest}`
   if (type === 'events') return `/#${rest}`
   if (type === 'pages') return `/p/${rest}`

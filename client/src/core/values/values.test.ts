@@ -24,6 +24,8 @@ describe('paths', () => {
     ['authors/team-b', '/@team-b'],
     ['pages/terms', '/p/terms'],
     ['events/fair', '/#fair'],
+    ['spaces/s/projects/x%2F..%2Fa.html', '/+s/x%252F..%252Fa.html'],
+    ['spaces/s/projects/x\\.\t.\\a?b#c', '/+s/x%5C.%09.%5Ca%3Fb%23c'],
     ['authors', 'authors'],
     ['404', '404'],
   ])
