@@ -267,16 +267,16 @@ describe('presence', () => {
 
 it('lets nobody wait for a household that asks for thousands of rooms', async () => {
   runtime.settings.protocol = 'http'
-  const stranger = await connect()
+  const windows = await Promise.all(Array.from({ length: 10 }, () => connect()))
   const { client } = await connect({}, '203.0.113.2')
   let answered = 0
-  const all = Array.from({ length: 900 }, async (_, n) => {
-    await join(stranger.client, { room: `spaces/none-${n}/projects/p` })
+  const all = Array.from({ length: 9000 }, async (_, n) => {
+    await join(windows[n % 10]!.client, { room: `spaces/none-${n}/projects/p` })
     answered++
   })
   await Promise.race(all)
   await join(client, { room: 'spaces/s' })
   const answered_before = answered
   await Promise.all(all)
-  expect(answered_before).toBeLessThan(all.length)
+  expect(answered_before).toBeLessThan(all.length / 2)
 })
