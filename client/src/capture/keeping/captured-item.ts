@@ -1,3 +1,4 @@
+import { getRandomString } from '@/core/values/strings.ts'
 import type { CaptureMode } from '../modes.ts'
 
 export type CaptureKind = 'image' | 'video' | 'audio' | 'svg'
@@ -27,6 +28,6 @@ export const downloadName = (item: CapturedItem) =>
 
 /** A name that no other capture has, also of another device. */
 export function uniqueName(item: CapturedItem) {
-  const characters = Math.random().toString(36).slice(2, 5).padEnd(3, '0')
+  const characters = getRandomString()
   return `${item.type}-${Date.now()}-${characters}.${extensionOf(item)}`
 }

@@ -11,6 +11,7 @@ import { holdPage } from '@/core/page/hold-page.ts'
 import { explain } from '@/core/telling/explain.ts'
 import { isFinal } from '@/core/telling/missing.ts'
 import { toast } from '@/core/telling/toasts.ts'
+import { getRandomString } from '@/core/values/strings.ts'
 import { changeMeta, readNow } from '@/kit/saving/change-meta.ts'
 import { createUpload } from '@/media/import/upload.ts'
 import { insertBefore, readList, writeList } from './images-list.ts'
@@ -155,7 +156,7 @@ async function begin(path: ContentPath): Promise<string> {
   } catch (error) {
     if (codeOf(error) !== 'ERR_NETWORK') throw error
   }
-  const slug = `untitled-${Math.random().toString(36).slice(2, 8)}`
+  const slug = `untitled-${getRandomString(6)}`
   queueOf(`${path}/${slug}`).is_new = true
   return slug
 }

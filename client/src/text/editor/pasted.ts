@@ -1,5 +1,6 @@
 import type { Range } from 'quill'
 import Clipboard from 'quill/modules/clipboard.js'
+import { getRandomString } from '@/core/values/strings.ts'
 import { removeRange, replaceRange } from './over-tables.ts'
 
 /** What the editor takes for a line of its own, and so, within a table, for a cell. */
@@ -79,7 +80,7 @@ function simplify(table: HTMLTableElement) {
     table.before(title)
   }
   for (const [place, row] of [...table.rows].entries()) {
-    const name = `row-${Math.random().toString(36).slice(2, 8)}`
+    const name = `row-${getRandomString(6)}`
     for (const cell of [...row.cells]) {
       const one = page.createElement('td')
       one.dataset.row = cell.dataset.row ?? name

@@ -4,6 +4,7 @@ import type { Doc } from 'sharedb/lib/sharedb'
 import { closings, richText, shared_texts, store_now, type Change } from '#common/shared-texts.ts'
 import { hub } from '@/core/hub.ts'
 import { wait } from '@/core/values/wait.ts'
+import { getRandomString } from '@/core/values/strings.ts'
 import { changeBetween, mergeTexts } from './merge-texts.ts'
 
 const type = richText(Delta)
@@ -75,7 +76,7 @@ export class SharedText {
   private readonly quill: Quill
   private readonly options: Options
   /** Marks what is typed here. */
-  private readonly source = Math.random().toString(36).slice(2, 10).padEnd(8, '0')
+  private readonly source = getRandomString(8)
 
   constructor(quill: Quill, options: Options) {
     this.quill = quill
