@@ -248,6 +248,17 @@ describe('presence', () => {
     expect(answers).toBe(5)
   })
 
+  it('counts a connection that greets as thousands as nobody', async () => {
+    const { client } = await connect()
+    const { port } = server.address() as AddressInfo
+    const address = `http://localhost:${port}/socket.io/?EIO=4&transport=polling`
+    const { sid } = JSON.parse((await (await fetch(address)).text()).slice(1))
+    const body = Array.from({ length: 5000 }, () => '40').join('\x1e')
+    await fetch(`${address}&sid=${sid}`, { method: 'POST', body })
+    const here: Presence[] = await client.emitWithAck('trackUsers')
+    expect(here).toHaveLength(1)
+  })
+
   it('names an account only for its token', async () => {
     const watcher = await connect()
     watcher.client.emit('trackUsers')

@@ -66,10 +66,21 @@ export function init(server: WebServer) {
     greet(socket)
     next()
   })
+  hub.engine.on('connection', admitOneWindow)
   hub.on('connection', welcome)
   passOnNotices(hub)
   setInterval(() => sweep(hub), 5000).unref()
   dev.log('Sockets module initialized')
+}
+
+/** A connection is one window, though one small message could greet as thousands. */
+function admitOneWindow(connection: Socket['conn']) {
+  let has_greeted = false
+  connection.prependListener('data', (message) => {
+    if (!String(message).startsWith('0')) return
+    if (has_greeted) connection.close()
+    has_greeted = true
+  })
 }
 
 function greet(socket: Window) {
