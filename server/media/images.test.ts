@@ -5,6 +5,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 import { runtime } from '../runtime.ts'
 import { makeTestContent } from '../store/testing/content.ts'
 import { endingWith } from './aside.ts'
+import { placeIn } from './formats/gps.ts'
 import { convertAndCopyImage, getGPSFromFile, getImageMetadata, makeImageFromPath } from './images.ts'
 import { colourAt, photo } from './test-media.ts'
 
@@ -102,6 +103,23 @@ test('photos tell where they were taken', async () => {
     longitude: expect.closeTo(-2.2944, 3),
   })
   expect(await getGPSFromFile(at('lying.jpg'))).toBeUndefined()
+})
+
+test('a small picture keeps nobody waiting by what it says of itself', async () => {
+  // each of thousands of fields names the whole block as its value
+  const exif = Buffer.alloc(60_000, 1)
+  exif.write('II*\0\x08\0\0\0', 'latin1')
+  exif.writeUInt16LE(4900, 8)
+  for (let at = 10; at < 58_800; at += 12) {
+    exif.writeUInt16LE(40_000 + at / 12, at)
+    exif.writeUInt32LE(0xffff_ffff, at + 4)
+  }
+  const width = `1${' '.repeat(60_000)}!`
+  await writeFile(at('x.svg'), `<svg xmlns="http://www.w3.org/2000/svg" width="${width}"/>`)
+  const began = performance.now()
+  expect(placeIn(exif)).toBeUndefined()
+  expect(await getImageMetadata({ full_media_path: at('x.svg') })).toMatchObject({ width: 300 })
+  expect(performance.now() - began).toBeLessThan(1000)
 })
 
 test('the pictures of a film that had to give up its place are not made', async () => {

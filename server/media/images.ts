@@ -1,6 +1,5 @@
 import { availableParallelism } from 'node:os'
 import { dirname, toNamespacedPath } from 'node:path'
-import readExif from 'exif-reader'
 import sharp, { type Metadata, type ResizeOptions, type Sharp } from 'sharp'
 import { CodedError } from '#common/errors.ts'
 import type { Place } from '#common/records.ts'
@@ -8,6 +7,7 @@ import { runtime } from '../runtime.ts'
 import { limited } from '../store/disk/queues.ts'
 import { patiently } from '../store/disk/patience.ts'
 import { demandWanted, writeAside } from './aside.ts'
+import { placeIn } from './formats/gps.ts'
 import { decodeHeic } from './formats/heic.ts'
 import { drawSvg, sizeOfSvg } from './formats/svg.ts'
 
@@ -190,16 +190,3 @@ export async function getImageMetadata({
 export async function getGPSFromFile(full_path: string): Promise<Place | undefined> {
   return placeIn((await getImageMetadata({ full_media_path: full_path })).exif)
 }
-
-export function placeIn(exif: Buffer | undefined): Place | undefined {
-  if (!exif) return undefined
-  const { GPSLatitude, GPSLatitudeRef, GPSLongitude, GPSLongitudeRef } = readExif(exif).GPSInfo ?? {}
-  const latitude = inDegrees(GPSLatitude) * (GPSLatitudeRef === 'S' ? -1 : 1)
-  const longitude = inDegrees(GPSLongitude) * (GPSLongitudeRef === 'W' ? -1 : 1)
-  // Cameras without a fix write zeros, or zero divided by zero.
-  const is_known = Number.isFinite(latitude + longitude) && Boolean(latitude || longitude)
-  return is_known ? { latitude, longitude } : undefined
-}
-
-const inDegrees = ([degrees = NaN, minutes = 0, seconds = 0]: number[] = []) =>
-  degrees + minutes / 60 + seconds / 3600

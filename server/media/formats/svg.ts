@@ -55,7 +55,7 @@ const pixels_in: Record<string, number> = { pt: 1, pc: 12, in: 72, cm: 72 / 2.54
 
 /** A length in pixels; nothing for one that depends on the page around the drawing. */
 function pixelsOf(length = ''): number | undefined {
-  const [, number, unit = 'px'] = /^\s*([\d.]+(?:e\d+)?)\s*([a-z]+)?\s*$/i.exec(length) ?? []
+  const [, number, unit = 'px'] = /^([\d.]+(?:e\d+)?)\s*([a-z]+)?$/i.exec(length.trim()) ?? []
   return Number(number) * (pixels_in[unit] ?? 1) || undefined
 }
 
