@@ -9,10 +9,15 @@ import { isRemoved } from '../store/disk/removed.ts'
 import { mayBeSecondMeta } from '../store/meta-file.ts'
 import { getPathToUserContent } from '../store/paths.ts'
 
+/** Far more than lead anywhere: each takes its time. */
+const most_places = 100
+
 /** Refuses the files of the content folder that only the server may read, and what was removed. */
 export function guard(req: Request, res: Response, next: NextFunction) {
-  const bin = binOfAddress(req.path)
+  const is_endless = placesIn(req.path).length > most_places
+  const bin = is_endless ? undefined : binOfAddress(req.path)
   if (
+    is_endless ||
     isInternal(req.path) ||
     wasRemoved(req.path) ||
     (bin !== undefined && !opensBin(bin, req.query.bin_key))
