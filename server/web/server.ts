@@ -56,7 +56,7 @@ export async function startServer({ slow_down_after }: { slow_down_after: number
   app.use(guard)
   app.use(contentFiles())
   app.use('/_client', clientFiles(), (_req, res) => void res.sendStatus(404))
-  app.use(express.json({ limit: longest_body, verify: demandReadable }))
+  app.use(express.json({ limit: longest_body, inflate: false, verify: demandReadable }))
   journal.log({ message: 'Server up and running', from: 'server' })
   serverRTC(server)
   journal.log({ message: 'Server RTC initialized', from: 'server' })
