@@ -30,6 +30,11 @@ test('a record that could not be read back is refused', () => {
   expect(() => toToml({ deep })).toThrow()
 })
 
+test('a text that unfolds into a million values is not even read', () => {
+  expect(() => parseMeta(`list = [${'{},'.repeat(500_000)}]`)).toThrow('values')
+  expect(parseMeta(`caption = "${'a '.repeat(500_000)}"`).caption).toHaveLength(1_000_000)
+})
+
 test('a process killed while it writes leaves a whole file', async () => {
   const script = `
     import { runtime } from ${JSON.stringify(new URL('../runtime.ts', import.meta.url).href)}

@@ -16,12 +16,23 @@ export const FOLDER_META = 'meta.txt'
  * `a.jpg.meta (conflicted copy).txt`. A text that somebody gave such a name has a meta file of its own.
  */
 export const mayBeSecondMeta = (name: string) =>
-  /(^|\.)meta([ (_-]|\.sync-conflict).*(?<!\.meta)\.txt$/i.test(name)
+  /(?<!\.meta)\.txt$/i.test(name) && /(^|\.)meta([ (_-]|\.sync-conflict)/i.test(name)
 
 /** No meta file comes near it; a small archive could unfold into more than the memory holds. */
 export const LARGEST_META = 16_000_000
 
-export const parseMeta = (text: string): Fields => copy(parse(text) as Fields)
+/** More than a request may bring. */
+const most_values = 300_000
+
+/** A few kilobytes of an archive have room for millions of values, and everybody would wait while they are read. */
+function parseFew(text: string) {
+  const values = text.length > most_values ? text.split(/[,[{=]/, most_values + 1).length : 0
+  if (values > most_values)
+    throw new CodedError('too_many_values', `More than ${most_values} values are not read`)
+  return parse(text)
+}
+
+export const parseMeta = (text: string): Fields => copy(parseFew(text) as Fields)
 
 export const readMetaFile = (...pieces: ContentPath[]) => readMetaAt(getPathToUserContent(...pieces))
 
@@ -63,6 +74,6 @@ export function toToml(meta: Fields): string {
   const text = stringify(storable(meta))
   if (Buffer.byteLength(text) > LARGEST_META) throw tooLarge()
   // A meta file that can't be read back would lose its folder: fail while the old one still stands.
-  parse(text)
+  parseFew(text)
   return text
 }

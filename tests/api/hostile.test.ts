@@ -228,10 +228,10 @@ it('whoever makes hundreds of accounts keeps nobody else from making one', async
 })
 
 it('an account from an archive takes no more room than a profile', async () => {
-  const archiveOf = async (names: string[]) => {
+  const archiveOf = async (names: string[], text = 'x') => {
     const archive = new ZipArchive({ store: true })
     archive.append('name = "Trap"\n', { name: 'meta.txt' })
-    for (const name of names) archive.append('x', { name })
+    for (const name of names) archive.append(text, { name })
     void archive.finalize()
     return buffer(archive) as Promise<Buffer<ArrayBuffer>>
   }
@@ -242,9 +242,11 @@ it('an account from an archive takes no more room than a profile', async () => {
   expect(files.filter((file) => file.endsWith('/portrait.txt'))).toHaveLength(1)
 
   const many = await archiveOf(Array.from({ length: 6000 }, (_, n) => `${n}`))
-  expect((await stranger.upload('authors/_import', 'many.zip', many)).body.code).toBe(
-    'imported_folder_not_valid',
-  )
+  const records = await archiveOf(['a.meta.txt', 'b.meta.txt'], `caption = "${'a'.repeat(150_000)}"`)
+  for (const archive of [many, records])
+    expect((await stranger.upload('authors/_import', 'many.zip', archive)).body.code).toBe(
+      'imported_folder_not_valid',
+    )
 })
 
 it('a drawing that never ends hides no list and keeps no project', async () => {

@@ -60,7 +60,7 @@ export async function importFolder({
     await admit(path_to_type, user_additional_meta)
     const largest = upload_max_file_size_in_mo * MO
     const unfold = async (entries: ArchiveEntry[]) => {
-      const { meta, top } = findFolder(entries)
+      const { meta, top } = findFolder(entries, isOpenToVisitors(path_to_type) ? longest_records : Infinity)
       const name = top ?? path.parse(form.originalFilename).name
       const fields = { ...(await readMeta(meta)), ...user_additional_meta }
       return withFolderAside(path_to_type, async (aside) => {
@@ -103,13 +103,17 @@ function roomOf(entries: ArchiveEntry[]): number {
   return room + places.size * block
 }
 
+/** In bytes, of all meta files of an account together: whoever looks at it gets them all. */
+const longest_records = 200_000
+
 /** The folder lies at the root of its archive, or in one top folder as downloads have it. */
-function findFolder(entries: ArchiveEntry[]): { meta: ArchiveEntry; top?: string } {
+function findFolder(entries: ArchiveEntry[], longest: number): { meta: ArchiveEntry; top?: string } {
   const at = (depth: number) =>
     entries.find(({ segments }) => segments?.length === depth && segments.at(-1) === FOLDER_META)
   const meta = at(1) ?? at(2)
   if (!meta) throw new CodedError('imported_folder_not_valid', 'Imported folder is missing meta.txt')
-  if (entries.some((entry) => isMeta(entry) && entry.size > longest_body))
+  const sizes = entries.filter(isMeta).map(({ size }) => size)
+  if (sizes.some((size) => size > longest_body) || sizes.reduce((sum, size) => sum + size, 0) > longest)
     throw new CodedError('imported_folder_not_valid', 'Imported folder holds a meta file that is too large')
 
   const top = meta.segments!.length === 2 ? meta.segments![0] : undefined
