@@ -345,6 +345,28 @@ test('an archive becomes a folder, whole and inside its place', async () => {
   expect(await readdir(runtime.pathToCache)).toEqual([])
 })
 
+test('an archive says who changed what only where it is believed', async () => {
+  const change = { ts: '2026-01-01', event: 'updated', field: 'title', value: 'Rude', author: 'authors/a' }
+  const deep = `${'['.repeat(5000)}${']'.repeat(5000)}`
+  const history = [JSON.stringify(change), 'null', '{"ts":1}', `{"ts":"x","value":${deep}}`].join('\n')
+  const entries = {
+    'meta.txt': 'title = "Trip"',
+    'meta_archive.jsonl': history,
+    'publications/book/meta.txt': 'title = "Book"',
+    'publications/book/META_archive.jsonl': history,
+    'publications/meta_archive.jsonl/x': '',
+  }
+  const zip = Buffer.from(await zipOf(entries), 'latin1')
+  for (const is_believed of [true, false]) {
+    const req = upload('100%.zip', zip)
+    const path_to_folder = await importFolder({ path_to_type: projects, req, is_believed })
+    const author = is_believed ? 'authors/a' : ''
+    expect(await getEntries({ path_to_folder })).toEqual([{ ...change, author }])
+    const inner = await textOf(`${path_to_folder}/publications/book/META_archive.jsonl`)
+    expect(inner.includes('authors/a')).toBe(is_believed)
+  }
+})
+
 test('a clock that jumped empties no bin', async () => {
   const binned = getPathToUserContent('spaces/_bin/kept')
   const day = 86_400_000

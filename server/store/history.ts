@@ -1,9 +1,12 @@
 import { createReadStream } from 'node:fs'
-import { appendFile, stat } from 'node:fs/promises'
-import { text } from 'node:stream/consumers'
+import { appendFile, readdir, stat, writeFile } from 'node:fs/promises'
+import path from 'node:path'
+import { buffer } from 'node:stream/consumers'
 import type { ContentPath, Fields } from '#common/records.ts'
-import { patiently } from './disk/patience.ts'
+import { discard, patiently } from './disk/patience.ts'
 import { getPathToUserContent } from './paths.ts'
+import { caseless } from './records/names.ts'
+import { readJSON } from './transfer/json.ts'
 
 export const META_ARCHIVE_FILENAME = 'meta_archive.jsonl'
 
@@ -69,18 +72,30 @@ export async function getEntries({
 }: {
   path_to_folder: ContentPath
 }): Promise<HistoryEntry[]> {
-  const full_path = getPathToUserContent(path_to_folder, META_ARCHIVE_FILENAME)
-  const lines = await readEnd(full_path).catch(() => '')
-  return lines.split('\n').flatMap((line) => {
+  return readEntries(getPathToUserContent(path_to_folder, META_ARCHIVE_FILENAME)).catch(() => [])
+}
+
+async function readEntries(full_path: string): Promise<HistoryEntry[]> {
+  const start = Math.max(0, (await stat(full_path)).size - longest_read)
+  const text = (await buffer(createReadStream(full_path, { start }))).toString()
+  return text.split('\n').flatMap((line) => {
     try {
-      return line ? [JSON.parse(line)] : []
+      const entry = readJSON(Buffer.from(line)) as HistoryEntry
+      return typeof entry.ts === 'string' ? [entry] : []
     } catch {
       return []
     }
   })
 }
 
-async function readEnd(full_path: string): Promise<string> {
-  const start = Math.max(0, (await stat(full_path)).size - longest_read)
-  return text(createReadStream(full_path, { start }))
+/** Takes the authors from all histories below a folder: whoever packed it could have written any name. */
+export async function forgetAuthors(full_path_to_folder: string) {
+  for (const name of await readdir(full_path_to_folder, { recursive: true })) {
+    if (caseless(path.basename(name)) !== META_ARCHIVE_FILENAME) continue
+    const full_path = path.join(full_path_to_folder, name)
+    const entries = await readEntries(full_path).catch(() => [])
+    await discard(full_path)
+    const lines = entries.map((entry) => `${JSON.stringify({ ...entry, author: '' })}\n`)
+    if (lines.length > 0) await writeFile(full_path, lines.join(''))
+  }
 }

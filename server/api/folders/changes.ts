@@ -3,7 +3,7 @@ import type { ContentPath } from '#common/records.ts'
 import { inBackground } from '../../log/background.ts'
 import { dev } from '../../log/dev-log.ts'
 import { demandAdministrator, inTurnOfAdmins, lastAdministratorAmong } from '../../rights/administrators.ts'
-import { admits, admitsNew, makesAccounts } from '../../rights/allow.ts'
+import { admits, admitsNew, makesAccounts, may } from '../../rights/allow.ts'
 import { demandSignupPassword } from '../../rights/instance-passwords.ts'
 import { demandOpenMedia } from '../../rights/medias.ts'
 import { Refusal } from '../../rights/refusal.ts'
@@ -65,6 +65,7 @@ export const importFolder = action({
       path_to_type,
       req: request,
       line: senderOf(call),
+      is_believed: await may('admin', { path_to_folder: ROOT, person: caller.person }),
       async admit(path_to_type, { signup_password }) {
         await admitsNew(caller.person)(path_to_type)
         if (makesAccounts(path_to_type)) await demandSignupPassword(signup_password, caller)

@@ -8,6 +8,7 @@ import { dev } from '../../log/dev-log.ts'
 import { discard } from '../disk/patience.ts'
 import { demandRoom } from '../disk/free-space.ts'
 import { createUniqueFolderInCache } from '../disk/work-folder.ts'
+import { forgetAuthors } from '../history.ts'
 import { FOLDER_META, parseMeta, storeContent } from '../meta-file.ts'
 import { protectPassword } from '../records/fields.ts'
 import { inTurnOfType } from '../records/turns.ts'
@@ -34,12 +35,15 @@ export async function importFolder({
   path_to_type,
   req,
   admit = async () => {},
+  is_believed = false,
   line,
 }: {
   path_to_type: ContentPath
   req: IncomingMessage
   /** Refuses an archive by the fields that came with it, and by where it lands. */
   admit?: (path_to_type: ContentPath, fields: Fields) => Promise<void>
+  /** Whether the archive may say who changed what. */
+  is_believed?: boolean
   /** Whose wish it is: several people take turns. */
   line?: string
 }): Promise<ContentPath> {
@@ -70,6 +74,7 @@ export async function importFolder({
           throw new CodedError('imported_folder_not_valid', 'Imported folder would take too much room')
         await demandRoom(aside, room)
         await unpack(entries, aside, top)
+        if (!is_believed) await forgetAuthors(aside)
         const place = async (path_to_type: ContentPath) => {
           await admit(path_to_type, user_additional_meta)
           await storeContent({

@@ -1,24 +1,35 @@
 import { CodedError } from '#common/errors.ts'
 
-/** Far more than any record has. */
+/** Far more than any record has, and far deeper than one goes. */
 const most_values = 200_000
+const most_levels = 100
 
 const [quote, escape] = Buffer.from('"\\')
 const separators = new Set(Buffer.from(',[{'))
+const beginnings = new Set(Buffer.from('[{'))
+const ends = new Set(Buffer.from(']}'))
 
 /**
  * Fails when a JSON text holds too many values. A few megabytes have room for millions, which take so long to read that
- * everybody else would wait.
+ * everybody else would wait, and what is nested too deep can be read, but not written again.
  */
 export function demandFewValues(json: Buffer, most = most_values): void {
   let values = 0
+  let levels = 0
   let is_text = false
   for (let place = 0; place < json.length; place++) {
     const sign = json[place]!
     if (sign === quote) is_text = !is_text
     else if (is_text) place += sign === escape ? 1 : 0
-    else if (separators.has(sign) && ++values > most)
-      throw new CodedError('too_many_values', `More than ${most} values are not read`)
+    else if (ends.has(sign)) levels--
+    else if (separators.has(sign)) {
+      if (beginnings.has(sign)) levels++
+      if (++values > most || levels > most_levels)
+        throw new CodedError(
+          'too_many_values',
+          `More than ${most} values are not read, nor ${most_levels} levels`,
+        )
+    }
   }
 }
 
