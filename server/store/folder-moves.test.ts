@@ -354,6 +354,7 @@ test('an archive says who changed what only where it is believed', async () => {
     'meta_archive.jsonl': history,
     'publications/book/meta.txt': 'title = "Book"',
     'publications/book/META_archive.jsonl': history,
+    'publications/a%2Fb/meta.txt': 'title = "Elsewhere"',
     'publications/meta_archive.jsonl/x': '',
   }
   const zip = Buffer.from(await zipOf(entries), 'latin1')
@@ -364,6 +365,7 @@ test('an archive says who changed what only where it is believed', async () => {
     expect(await getEntries({ path_to_folder })).toEqual([{ ...change, author }])
     const inner = await textOf(`${path_to_folder}/publications/book/META_archive.jsonl`)
     expect(inner.includes('authors/a')).toBe(is_believed)
+    expect(await namesIn(`${path_to_folder}/publications`)).not.toContain('a%2Fb')
   }
 })
 

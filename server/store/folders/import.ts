@@ -144,11 +144,13 @@ async function readMeta(entry: ArchiveEntry): Promise<Fields> {
   return Object.fromEntries(meta.filter(([name]) => travels(name)))
 }
 
+/** A folder whose name means something else in an address is left out: what leads to it could lead elsewhere. */
 async function unpack(entries: ArchiveEntry[], aside: string, top: string | undefined) {
   const left_out: string[] = []
   for (const entry of entries) {
     const segments = entry.segments && pathInside(entry.segments, top)
-    if (!segments) left_out.push(entry.name)
+    const folders = entry.name.endsWith('/') ? segments : segments?.slice(0, -1)
+    if (!segments || folders!.some((name) => /[%?#]/.test(name))) left_out.push(entry.name)
     else if (segments.length > 0 && segments.join('/') !== FOLDER_META)
       await unpackEntry(entry, aside, segments)
   }
