@@ -3,8 +3,8 @@ import type { ContentPath, Fields } from '#common/records.ts'
 import type { HistoryEntry } from '../store/history.ts'
 import { may } from './allow.ts'
 
-/** What only instance admins read, and people about themselves. */
-const personal = ['email', 'general_password', 'signup_password']
+/** What only instance admins read, and people about themselves: where somebody works may be closed to others. */
+const personal = ['email', 'general_password', 'signup_password', 'projects_recently_edited']
 
 /** What people keep in the files of their account for themselves alone. */
 export const own_fields = ['chat_read_indexes']

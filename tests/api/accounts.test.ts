@@ -110,7 +110,8 @@ describe('secrets', () => {
     const window = await listener(server.url, ['authors', 'authors/eva'])
     const email = 'eva@school.example'
     const eva = await signUp(server.url, 'eva', { email })
-    await eva.patch('authors/eva', { email, presentation: 'hello' })
+    const projects_recently_edited = [`spaces/closed/projects/of-${email}`]
+    await eva.patch('authors/eva', { email, presentation: 'hello', projects_recently_edited })
     const mia = await signUp(server.url, 'mia')
 
     const reads = ['authors', 'authors/eva', 'authors/eva/_public']
@@ -120,7 +121,8 @@ describe('secrets', () => {
     expect(JSON.stringify((await mia.post('authors/_getfolders', { folder_slugs })).body)).not.toContain(
       email,
     )
-    for (const person of [eva, admin]) expect((await person.get('authors/eva')).body.email).toBe(email)
+    for (const person of [eva, admin])
+      expect((await person.get('authors/eva')).body).toMatchObject({ email, projects_recently_edited })
     expect(JSON.stringify(await window.next(2))).not.toContain(email)
     window.close()
   })

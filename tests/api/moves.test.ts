@@ -1,5 +1,6 @@
 import { readdir, readFile } from 'node:fs/promises'
 import path from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
 import sharp from 'sharp'
 import { expect, test } from 'vitest'
 import type { ErrorRecord } from '../../common/errors.ts'
@@ -27,7 +28,6 @@ test('a project moves with its history, and whoever has it open follows', async 
     requested_slug: 'talk',
     linked_project_path: robots,
   })
-  await pupil.patch(own[0]!, { projects_recently_edited: [robots, 'spaces/old/projects/other'] })
 
   const move = {
     path_to_destination_type: 'spaces/new/projects',
@@ -46,14 +46,18 @@ test('a project moves with its history, and whoever has it open follows', async 
     ['first'],
   ])
   await expect.poll(async () => (await teacher.get('chats/talk')).body.linked_project_path).toBe(moved_to)
-  await expect
-    .poll(async () => (await pupil.get(own[0]!)).body.projects_recently_edited)
-    .toEqual([moved_to, 'spaces/old/projects/other'])
   expect((await teacher.get(moved_to)).body.title).toBe('Machines')
   expect((await teacher.get('spaces/old/projects/_bin')).body.items).toEqual([])
 
   await teacher.post(`${moved_to}/_copy`, { remove_source: true, new_meta: { title: 'Robots again' } })
   expect((await teacher.get(moved_to)).body.title).toBe('Robots again')
+
+  // everybody reads the records of topics
+  await teacher.patch('spaces/old', { $status: 'private' })
+  await teacher.post(`${moved_to}/_copy`, { ...move, path_to_destination_type: 'spaces/old/projects' })
+  await wait(500)
+  expect((await pupil.get('chats')).body[0].linked_project_path).toBe(moved_to)
+  expect((await teacher.get(moved_to)).body.err_infos.moved.moved_to).toBe(robots)
   window.close()
   await server.stop()
 })

@@ -1,5 +1,5 @@
 import { CodedError } from '#common/errors.ts'
-import { parentPath } from '#common/paths.ts'
+import { folderAbove, parentPath, ROOT } from '#common/paths.ts'
 import type { ContentPath, Fields } from '#common/records.ts'
 import { admits, admitsNew, makesAccounts, may, mayOpen } from '../../rights/allow.ts'
 import { demandSignupPassword } from '../../rights/instance-passwords.ts'
@@ -79,25 +79,17 @@ async function move({ place, body, caller }: Call, path_to_destination_type: Con
   }
 }
 
-/** Topics stay linked to a project that went elsewhere, and people find it among those that they edited last. */
-async function followFolder(path_to_folder: ContentPath, moved_to: ContentPath) {
-  await changeEach(
-    'chats',
-    ({ linked_project_path }) => linked_project_path === path_to_folder && { linked_project_path: moved_to },
-  )
-  await changeEach('authors', ({ projects_recently_edited: paths }) => {
-    if (!Array.isArray(paths) || !paths.includes(path_to_folder)) return false
-    const followed = paths.map((path) => (path === path_to_folder ? moved_to : path))
-    return { projects_recently_edited: [...new Set(followed)] }
-  })
-}
+/** Whether anybody finds the folder in the list that it is in, so that others may name its place. */
+const isListedForAll = (path_to_folder: ContentPath) =>
+  mayOpen({ path_to_folder: folderAbove(path_to_folder) ?? ROOT, person: undefined })
 
-async function changeEach(path_to_type: ContentPath, change: (folder: Fields) => Fields | false) {
-  for (const folder of await store.getFolders({ path_to_type })) {
-    if (!change(folder)) continue
-    const { $path: path_to_folder } = folder
-    const admin_meta = (stored: Fields) => change(stored) || {}
-    tellFolderUpdated(path_to_folder, await store.updateFolder({ path_to_folder, admin_meta }))
+/** Topics stay linked to a project that went elsewhere. Who may open it where nobody else may look still gets there. */
+async function followFolder(path_to_folder: ContentPath, moved_to: ContentPath) {
+  if (!(await isListedForAll(moved_to))) return
+  const isLinked = ({ linked_project_path }: Fields) => linked_project_path === path_to_folder
+  for (const topic of (await store.lookAtFolders('chats')).filter(isLinked)) {
+    const admin_meta = (stored: Fields) => (isLinked(stored) ? { linked_project_path: moved_to } : {})
+    tellFolderUpdated(topic.$path, await store.updateFolder({ path_to_folder: topic.$path, admin_meta }))
   }
 }
 
@@ -158,14 +150,15 @@ export const remixFolder = action({
       answer: { remix_folder_path },
       details: { path_to_source_folder: $is_remix_of, path_to_destination_type, remix_folder_path },
       async afterwards() {
+        await tellFolderCreated(remix_folder_path)
+        if (!(await isListedForAll(remix_folder_path))) return
         const changed = await store.updateFolder({
           path_to_folder: $is_remix_of,
-          admin_meta: ({ $list_of_remixes = [] }) => ({
-            $list_of_remixes: [...($list_of_remixes as ContentPath[]), remix_folder_path],
+          admin_meta: ({ $list_of_remixes: others }) => ({
+            $list_of_remixes: [...(Array.isArray(others) ? others : []), remix_folder_path],
           }),
         })
         tellFolderUpdated($is_remix_of, changed)
-        await tellFolderCreated(remix_folder_path)
       },
     }
   },
