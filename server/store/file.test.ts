@@ -20,6 +20,7 @@ import { createFolder, updateFolder } from './folder.ts'
 import { mediaMaker } from './media-maker.ts'
 import { readMetaFile, toToml } from './meta-file.ts'
 import { notices } from '../notices.ts'
+import { forgetFile } from './records/forget.ts'
 import { cache } from './records/memory.ts'
 import { getPathToUserContent } from './paths.ts'
 import { sent, upload } from './testing/content.ts'
@@ -174,6 +175,19 @@ test('public pages get the media of the project, or a notice', async () => {
     { $status: 'missing', $error_code: 'invalid_filename' },
     undefined,
   ])
+})
+
+test('a record names no media of elsewhere', async () => {
+  const elsewhere = 'spaces/s/projects/other'
+  await createFolder({ path_to_type: 'spaces/s/projects', data: { requested_slug: 'other' } })
+  await importFile({ path_to_folder: elsewhere, req: upload('a.txt', 'private') })
+  const path_to_meta = inFolder('trap.meta.txt')
+  for (const $media_filename of ['../other/a.txt', 'meta.txt', 1]) {
+    await writeFile(getPathToUserContent(path_to_meta), toToml({ $media_filename, $type: 'text' }))
+    forgetFile(path_to_meta)
+    const file = await getFile({ path_to_meta })
+    expect(file).toEqual({ $path: path_to_meta, $type: 'text' })
+  }
 })
 
 test('a record that somebody stored in another one opens no text of elsewhere', async () => {

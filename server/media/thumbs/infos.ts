@@ -7,7 +7,7 @@ import { isEnding } from '../../exit-handler.ts'
 import { dev } from '../../log/dev-log.ts'
 import type { Media } from '../../store/media-maker.ts'
 import { parseMeta, toToml } from '../../store/meta-file.ts'
-import { getPathToUserContent } from '../../store/paths.ts'
+import { getPathToMedia } from '../../store/paths.ts'
 import { isWanted, writeAside } from '../aside.ts'
 import { placeIn } from '../formats/gps.ts'
 import { getImageMetadata } from '../images.ts'
@@ -54,13 +54,13 @@ function readKept(cache: string): FileInfos | undefined {
 export async function getStreams(media: Media): Promise<FileInfos> {
   const folder = fullPathTo(media.path_to_folder)
   const kept = readKept(join(folder, `${media.media_filename}.infos.txt`))
-  const path = getPathToUserContent(media.path_to_folder, media.media_filename)
+  const path = getPathToMedia(media.path_to_folder, media.media_filename)
   return kept ?? makeOnce(join(folder, `${media.media_filename}.streams`), () => getVideoMetaData({ path }))
 }
 
 async function readInfos(media: Media, onFailure: (error: unknown) => void): Promise<FileInfos> {
   const { media_type, media_filename, path_to_folder } = media
-  const path = getPathToUserContent(path_to_folder, media_filename)
+  const path = getPathToMedia(path_to_folder, media_filename)
   const known = async <Part>(part: Promise<Part>) =>
     part.catch((error) => {
       dev.error(`Unreadable information in ${media_filename}:`, error)

@@ -8,7 +8,7 @@ import { dev } from '../../log/dev-log.ts'
 import { limited } from '../../store/disk/queues.ts'
 import { COVER_FILENAME } from '../../store/folders/read.ts'
 import type { Media } from '../../store/media-maker.ts'
-import { getPathToUserContent } from '../../store/paths.ts'
+import { getPathToMedia, getPathToUserContent } from '../../store/paths.ts'
 import { parseAndCheckSchema, schemaItemOf } from '../../store/schema.ts'
 import { isWanted, writeAside } from '../aside.ts'
 import { makeImagesFromPath } from '../images.ts'
@@ -58,7 +58,7 @@ export async function makeThumbForMedia(media: Media): Promise<Thumbs | 'no_prev
   const resolutions = parseAndCheckSchema({ relative_path: path_to_folder })?.$files?.thumbs?.resolutions
   if (!resolutions || !media_type) return false
 
-  const source = getPathToUserContent(path_to_folder, media_filename)
+  const source = getPathToMedia(path_to_folder, media_filename)
   if (!existsSync(source)) throw new Error('Media does not exist')
   const folder = fullPathTo(path_to_folder)
 

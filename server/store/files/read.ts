@@ -8,7 +8,7 @@ import { sideBySide } from '../disk/slices.ts'
 import type { Followed } from '../folders/follow.ts'
 import { mediaMaker, type Media } from '../media-maker.ts'
 import { parseMeta, readMetaText } from '../meta-file.ts'
-import { getPathToFolder, getPathToMeta, isMetaFilename } from '../paths.ts'
+import { getPathToFolder, getPathToMeta, isMediaFilename, isMetaFilename } from '../paths.ts'
 import { cache } from '../records/memory.ts'
 import { copy } from '../records/copy.ts'
 import { maskPassword, withNames } from '../records/fields.ts'
@@ -123,9 +123,11 @@ export async function getMetasInFolder(path_to_folder: ContentPath): Promise<str
   }
 }
 
-/** The stored fields alone, as they lie on the disk at this moment. */
+/** The stored fields alone, as they lie on the disk at this moment. Archives may name a media anywhere. */
 export async function readFileMeta(path_to_meta: ContentPath): Promise<FileRecord> {
-  return parseMeta(await readMetaText(getPathToMeta(path_to_meta))) as FileRecord
+  const meta = parseMeta(await readMetaText(getPathToMeta(path_to_meta))) as FileRecord
+  if (!isMediaFilename(meta.$media_filename)) delete meta.$media_filename
+  return meta
 }
 
 async function readFileRecord(path_to_meta: ContentPath): Promise<FileRecord> {

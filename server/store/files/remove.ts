@@ -15,7 +15,7 @@ import { areNeeded, isRemoved, markOf } from '../disk/removed.ts'
 import { readFolderMeta } from '../folders/read.ts'
 import { mediaMaker } from '../media-maker.ts'
 import { parseMeta, readMetaText } from '../meta-file.ts'
-import { binOf, getPathToFolder, getPathToMedia, getPathToMeta, isMediaFilename } from '../paths.ts'
+import { binOf, getPathToFolder, getPathToMedia, getPathToMeta } from '../paths.ts'
 import { cache } from '../records/memory.ts'
 import { forgetFile } from '../records/forget.ts'
 import { nameInBin, numberedFile } from '../records/names.ts'
@@ -54,9 +54,7 @@ export async function removeFileForGood({ path_to_meta, admit }: Removal): Promi
 async function deleteFile(path_to_meta: ContentPath, { $media_filename }: FileRecord, name_in_bin?: string) {
   const path_to_folder = parentPath(path_to_meta)
   const full_path = getPathToMeta(path_to_meta)
-  const media = isMediaFilename($media_filename)
-    ? { path_to_folder, media_filename: $media_filename }
-    : undefined
+  const media = $media_filename ? { path_to_folder, media_filename: $media_filename } : undefined
   // In turn, or each of two files that show one media would leave it to the other.
   const goes_along = await inTurn(`removals from ${path_to_folder}`, async () => {
     const is_last = media !== undefined && !(await isShown(media, path_to_meta))
@@ -85,7 +83,7 @@ async function copyToBin(path_to_meta: ContentPath, meta: FileRecord): Promise<s
   const present = await readdir(full_path_to_bin)
   const path_to_binned = joinPath(path_to_bin, nameInBin(lastSegment(path_to_meta), present, numberedFile))
   const binned = { ...meta }
-  if (isMediaFilename(meta.$media_filename)) {
+  if (meta.$media_filename) {
     const media = getPathToMedia(path_to_folder, meta.$media_filename)
     binned.$media_filename = await putMediaInBin(media, path_to_binned, present)
   }
