@@ -190,6 +190,17 @@ test('a record names no media of elsewhere', async () => {
   }
 })
 
+test('the record of a media is no longer than that of a folder', async () => {
+  const caption = 'c'.repeat(200_000)
+  await expect(add('a.jpg', 'x', { caption })).rejects.toMatchObject({ code: 'record_too_long' })
+  await add('b.jpg')
+  const path_to_meta = inFolder('b.jpg.meta.txt')
+  const change = (data: Fields) => updateFile({ path_to_meta, data })
+  await expect(change({ caption })).rejects.toMatchObject({ code: 'record_too_long' })
+  await writeFile(getPathToUserContent(path_to_meta), toToml({ $media_filename: 'b.jpg', caption }))
+  await change({ fav: true, caption: caption.slice(1) })
+})
+
 test('a record that somebody stored in another one opens no text of elsewhere', async () => {
   await createFolder({ path_to_type: 'chats', data: { requested_slug: 'c' } })
   await importFile({ path_to_folder: 'chats/c', req: upload('words.txt', 'a surprise') })
@@ -212,7 +223,7 @@ test('a record that somebody stored in another one opens no text of elsewhere', 
 })
 
 test('a module that names one large media a thousand times gives no endless answer', async () => {
-  await add('a.jpg', 'x', { caption: 'c'.repeat(200_000) })
+  await add('a.jpg', 'x', { caption: 'c'.repeat(190_000) })
   await createFolder({ path_to_type: `${path_to_folder}/publications`, data: { requested_slug: 'b' } })
   const source_medias = Array(1000).fill({ meta_filename_in_project: 'a.jpg.meta.txt' })
   const publication = `${path_to_folder}/publications/b`

@@ -4,6 +4,7 @@ import type { ContentPath, Fields } from '#common/records.ts'
 import { dev } from '../../log/dev-log.ts'
 import { asideIn, copyFlushed } from '../disk/aside.ts'
 import { discard } from '../disk/patience.ts'
+import { demandShortRecord } from '../folders/fields.ts'
 import { followFolders } from '../folders/follow.ts'
 import { mediaMaker } from '../media-maker.ts'
 import { getPathToFolder, getPathToMedia } from '../paths.ts'
@@ -105,13 +106,15 @@ export async function addFileToFolder({
   return addMedia(
     { source: full_path_to_file, bring: copyFlushed },
     { path_to_folder, wished: desired_filename + path.extname(full_path_to_file) },
-    async (media_filename) => ({
-      ...ownWords(path_to_folder, additional_meta),
-      ...(await initMeta({
-        additional_meta: { ...additional_meta, $date_created: Date.now() },
-        media_filename,
-      })),
-    }),
+    async (media_filename) => {
+      const given = { ...additional_meta, $date_created: Date.now() }
+      const meta = {
+        ...ownWords(path_to_folder, additional_meta),
+        ...(await initMeta({ additional_meta: given, media_filename })),
+      }
+      demandShortRecord(path_to_folder, meta)
+      return meta
+    },
   )
 }
 

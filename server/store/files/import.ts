@@ -6,6 +6,7 @@ import type { ContentPath, Fields, FileRecord } from '#common/records.ts'
 import { dev } from '../../log/dev-log.ts'
 import { asideIn } from '../disk/aside.ts'
 import { discard } from '../disk/patience.ts'
+import { demandShortRecord } from '../folders/fields.ts'
 import { followFolders } from '../folders/follow.ts'
 import { readFolderMeta } from '../folders/read.ts'
 import { mediaMaker } from '../media-maker.ts'
@@ -59,8 +60,11 @@ export async function importFile({
     let meta: Fields = {}
     const meta_filename = await stay(path_to_folder, async (path_to_folder) => {
       await admit?.(path_to_folder)
-      const metaFor = async (media_filename?: string) =>
-        (meta = { ...kept, ...(await initMeta({ additional_meta, media_filename, path_to_folder })) })
+      const metaFor = async (media_filename?: string) => {
+        meta = { ...kept, ...(await initMeta({ additional_meta, media_filename, path_to_folder })) }
+        demandShortRecord(path_to_folder, meta)
+        return meta
+      }
       return received
         ? placeWithMedia({ ...received, path_to_folder, wished: mediaNameFor(received.name) }, metaFor)
         : placeRecord(await metaFor(), path_to_folder, additional_meta.requested_slug)

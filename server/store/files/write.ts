@@ -7,6 +7,7 @@ import { runtime } from '../../runtime.ts'
 import { writeWhole } from '../disk/aside.ts'
 import { isRemoved } from '../disk/removed.ts'
 import { readSmallText } from '../disk/slices.ts'
+import { demandShortRecord } from '../folders/fields.ts'
 import { storeContent } from '../meta-file.ts'
 import { getPathToMedia, getPathToMeta } from '../paths.ts'
 import { changedFields, protectPassword, validateMeta } from '../records/fields.ts'
@@ -45,6 +46,7 @@ export async function updateFile({
     await demandKnown(known, () => getFileNow({ path_to_meta }))
     const stored = await readFileMeta(path_to_meta)
     const meta: FileRecord = { ...stored, ...(await protectPassword(cleanFileFields(path_to_meta, fields))) }
+    demandShortRecord(path_to_folder, meta, stored)
     if ($media_filename) await showMedia(meta, path_to_folder, $media_filename)
     if ($content !== undefined) await updateTextContent({ path_to_folder, meta, $content })
     await saveFileMeta(path_to_meta, meta)

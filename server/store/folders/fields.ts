@@ -35,7 +35,7 @@ export async function cleanFields({
   return validateMeta({ fields, new_meta, context })
 }
 
-/** In bytes. Every look at a list carries the records of all that is in it: accounts, spaces, the projects of a space. */
+/** In bytes. Every look at a list carries the records of all that is in it: accounts, the medias of a project. */
 const longest_record = 200_000
 
 /** Every page loads those of all people, and any visitor may add one. */
@@ -45,19 +45,18 @@ const longest_profile = 20_000
 const short_field = 1000
 
 /**
- * Refuses a change that makes a record longer than that. In longer ones of earlier times, short fields still change.
- * What lies in a project is made of lists that grow while people work, so it is free.
+ * Refuses a change that makes a record of a type's folder, or of a folder's file, longer than that. In longer ones of
+ * earlier times, short fields still change. Publications and what else lies in a project are made of lists that grow
+ * while people work, so they are free.
  */
-export function demandShortRecord(path_to_type: ContentPath, meta: Fields, stored: Fields = {}) {
-  if (path_to_type === ROOT || path_to_type.split('/').length > 3) return
-  const longest = isOpenToVisitors(path_to_type) ? longest_profile : longest_record
+export function demandShortRecord(path_to_list: ContentPath, meta: Fields, stored: Fields = {}) {
+  const depth = path_to_list.split('/').length
+  if (depth > 4) return
+  const longest = depth === 1 && isOpenToVisitors(path_to_list) ? longest_profile : longest_record
   if (lengthOf(meta) <= longest) return
   const hasGrown = (name: string) => lengthOf(meta[name]) > Math.max(short_field, lengthOf(stored[name]))
   if (Object.keys(meta).some(hasGrown))
-    throw new CodedError(
-      'record_too_long',
-      `The record of a folder in ${path_to_type} may hold ${longest} bytes`,
-    )
+    throw new CodedError('record_too_long', `A record in ${path_to_list} may hold ${longest} bytes`)
 }
 
 const lengthOf = (value: unknown) => Buffer.byteLength(JSON.stringify(value ?? null))
