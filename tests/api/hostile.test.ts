@@ -147,6 +147,12 @@ it('a chat message is its author’s', async () => {
   const copied = await ben.post(`${anas}/_copy`, { new_meta: forged })
   for (const file of [bens, `${chat}/${note.body.meta_filename}`, `${chat}/${copied.body.meta_filename}`])
     expect((await ana.get(file)).body.$authors, file).toEqual(['authors/ben'])
+  // hashing a password takes a moment, in which everybody sees the copy
+  const late = ben.post(`${anas}/_copy`, { new_meta: { $password: 'x' } })
+  const list = async () => (await ana.get(chat)).body.$files as { $authors?: string[] }[]
+  await expect.poll(async () => (await list()).length, { interval: 1 }).toBe(5)
+  expect((await list()).filter(({ $authors }) => $authors?.includes('authors/ana'))).toHaveLength(1)
+  await late
 
   expect((await ben.upload('chats/_import', 'topic.zip', 'PK')).status).toBe(403)
   expect((await ben.patch(anas, { $content: 'changed' })).status).toBe(403)

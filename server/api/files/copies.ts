@@ -19,16 +19,15 @@ export const copyFile = action({
     const path_to_destination_folder = String(body.path_to_destination_folder || path_to_folder)
     if (!(await may('contribute', { path_to_folder: path_to_destination_folder, person })))
       throw new CodedError('not_allowed_to_copy_to_folder')
-    const new_meta = {
-      ...unsigned(path_to_destination_folder, asRecord(body.new_meta)),
-      ...signed(path_to_destination_folder, person),
-    }
+    const signature = signed(path_to_destination_folder, person)
+    const new_meta = { ...unsigned(path_to_destination_folder, asRecord(body.new_meta)), ...signature }
     const folders = followFolders()
     const copied = await store.copyFile({
       path_to_meta,
       path_to_destination_folder,
       new_meta,
-      left_out: own_fields,
+      // a copy appears before it has its new fields, and must not speak for somebody else meanwhile
+      left_out: [...own_fields, ...Object.keys(signature)],
       admit: admits('contribute', person),
     })
     return {
