@@ -230,6 +230,17 @@ describe('rights', () => {
     expect((await who.above.get(story)).body).toMatchObject({ title: 'Story', $files: [] })
   })
 
+  it('end for a download that waits for what is written later', async () => {
+    const path = `${space}/projects/diary`
+    const people = [who.member.credentials.token_path]
+    await who.above.post(`${space}/projects/_create`, { requested_slug: 'diary', $admins: people })
+    await who.above.upload(`${path}/_upload`, 'film.mp4', Buffer.alloc(30_000_000))
+    const headers = { authorization: JSON.stringify(who.member.credentials) }
+    const download = await fetch(`${server.url}/_api2/${path}.zip`, { headers })
+    await who.above.patch(path, { $admins: [] })
+    await expect(download.arrayBuffer()).rejects.toThrow()
+  })
+
   it('end for good, whatever keeps those waiting who end them', async () => {
     const finn = await signUp(server.url, 'finn')
     const $admins = [finn.credentials.token_path]

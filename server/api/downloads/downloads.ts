@@ -1,7 +1,9 @@
 import { existsSync } from 'node:fs'
 import { readdir } from 'node:fs/promises'
 import path from 'node:path'
+import type { Response } from 'express'
 import { lastSegment } from '#common/paths.ts'
+import { onChangedRights } from '../../live/changed-rights.ts'
 import { dev } from '../../log/dev-log.ts'
 import { journal } from '../../log/journal.ts'
 import { Refusal } from '../../rights/refusal.ts'
@@ -14,14 +16,18 @@ import { errorRecord, logFailure, named, type Action } from '../handling/action.
 import { readableBy } from './readable.ts'
 import { sendArchive, type Entry } from './archive.ts'
 import { namesIn } from '../handling/batches.ts'
-import type { Call, Handler } from '../handling/router.ts'
+import { admin, notPrivate } from '../handling/checks.ts'
+import type { Call, Check, Handler } from '../handling/router.ts'
 
 interface Download extends Pick<Action, 'event' | 'about' | 'failure'> {
+  /** What it takes, also while the archive is sent. */
+  check: Check
   prepare: (call: Call) => { filename: string; entries: AsyncIterable<Entry> }
 }
 
 export const downloadFolder = download({
   event: 'download_folder',
+  check: admin,
   about: named('path_to_folder'),
   failure: ({ place }) => `Failed to download folder ${place.path_to_folder}`,
   prepare: ({ place }) => ({
@@ -32,6 +38,7 @@ export const downloadFolder = download({
 
 export const downloadFolderType = download({
   event: 'download_folder_type',
+  check: admin,
   about: named('path_to_type'),
   failure: ({ place }) => `Failed to download folder type ${place.path_to_type}`,
   prepare({ place }) {
@@ -43,6 +50,7 @@ export const downloadFolderType = download({
 
 export const downloadSources = download({
   event: 'download_sources',
+  check: notPrivate,
   about: named('path_to_folder'),
   failure: ({ place }) => `Failed to download sources ${place.path_to_folder}`,
   prepare({ place, body }) {
@@ -52,10 +60,18 @@ export const downloadSources = download({
   },
 })
 
+/** Whoever receives slowly would get what others write long after they were thrown out. */
+const under_way = new Map<Response, () => Promise<void>>()
+onChangedRights('Downloads', async () => {
+  for (const [response, demand] of under_way) await demand().catch(() => response.destroy())
+})
+
 /** Answers with an archive that is made while it is sent. */
-function download({ event, about, failure, prepare }: Download): Handler {
+function download({ event, check, about, failure, prepare }: Download): Handler {
   return async (call) => {
     const { response, caller } = call
+    under_way.set(response, () => check(call))
+    response.once('close', () => under_way.delete(response))
     const tell = (outcome: string, details = {}) =>
       journal.log({
         from: 'api2',
