@@ -364,6 +364,25 @@ it('a change of many pieces is refused when many others came before it, for it w
   expect(await refused).toMatchObject({ code: 'changed_meanwhile' })
 })
 
+it('nobody waits for somebody who sends many changes of a text that is long to work on', async () => {
+  await store(`${project}/meta.txt`, '"$contributors" = "everyone"')
+  const [{ doc, socket }, other] = [await edit(), await edit({})]
+  const letters = Array.from({ length: 30_000 }, (_, place) => ({
+    insert: 'a',
+    attributes: { size: place % 2 },
+  }))
+  await outcome((answer) => doc.create(new Delta(letters) as never, 'rich-text', answer))
+  const answered: string[] = []
+  socket.on('message', () => answered.push('many'))
+  const change = { a: 'op', c: shared_texts, d: doc.id, v: doc.version, x: {}, op: [{ insert: 'b' }] }
+  for (let seq = 10; seq < 50; seq++) socket.send(JSON.stringify({ ...change, seq }))
+  await expect.poll(() => answered.length).toBeGreaterThan(0)
+  other.socket.on('message', (message) => String(message).includes('"a":"pp"') && answered.push('other'))
+  other.socket.send(JSON.stringify({ a: 'pp' }))
+  await expect.poll(() => answered).toContain('other')
+  expect(answered.indexOf('other')).toBeLessThan(20)
+})
+
 describe('writers', () => {
   const cases: [string, () => object | undefined, string, number | undefined][] = [
     ['nobody in particular', () => undefined, poem, 4403],

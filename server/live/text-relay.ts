@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto'
 import type { IncomingMessage, Server } from 'node:http'
 import type { Socket } from 'node:net'
 import { Duplex } from 'node:stream'
-import { setTimeout as wait } from 'node:timers/promises'
+import { setImmediate as nextTurn, setTimeout as wait } from 'node:timers/promises'
 import ShareDB from 'sharedb'
 import { WebSocketServer, type WebSocket } from 'ws'
 import { CodedError } from '#common/errors.ts'
@@ -22,6 +22,7 @@ import { inBackground } from '../log/background.ts'
 import { dev } from '../log/dev-log.ts'
 import { notices } from '../notices.ts'
 import { credentialsOf, personOf, type Credentials } from '../rights/credentials.ts'
+import { limited } from '../store/disk/queues.ts'
 import { readJSON } from '../store/transfer/json.ts'
 import { onChangedRights } from './changed-rights.ts'
 import { refusalFor, storedText, try_again_later } from './text-admission.ts'
@@ -39,6 +40,8 @@ interface Writer {
   /** The one document that the connection is about. */
   _path_to_edited_doc: string
   credentials: Credentials
+  /** Whose messages wait for each other. */
+  line: string | undefined
   /** From when they are let in until their connection is to end: nothing else that they send counts. */
   is_in: boolean
   /** Somebody waits until the text is stored. */
@@ -132,6 +135,7 @@ export function serverRTC(server: Server) {
   /** The upgrade is answered before the check: the hub ends those that wait. Until then nothing is read. */
   async function open(socket: WebSocket, request: IncomingMessage, id: string) {
     socket.pause()
+    const credentials = credentialsOf(recordOf(socket.protocol), request)
     const writer: Writer = {
       id: randomUUID(),
       socket,
@@ -139,16 +143,20 @@ export function serverRTC(server: Server) {
       stream: request.socket,
       received: 0,
       _path_to_edited_doc: id,
-      credentials: credentialsOf(recordOf(socket.protocol), request),
+      credentials,
+      line: personOf(credentials) ?? credentials.from,
       is_in: false,
     }
     writers.add(writer)
     dev.logverbose(`sharewss: a new client ${writer.id} connected.`)
     socket.on('pong', () => (writer.isAlive = true))
-    socket.on('close', () => {
-      writers.delete(writer)
-      noteAnswer(writer)
-    })
+    // after its last words, which count only for as long as its right is known to last
+    socket.on('close', () =>
+      inFairTurn(writer, () => {
+        writers.delete(writer)
+        noteAnswer(writer)
+      }),
+    )
     socket.on('error', (error) =>
       dev.error(`sharewss: client connection errored for ${writer.id} with error = ${error}`),
     )
@@ -183,7 +191,6 @@ export function serverRTC(server: Server) {
       const { bytesRead } = writer.stream
       if (!writer.isAlive && writer.received === bytesRead) {
         writer.socket.terminate()
-        writers.delete(writer)
         continue
       }
       writer.isAlive = false
@@ -250,6 +257,29 @@ function admitOwnDocument(
   next({ code: 'not_allowed', message: 'Not about the text of this connection' })
 }
 
+const one_at_a_time = limited(1)
+const one_a_sender = limited(Infinity, 1)
+const long_work = 10
+
+/** A long text makes each change of it dear. Whoever sends many rests in between, while all others go on. */
+function inFairTurn({ line }: Writer, take: () => void) {
+  const work = async () => {
+    const began = performance.now()
+    take()
+    // the document server is done by then
+    await nextTurn()
+    return performance.now() - began
+  }
+  const turn = one_a_sender(
+    async () => {
+      const took = await one_at_a_time(work)
+      if (took > long_work) await wait(2 * took)
+    },
+    { line },
+  )
+  inBackground('shared text', turn)
+}
+
 /** The messages of a connection as the document server reads and writes them. */
 function streamOf(writer: Writer): Duplex {
   const { id, socket } = writer
@@ -266,19 +296,27 @@ function streamOf(writer: Writer): Duplex {
       done()
     },
   })
+  let waiting = 0
   socket.on('message', (text: Buffer) => {
     dev.logverbose(`sharewss: message from ${id}`)
-    if (!writer.is_in) return
-    const message = recordIn(text)
-    if (!message) socket.close(1007)
-    else if (message.a === store_now) noteAnswer(writer)
-    else stream.push(message)
+    waiting++
+    socket.pause()
+    inFairTurn(writer, () => {
+      if (--waiting === 0) socket.resume()
+      if (!writer.is_in) return
+      const message = recordIn(text)
+      if (!message) socket.close(1007)
+      else if (message.a === store_now) noteAnswer(writer)
+      else stream.push(message)
+    })
   })
   stream.on('error', (error) => dev.error(`sharewss: the messages of ${id} ended:`, error))
-  socket.on('close', () => {
-    stream.push(null)
-    stream.destroy()
-  })
+  socket.on('close', () =>
+    inFairTurn(writer, () => {
+      stream.push(null)
+      stream.destroy()
+    }),
+  )
   return stream
 }
 
