@@ -136,6 +136,14 @@ describe('tokens', () => {
     await rmdir(file())
   })
 
+  it('of the oldest logins end, so that nobody fills the file by logging in', async () => {
+    const [mail, bens, first, second] = [resetToken(), login('authors/ben'), login(), login()]
+    for (let n = 0; n < 499; n++) login()
+    expect([first, second].map((token) => problem(token))).toEqual(['token_does_not_exist', undefined])
+    expect(problem(bens, 'authors/ben')).toBeUndefined()
+    expect(problem(mail, ana, 'password_reset')).toBeUndefined()
+  })
+
   it('of a mail work once, also for two who come together', async () => {
     const claim = { token: resetToken(), token_path: ana, purpose: 'password_reset' } as const
     const work = vi.fn(async () => 'done')

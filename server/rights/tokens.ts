@@ -27,6 +27,9 @@ interface Claim {
   purpose?: Purpose
 }
 
+/** More devices than any account is used on: all logins are written with each new one. */
+const most_logins = 500
+
 const hour = 3_600_000
 const day_in_minutes = 60 * 24
 
@@ -95,7 +98,12 @@ export function createAndStoreToken({
   const token_path = path_to_folder.replaceAll('\\', '/')
   tokens.set(digestOf(token), { token_path, issued: Date.now(), purpose, expires_in_minutes })
   dev.logfunction('New token for', { path_to_folder, purpose })
-  saveSoon()
+  const logins = [...tokens].filter(
+    ([, record]) => record.token_path === token_path && purposeOf(record) === 'auth',
+  )
+  const oldest = new Set(logins.slice(0, -most_logins).map(([digest]) => digest))
+  if (oldest.size) removeTokens((_record, digest) => oldest.has(digest)).catch(complain)
+  else saveSoon()
   return token
 }
 
