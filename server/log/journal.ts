@@ -30,6 +30,9 @@ let pending: string[] | undefined = []
 /** Lines that wait for the next one, since a virus scanner held the file. */
 let unwritten = ''
 const longest_unwritten = 100_000
+/** Strangers write here, too, with each request that fails: no more than this in a day, or they would fill the disk. */
+const most_a_day = 100_000_000
+let [day, written] = ['', 0]
 
 /** Starts the file of this run, in the content folder. */
 function init(): boolean {
@@ -83,6 +86,10 @@ function log({ event = 'info', ...entry }: JournalEntry) {
     const line = asLine({ ...entry, event })
     // written at once, so that lines keep their order and the last ones before a crash are there
     if (!file) return void pending?.push(line)
+    const today = new Date().toDateString()
+    if (today !== day) [day, written] = [today, 0]
+    written += line.length
+    if (written > most_a_day && entry.from !== 'journal') return
     unwritten = (unwritten + line).slice(-longest_unwritten)
     appendFileSync(file, unwritten)
     unwritten = ''
