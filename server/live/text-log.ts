@@ -11,6 +11,9 @@ import {
 } from 'node:fs'
 import { uptime } from 'node:os'
 import path from 'node:path'
+import { folderLine, parentPath } from '#common/paths.ts'
+import type { ContentPath } from '#common/records.ts'
+import { fileOfSharedText } from '#common/shared-texts.ts'
 import { inBackground } from '../log/background.ts'
 import { dev } from '../log/dev-log.ts'
 import { runtime } from '../runtime.ts'
@@ -21,6 +24,9 @@ export const digestOf = (text: string) => createHash('sha256').update(text).dige
 /** Beside the work folder, which goes with its process. */
 export const placeOfLog = () =>
   path.join(path.dirname(runtime.pathToCache), `texts-${digestOf(runtime.pathToUserContent)}`)
+
+/** The name of each file has one for the text and for every folder around it. */
+const markOf = (place: ContentPath) => digestOf(place).slice(0, 24)
 
 /** Longer than two weeks of holidays. */
 const longest_absence = 16 * 24 * 3_600_000
@@ -36,7 +42,11 @@ export class TextLog {
     this.folder = folder
   }
 
-  private file = (id: string) => path.join(this.folder, `${digestOf(id)}.jsonl`)
+  private file(id: string) {
+    const path_to_meta = fileOfSharedText(id)!
+    const places = [path_to_meta, ...folderLine(parentPath(path_to_meta))]
+    return path.join(this.folder, `${places.map(markOf).join('-')}.jsonl`)
+  }
 
   /** Nothing from before the machine started: a power cut takes the last lines away. */
   read(id: string): unknown[] {
@@ -69,12 +79,21 @@ export class TextLog {
     }
   }
 
-  /** Leaves an empty file: its removal might come after the same text began anew. */
   forget(id: string) {
+    this.forgetAt(fileOfSharedText(id)!)
+  }
+
+  /**
+   * Forgets a text, or all in a folder: whoever makes another one there must not read these. Leaves empty files, since
+   * their removal might come after the same text began anew.
+   */
+  forgetAt(place: ContentPath) {
     try {
-      if (this.has(id)) writeFileSync(this.file(id), '')
+      if (!existsSync(this.folder)) return
+      const names = readdirSync(this.folder).filter((name) => name.includes(markOf(place)))
+      for (const name of names) writeFileSync(path.join(this.folder, name), '')
     } catch (error) {
-      dev.error(`The shared text ${id} can not be forgotten:`, error)
+      dev.error(`The shared texts of ${place} can not be forgotten:`, error)
     }
   }
 

@@ -204,6 +204,18 @@ describe('a shared text', () => {
     expect(textOf((await edit()).doc)).toBe('The sea is deep\n')
   })
 
+  it.each<[string, () => void]>([
+    ['file', () => notices.emit('fileRemoved', project, { path_to_folder: project, path_to_meta: poem })],
+    ['project', () => notices.emit('folderRemoved', 'spaces/s/projects', { path_to_folder: project })],
+  ])('of a %s that was removed is read by nobody who makes the same again', async (_what, remove) => {
+    const { doc } = await edit()
+    await create(doc, 'A secret\n')
+    await leaveAll()
+    sweep()
+    remove()
+    expect((await edit()).doc.type).toBeNull()
+  })
+
   it('that was forgotten begins anew for an editor of before', async () => {
     const { doc } = await edit()
     await create(doc, 'Once\n')

@@ -210,7 +210,7 @@ export function serverRTC(server: Server) {
   function endAt(path: ContentPath) {
     for (const writer of writersAt(path)) end(writer, closings.removed)
     // a new text may get the same name
-    texts.forgetAll((id) => isWithin(fileOfSharedText(id)!, path))
+    texts.forgetAt(path)
   }
   notices.on('fileRemoved', (_room, { path_to_meta }) => endAt(path_to_meta))
   notices.on('filesRemoved', (_room, { paths_to_meta }) => paths_to_meta.forEach(endAt))

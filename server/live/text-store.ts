@@ -2,7 +2,9 @@ import { randomInt } from 'node:crypto'
 import quillDelta from 'quill-delta'
 import ShareDB, { type Snapshot } from 'sharedb'
 import { CodedError } from '#common/errors.ts'
-import { richText, type Change } from '#common/shared-texts.ts'
+import { isWithin } from '#common/paths.ts'
+import type { ContentPath } from '#common/records.ts'
+import { fileOfSharedText, richText, type Change } from '#common/shared-texts.ts'
 import { digestOf, type TextLog } from './text-log.ts'
 
 export const type = richText(quillDelta.default)
@@ -86,8 +88,10 @@ export class TextStore extends ShareDB.DB {
     this.log.forget(id)
   }
 
-  forgetAll(isGone: (id: string) => boolean) {
-    for (const id of this.documents.keys()) if (isGone(id)) this.forget(id)
+  forgetAt(place: ContentPath) {
+    for (const id of this.documents.keys())
+      if (isWithin(fileOfSharedText(id)!, place)) this.documents.delete(id)
+    this.log.forgetAt(place)
   }
 
   /** Leaves to the log what nobody edits. */
