@@ -44,6 +44,10 @@ export interface Probe {
 
 /** A playlist uploaded as a video could make the transcoder read any file of the machine: only real media open. */
 const MEDIA_FORMATS = 'mov,matroska,avi,flv,asf,wav,mp3,ogg,flac,aac,ac3,amr,aiff,caf,mpegts,mpeg'
+
+/** All others stay in the file: they may be megabytes, and go to everybody who sees its folder. */
+const TAGS = 'stream_tags=language:format_tags=location,com.apple.quicktime.location.ISO6709'
+
 const COMMON_OPTIONS = '-hide_banner -loglevel error -nostdin -nostats -progress pipe:1 -y'.split(' ')
 const KEPT_OUTPUT = 64 * 1024
 
@@ -61,10 +65,13 @@ export const MOST_PIXELS = 36_000_000
 const MOST_TRACKS = ['-max_streams', '16']
 const [PIECE_READ, PIECE_MADE] = ['120000000', '300000000']
 
+/** Each thread that reads a film holds pictures of its own: with one for each core, 100 kB took 2 GB. */
+const FEW_THREADS = ['-threads', '2']
+
 /** Opens a media that somebody uploaded; `options` go before it. */
 export function mediaInput(path: string, options: string[] = []): string[] {
   const limits = ['-format_whitelist', MEDIA_FORMATS, '-max_pixels', `${MOST_PIXELS}`, ...MOST_TRACKS]
-  return [...options, ...limits, '-i', path]
+  return [...options, ...limits, ...FEW_THREADS, '-i', path]
 }
 
 /** The one place where the transcoder starts: every run has the priority and the time limit of the settings. */
@@ -123,7 +130,7 @@ export const ffmpegTracker = {
 
   /** Reads what a media file says about itself. */
   async ffprobe(path: string): Promise<Probe> {
-    const text = await probe(path, ['-of', 'json', '-show_format', '-show_streams'])
+    const text = await probe(path, ['-of', 'json', '-show_format', '-show_streams', '-show_entries', TAGS])
     const { format = {}, streams = [] } = JSON.parse(text) as Partial<Probe>
     return { format, streams }
   },

@@ -129,3 +129,11 @@ test('lengths are told with three digits', async () => {
   await film(at('long.wav'), ...tone(1234.5), '-ar', '8000')
   expect((await getVideoMetaData({ path: at('long.wav') })).duration).toBe(1230)
 })
+
+test('what a film says of itself does not weigh on those who see its folder', async () => {
+  const words = 'a'.repeat(200_000)
+  await writeFile(at('words.txt'), `;FFMETADATA1\nlocation=${words}\n[STREAM]\nwords=${words}\n`)
+  const tags = ['-i', at('words.txt'), '-map', '0', '-map_metadata', '1', '-map_metadata:s:0', '1:s:0']
+  await film(at('words.mkv'), ...picture(), ...tags)
+  expect(JSON.stringify(await getVideoMetaData({ path: at('words.mkv') })).length).toBeLessThan(5000)
+})

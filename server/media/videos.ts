@@ -1,7 +1,9 @@
 import { availableParallelism } from 'node:os'
+import { dirname } from 'node:path'
 import { CodedError } from '#common/errors.ts'
 import type { FileInfos } from '#common/records.ts'
 import { dev } from '../log/dev-log.ts'
+import { runtime } from '../runtime.ts'
 import { limited } from '../store/disk/queues.ts'
 import { writeAside } from './aside.ts'
 import { ffmpegTracker, mediaInput, MOST_PIXELS, type Probe, type ProbedStream } from './ffmpeg-tracker.ts'
@@ -22,7 +24,7 @@ export async function getVideoMetaData({ path }: { path: string }): Promise<File
   else if (seconds) dev.error(`Suspicious duration value: ${duration} seconds for file: ${path}`)
 
   const location = format.tags?.['com.apple.quicktime.location.ISO6709'] ?? format.tags?.location
-  if (location) infos.location = location
+  if (location && location.length < 100) infos.location = location
   return infos
 }
 
@@ -285,22 +287,30 @@ export async function makeVideoScreenshot(
   const colours = [...coloursOf(pictureOf(streams as ProbedStream[])), STILL_COLOURS]
   const filters = [SQUARE_PIXELS, ...colours, 'setsar=1']
   const frame = ['-map', '0:V:0', '-vf', filters.join(), ...STILL]
-  await screenshotJob(() => onePicture(screenshot, [...input, ...frame]))
+  await onePicture(video, screenshot, [...input, ...frame])
 }
 
+/**
+ * The whole sound is held in memory until it is drawn, and silence of a day fits into 100 kB: so it is drawn from few
+ * samples, and from four hours at most.
+ */
+const SAMPLES = 8000
 const WAVEFORM =
   'color=c=white:s=3000x2000[bg];' +
-  '[0:a]aformat=channel_layouts=mono,showwavespic=s=3000x2000:colors=#fc4b60[fg];' +
+  `[0:a]aformat=channel_layouts=mono,aresample=${SAMPLES},asetnsamples=${SAMPLES},` +
+  `atrim=end_sample=${4 * 3600 * SAMPLES},showwavespic=s=3000x2000:colors=#fc4b60[fg];` +
   '[bg][fg]overlay=format=auto'
 
 export async function makeWaveform(sound: string, screenshot: string) {
-  await screenshotJob(() =>
-    onePicture(screenshot, [...mediaInput(sound), '-filter_complex', WAVEFORM, '-c:v', 'png']),
-  )
+  await onePicture(sound, screenshot, [...mediaInput(sound), '-filter_complex', WAVEFORM, '-c:v', 'png'])
 }
 
-async function onePicture(screenshot: string, args: string[]) {
-  await writeAside(screenshot, (aside) =>
-    ffmpegTracker.createTrackedFfmpeg({ args: [...args, ...ONE_PICTURE, aside] }),
-  )
+/** Seconds. What takes longer has no picture: others wait for theirs. */
+const PATIENCE = 60
+
+async function onePicture(media: string, screenshot: string, args: string[]) {
+  const options = { ...runtime.settings.ffmpeg_options, timeout: PATIENCE }
+  const make = (aside: string) =>
+    ffmpegTracker.createTrackedFfmpeg({ args: [...args, ...ONE_PICTURE, aside], options })
+  await screenshotJob(() => writeAside(screenshot, make), { line: dirname(media) })
 }
