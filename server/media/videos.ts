@@ -154,10 +154,13 @@ export function demandFilmLength(seconds: number, { width, height }: Size) {
 /** What cameras call 4K. */
 const LARGE = 4096 * 2304
 
-/** H.264 for films of that size. The encoder holds dozens of pictures at once: of larger ones they would take 10 GB. */
+/** H.264 for films of that size. The encoder looks ahead at dozens of pictures: of larger ones they would take 10 GB. */
 export function h264(size: Size): string[] {
   demandFilmSize(size)
-  const few = ['-threads', '2', '-rc-lookahead', '10', '-refs', '2', '-bf', '2']
+  const few = [
+    ...['-threads', '2', '-rc-lookahead', '0', '-refs', '1', '-bf', '0'],
+    ...['-x264-params', 'sync-lookahead=0'],
+  ]
   return ['-c:v', 'libx264', ...(size.width * size.height > LARGE ? few : [])]
 }
 
