@@ -137,7 +137,6 @@ async function setupApp() {
   await readDepartures()
   await tokens.init()
   tell('Auth module initialized')
-  tokens.createSuperadminToken()
   await binCleanup.init()
   tell('Bin cleanup module initialized')
 

@@ -159,15 +159,10 @@ describe('tokens', () => {
   })
 })
 
-it('only this run knows its own token', () => {
-  expect(tokens.checkSuperadminToken('')).toBe(false)
-  tokens.createSuperadminToken()
-  const before = tokens.getSuperadminToken()
-  expect(tokens.checkSuperadminToken(before)).toBe(true)
-  tokens.createSuperadminToken()
-  expect([before, undefined, [tokens.getSuperadminToken()]].map(tokens.checkSuperadminToken)).toEqual([
-    false,
-    false,
-    false,
-  ])
+it('a page that the server captures opens its own folder alone', () => {
+  const token = tokens.captureTokenOf('spaces/a')
+  expect(tokens.opensCapture('spaces/a', token)).toBe(true)
+  for (const path of ['spaces/b', 'spaces/a/projects/c', ''])
+    expect(tokens.opensCapture(path, token)).toBe(false)
+  for (const other of ['', undefined, [token]]) expect(tokens.opensCapture('spaces/a', other)).toBe(false)
 })

@@ -1,4 +1,4 @@
-import { randomBytes } from 'node:crypto'
+import { createHmac, randomBytes } from 'node:crypto'
 import path from 'node:path'
 import { CodedError } from '#common/errors.ts'
 import { inTurn } from '#common/in-turn.ts'
@@ -37,7 +37,6 @@ const day_in_minutes = 60 * 24
 const tokens = new Map<string, TokenRecord>()
 let file: string | undefined
 let clean_up: NodeJS.Timeout | undefined
-let superadmin_token = ''
 
 /** Reads the tokens of the content folder and keeps them free of expired ones. */
 export async function init() {
@@ -197,13 +196,12 @@ function hasExpired({ issued, expires_in_minutes }: TokenRecord, now = Date.now(
 
 const drawToken = () => randomBytes(32).toString('hex')
 
-/** Draws the token with which this run's own page captures read folders that visitors may not. */
-export function createSuperadminToken() {
-  superadmin_token = drawToken()
-}
+/** Drawn anew at each start. */
+const capture_secret = randomBytes(32)
 
-export const getSuperadminToken = () => superadmin_token
+/** Opens one folder to a page that the server captures, also where visitors need a password, and nothing else. */
+export const captureTokenOf = (path_to_folder: ContentPath): string =>
+  createHmac('sha256', capture_secret).update(path_to_folder).digest('hex')
 
-export function checkSuperadminToken(submitted: unknown): boolean {
-  return typeof submitted === 'string' && superadmin_token !== '' && sameSecret(submitted, superadmin_token)
-}
+export const opensCapture = (path_to_folder: ContentPath, submitted: unknown): boolean =>
+  typeof submitted === 'string' && sameSecret(submitted, captureTokenOf(path_to_folder))

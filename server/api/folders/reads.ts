@@ -8,7 +8,7 @@ import { moment } from '../../notices.ts'
 import { may, mayOpen } from '../../rights/allow.ts'
 import { hasGeneralPassword } from '../../rights/instance-passwords.ts'
 import { shownTo, withoutPersonal } from '../../rights/shown.ts'
-import { checkSuperadminToken } from '../../rights/tokens.ts'
+import { opensCapture } from '../../rights/tokens.ts'
 import { getFiles, lookAtFiles } from '../../store/file.ts'
 import * as store from '../../store/folder.ts'
 import { getEntries } from '../../store/history.ts'
@@ -81,9 +81,9 @@ async function isPublic(
   { place, caller, request }: Call,
   { $public, $status }: FolderRecord,
 ): Promise<boolean> {
-  if (checkSuperadminToken(request.query.superadmintoken)) return true
-  if ($public !== true && (await hasGeneralPassword())) return false
   const { path_to_folder } = place
+  if (opensCapture(path_to_folder, request.query.superadmintoken)) return true
+  if ($public !== true && (await hasGeneralPassword())) return false
   if (isPublication(path_to_folder)) return true
   const where = { path_to_folder, person: caller.person }
   return $status === 'private' ? may('contribute', where) : mayOpen(where)

@@ -1,6 +1,6 @@
 import { createURLFromPath } from '#common/paths.ts'
 import { exportToPDFOrImage } from '../../media/webpreview.ts'
-import { getSuperadminToken } from '../../rights/tokens.ts'
+import { captureTokenOf } from '../../rights/tokens.ts'
 import { runtime } from '../../runtime.ts'
 import { flag, number, optional, orElse, pages, text, word } from '../instructions.ts'
 import { recipe } from '../recipe.ts'
@@ -32,7 +32,7 @@ const loadPageAndPrint = (format: 'pdf' | 'png') =>
       for (const [name, value] of Object.entries(shown)) if (value) query.set(name, value)
       if (make_preview) query.set('make_preview', 'true')
       query.set('captured_as', format)
-      query.set('superadmintoken', getSuperadminToken())
+      query.set('superadmintoken', captureTokenOf(path_to_folder))
 
       return exportToPDFOrImage({
         url: `${runtime.appInfos.homeURL}${createURLFromPath(path_to_folder)}?${query}`,
