@@ -85,18 +85,16 @@ export function getAllUsers({ response }: Call) {
 }
 
 /** Each window says itself which page it shows. */
-export function updateUser({ place: { name: id }, caller, body, response }: Call) {
+export async function updateUser({ place: { name: id }, caller, body, response }: Call) {
   const { header, sessionID } = caller
   if (header === 'unreadable') throw new Refusal(401, 'invalid_authorization_header')
   if (!sessionID) throw new Refusal(401, 'no_session_id_submitted')
   if (!sessions.findSession(sessionID)) throw new Refusal(401, 'session_not_found')
   if (!sessions.isUserInSession(sessionID, id)) throw new Refusal(403, 'not_allowed')
-  const path = users.pathShown(body.path)
-  const user = users.updateUser(id, { path })
+  const user = await users.showPage(id, body.path)
   if (!user) {
     response.status(404).json({ status: 'user not found' })
     return
   }
   response.json(user)
-  notices.emit('userUpdated', { id, changed_data: { path } })
 }

@@ -14,6 +14,7 @@ import { runtime } from '../runtime.ts'
 import { makeTestContent } from '../store/testing/content.ts'
 import { init } from './hub.ts'
 import { isUserInSession } from './sessions.ts'
+import { getAllUsers } from './users.ts'
 
 type Client = Socket<ServerToClientEvents, ClientToServerEvents>
 
@@ -237,7 +238,13 @@ describe('presence', () => {
     const watcher = await connect()
     const here: Presence[] = await watcher.client.emitWithAck('trackUsers')
     expect(here.map(({ id }) => id)).toEqual([reader.userID, watcher.userID])
-    expect(here[0]!.meta.path).toBe(project)
+    await expect.poll(() => getAllUsers()[0]!.meta.path).toBe(project)
+  })
+
+  it('tells nobody the address of what is in a private place', async () => {
+    await store('spaces/s', '"$status" = "private"')
+    for (const path of [project, `${project}/publications`, 'spaces']) await connect({ path })
+    await expect.poll(() => getAllUsers().map(({ meta }) => meta.path)).toEqual(['', '', 'spaces'])
   })
 
   it('is told to nobody a thousand times', async () => {

@@ -113,12 +113,13 @@ function welcome(socket: Window) {
   sessions.addSocketConnection(sessionID, userID)
   const { headers, auth } = socket.handshake
   const user_agent = headers['user-agent']?.slice(0, longest_user_agent)
-  const path = users.pathShown(auth.path)
+  const { path } = auth
   // it may hold anything besides, for as long as the window is open
   socket.handshake.auth = {}
   const token_path = personOf(credentials)
-  const user = users.addUser(userID, { user_agent, ...(token_path && { token_path }), ...(path && { path }) })
+  const user = users.addUser(userID, { user_agent, ...(token_path && { token_path }) })
   if (user) notices.emit('userJoined', user)
+  if (path) inBackground('telling a page', users.showPage(userID, path))
   socket.emit('session', { sessionID, userID })
 }
 

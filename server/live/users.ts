@@ -1,10 +1,31 @@
 import type { Presence } from '#common/notices.ts'
+import { folderLine, parentPath } from '#common/paths.ts'
+import { notices } from '../notices.ts'
+import { mayOpen } from '../rights/allow.ts'
 
 /** Who is connected, one record a window, in order of arrival. */
 const users = new Map<string, Presence>()
 
-/** What a window says of the page that it shows. Everybody gets and keeps it; a piece of a long text would keep all of it. */
-export const pathShown = (said: unknown) => (typeof said === 'string' && said.length <= 1000 ? said : '')
+/**
+ * What a window says of the page that it shows, as far as everybody may know it: the medias of a private place open by
+ * its address. Everybody gets and keeps it; a piece of a long text would keep all of it.
+ */
+async function pathForAll(said: unknown): Promise<string> {
+  if (typeof said !== 'string' || said.length > 1000) return ''
+  const folder = said.split('/').length % 2 === 0 ? said : parentPath(said)
+  const open = folderLine(folder).map((path_to_folder) => mayOpen({ path_to_folder, person: undefined }))
+  // what is no folder is no secret
+  const all = await Promise.all(open).catch((): boolean[] => [])
+  return all.includes(false) ? '' : said
+}
+
+/** Tells everybody which page a window shows. */
+export async function showPage(id: string, said: unknown): Promise<Presence | undefined> {
+  const path = await pathForAll(said)
+  const user = updateUser(id, { path })
+  if (user) notices.emit('userUpdated', { id, changed_data: { path } })
+  return user
+}
 
 export const getAllUsers = (): Presence[] => [...users.values()]
 
@@ -15,7 +36,7 @@ export function addUser(id: string, meta: Presence['meta']): Presence | undefine
   return user
 }
 
-export function updateUser(id: string, meta: Partial<Presence['meta']>): Presence | undefined {
+function updateUser(id: string, meta: Partial<Presence['meta']>): Presence | undefined {
   const user = users.get(id)
   if (user) Object.assign(user.meta, meta)
   return user
