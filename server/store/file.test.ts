@@ -190,8 +190,8 @@ test('a record names no media of elsewhere', async () => {
   }
 })
 
-test('the record of a media is no longer than that of a folder', async () => {
-  const caption = 'c'.repeat(200_000)
+test('the record of a media holds a caption of some pages', async () => {
+  const caption = 'c'.repeat(50_000)
   await expect(add('a.jpg', 'x', { caption })).rejects.toMatchObject({ code: 'record_too_long' })
   await add('b.jpg')
   const path_to_meta = inFolder('b.jpg.meta.txt')
@@ -222,10 +222,10 @@ test('a record that somebody stored in another one opens no text of elsewhere', 
   expect(JSON.stringify(read)).not.toMatch(/surprise|words/)
 })
 
-test('a module that names one large media a thousand times gives no endless answer', async () => {
-  await add('a.jpg', 'x', { caption: 'c'.repeat(190_000) })
+test('a module that names one large media thousands of times gives no endless answer', async () => {
+  await add('a.jpg', 'x', { caption: 'c'.repeat(49_000) })
   await createFolder({ path_to_type: `${path_to_folder}/publications`, data: { requested_slug: 'b' } })
-  const source_medias = Array(1000).fill({ meta_filename_in_project: 'a.jpg.meta.txt' })
+  const source_medias = Array(2000).fill({ meta_filename_in_project: 'a.jpg.meta.txt' })
   const publication = `${path_to_folder}/publications/b`
   await importFile({ path_to_folder: publication, req: sent({ source_medias }) })
   const answer = JSON.stringify(await getFiles({ path_to_folder: publication, embed_source: true }))

@@ -193,7 +193,7 @@ test('numbered types never give a number twice', async () => {
 test('records stay short, since every look at a list carries them all', async () => {
   const space = `spaces/${await makeSpace()}`
   for (const [path_to_type, longest] of [
-    ['authors', 20_000],
+    ['authors', 10_000],
     [`${space}/projects`, 200_000],
   ] as const) {
     const data = { name: 'Ana', title: 'Ana', $location: { latitude: 1, longitude: 2 } }

@@ -39,7 +39,10 @@ export async function cleanFields({
 const longest_record = 200_000
 
 /** Every page loads those of all people, and any visitor may add one. */
-const longest_profile = 20_000
+const longest_profile = 10_000
+
+/** A project has thousands of them. What somebody has read of each topic is kept in one as well. */
+const longest_file = 50_000
 
 /** As long as a title, a date or a status may be. */
 const short_field = 1000
@@ -52,7 +55,8 @@ const short_field = 1000
 export function demandShortRecord(path_to_list: ContentPath, meta: Fields, stored: Fields = {}) {
   const depth = path_to_list.split('/').length
   if (depth > 4) return
-  const longest = depth === 1 && isOpenToVisitors(path_to_list) ? longest_profile : longest_record
+  const longest_folder = isOpenToVisitors(path_to_list) ? longest_profile : longest_record
+  const longest = depth % 2 === 0 ? longest_file : longest_folder
   if (lengthOf(meta) <= longest) return
   const hasGrown = (name: string) => lengthOf(meta[name]) > Math.max(short_field, lengthOf(stored[name]))
   if (Object.keys(meta).some(hasGrown))
