@@ -32,12 +32,24 @@ export function visibleTo<Value>(reader: Reader, value: Value): Value {
   const record = value as Fields
   const is_own = reader.person !== undefined && isWithin(String(record.$path), reader.person)
   const hidden = is_own ? [] : reader.is_instance_admin ? own_fields : hidden_fields
-  let seen = hidden.some((name) => name in record) ? without(record, hidden) : record
+  let seen = hidden === hidden_fields ? forAll(record) : withoutAny(record, hidden)
   for (const name of holders) {
     const held = visibleTo(reader, record[name])
     if (held !== record[name]) seen = { ...seen, [name]: held }
   }
   return seen as Value
+}
+
+const withoutAny = (record: Fields, hidden: string[]) =>
+  hidden.some((name) => name in record) ? without(record, hidden) : record
+
+/** Everybody asks for the list of all people: for a record that is kept, it is the same one each time, and so its JSON. */
+const for_all = new WeakMap<Fields, Fields>()
+
+function forAll(record: Fields): Fields {
+  const seen = for_all.get(record) ?? withoutAny(record, hidden_fields)
+  for_all.set(record, seen)
+  return seen
 }
 
 export const readerOf = async (person: ContentPath | undefined): Promise<Reader> => ({
