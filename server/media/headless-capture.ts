@@ -1,3 +1,4 @@
+import { dirname } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import type { Browser, BrowserContextOptions } from 'playwright-core'
 import { codeOf, CodedError, type ErrorRecord } from '#common/errors.ts'
@@ -6,7 +7,7 @@ import { maskSecrets } from '../log/secrets.ts'
 import { runtime, type PageCapture, type PagePrinting } from '../runtime.ts'
 import { limited } from '../store/disk/queues.ts'
 import { createUniqueFilenameInCache } from '../store/disk/work-folder.ts'
-import { writeAside } from './aside.ts'
+import { demandWanted, untilUnwanted, writeAside } from './aside.ts'
 import { findBrowser, trustInOwnCertificate } from './browser.ts'
 import { outsideProxy } from './outside-proxy.ts'
 
@@ -22,14 +23,12 @@ export const patience = {
 /** A page that has said "not ready" will say more. A book of hundreds of pages takes minutes. */
 const patience_with_unready = { screenshot: 60_000, print: 600_000 }
 
-/** Each capture is a browser of its own. */
-const capture = limited(3)
-
-/** Hundreds of links may want their picture, and each takes as long as its page: somebody's book must not wait. */
+/** Each is a browser of its own. Hundreds of links may want their picture, and folders take turns. */
 const screenshots = limited(2)
 const browsers = new Set<Browser>()
 
-export const captureScreenshot = (wish: PageCapture): Promise<void> => screenshots(() => screenshotOf(wish))
+export const captureScreenshot = (wish: PageCapture): Promise<void> =>
+  screenshots(() => screenshotOf(wish), { line: dirname(wish.full_path_to_thumb) })
 
 async function screenshotOf({ url, full_path_to_thumb, for_network }: PageCapture) {
   const late = new CodedError('timeout', 'Failed to capture screenshot')
@@ -116,32 +115,34 @@ async function inBrowser<Result>(
   { url, for_network, limit_ms, late }: Limits,
   work: (browser: Browser, allowMoreTime: (limit_ms: number) => void) => Promise<Result>,
 ): Promise<Result> {
-  return capture(async () => {
-    const browser = await launch(url, for_network)
-    browsers.add(browser)
-    const began = Date.now()
-    let is_late = false
-    let watchdog: NodeJS.Timeout | undefined
-    function allow(limit_ms: number) {
-      clearTimeout(watchdog)
-      watchdog = setTimeout(endLate, began + limit_ms - Date.now())
-    }
-    function endLate() {
-      is_late = true
-      dev.error(`page timeout for ${url}`)
-      void browser.close()
-    }
-    allow(limit_ms)
-    try {
-      return await work(browser, allow)
-    } catch (error) {
-      throw is_late ? late : firstLineOf(error as Error)
-    } finally {
-      clearTimeout(watchdog)
-      browsers.delete(browser)
-      await browser.close()
-    }
-  })
+  demandWanted()
+  const browser = await launch(url, for_network)
+  browsers.add(browser)
+  const { signal } = untilUnwanted()
+  signal?.addEventListener('abort', () => void browser.close())
+  const began = Date.now()
+  let is_late = false
+  let watchdog: NodeJS.Timeout | undefined
+  function allow(limit_ms: number) {
+    clearTimeout(watchdog)
+    watchdog = setTimeout(endLate, began + limit_ms - Date.now())
+  }
+  function endLate() {
+    is_late = true
+    dev.error(`page timeout for ${url}`)
+    void browser.close()
+  }
+  allow(limit_ms)
+  try {
+    demandWanted()
+    return await work(browser, allow)
+  } catch (error) {
+    throw is_late ? late : firstLineOf(error as Error)
+  } finally {
+    clearTimeout(watchdog)
+    browsers.delete(browser)
+    await browser.close()
+  }
 }
 
 const isOwn = (url: string) => url.startsWith(`${runtime.appInfos.homeURL}/`)

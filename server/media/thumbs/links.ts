@@ -1,5 +1,7 @@
+import { dirname } from 'node:path'
 import { Parser } from 'htmlparser2'
 import { dev } from '../../log/dev-log.ts'
+import { limited } from '../../store/disk/queues.ts'
 import { downloadFileFromUrl } from '../../store/transfer/download.ts'
 import { isAdmitted, readLink } from '../../store/transfer/network.ts'
 import { askOutside } from '../../store/transfer/outside.ts'
@@ -7,6 +9,8 @@ import { writeAside } from '../aside.ts'
 import { captureScreenshot } from '../webpreview.ts'
 import { checkImage } from '../images.ts'
 
+/** Folders take turns. */
+const reading = limited(8)
 const PAGE_TIMEOUT_MS = 10_000
 const PAGE_SIZE = 5 * 1024 * 1024
 
@@ -15,6 +19,12 @@ const places = ['property og:image', 'property og:image:url', 'property image', 
 
 /** Shows a web link by the picture that its page offers, or else by the page itself. */
 export async function makeLinkScreenshot(media: string, screenshot: string) {
+  const page = await reading(() => takePicture(media, screenshot), { line: dirname(screenshot) })
+  if (page) await captureScreenshot({ ...page, full_path_to_thumb: screenshot })
+}
+
+/** Takes the picture that the page offers, or else tells where the page is. */
+async function takePicture(media: string, screenshot: string) {
   const url = await readLink(media)
   const for_network = await isAdmitted(url)
 
@@ -28,12 +38,12 @@ export async function makeLinkScreenshot(media: string, screenshot: string) {
         })
         await checkImage(aside)
       })
-      return
+      return undefined
     } catch (error) {
       dev.error(`The preview picture of ${url} is not usable:`, error)
     }
   }
-  await captureScreenshot({ url, for_network, full_path_to_thumb: screenshot })
+  return { url, for_network }
 }
 
 /** The address of the picture that a page offers for itself, when it has one, as the page writes it. */

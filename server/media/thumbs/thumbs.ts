@@ -1,11 +1,10 @@
 import { existsSync, statSync } from 'node:fs'
 import { writeFile } from 'node:fs/promises'
-import { dirname, join } from 'node:path'
+import { join } from 'node:path'
 import { codeOf } from '#common/errors.ts'
 import type { ContentPath, Cover, MediaType, Thumbs, ThumbsBySize } from '#common/records.ts'
 import { isEnding } from '../../exit-handler.ts'
 import { dev } from '../../log/dev-log.ts'
-import { limited } from '../../store/disk/queues.ts'
 import { COVER_FILENAME } from '../../store/folders/read.ts'
 import type { Media } from '../../store/media-maker.ts'
 import { getPathToMedia, getPathToUserContent } from '../../store/paths.ts'
@@ -88,9 +87,6 @@ export async function makeThumbForMedia(media: Media): Promise<Thumbs | 'no_prev
   }
 }
 
-/** Hundreds may be wanted at once, when somebody put films into a folder by hand: two places stay for other folders. */
-const making = limited(8, 6)
-
 const HOUR = 3_600_000
 
 /**
@@ -107,19 +103,14 @@ async function hasScreenshot(screenshot: string, make: () => Promise<void>): Pro
   const marker = `${screenshot}.no_preview`
   if (isMarked(marker)) return false
   if (timeOf(screenshot) !== undefined) return true
-  await makeOnce(screenshot, () =>
-    making(
-      async () => {
-        try {
-          await make()
-          if (timeOf(screenshot) === undefined) throw new Error('There was nothing to show')
-        } catch (error) {
-          await leaveMarker(marker, error)
-        }
-      },
-      { line: dirname(screenshot) },
-    ),
-  )
+  await makeOnce(screenshot, async () => {
+    try {
+      await make()
+      if (timeOf(screenshot) === undefined) throw new Error('There was nothing to show')
+    } catch (error) {
+      await leaveMarker(marker, error)
+    }
+  })
   return !isMarked(marker)
 }
 

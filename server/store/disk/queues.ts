@@ -1,4 +1,4 @@
-interface Wait {
+export interface Wait {
   onWait?: () => void
   /** Jobs of one line wait in turn, and lines take turns: a long one holds up no other. */
   line?: string

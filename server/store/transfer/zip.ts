@@ -8,13 +8,20 @@ import { runtime } from '../../runtime.ts'
 import { discard } from '../disk/patience.ts'
 
 /** Packs what a folder holds into `<folder>.zip` beside it. */
-export async function createZIPFromFolder({ full_path_to_folder }: { full_path_to_folder: string }) {
+export async function createZIPFromFolder({
+  full_path_to_folder,
+  signal,
+}: {
+  full_path_to_folder: string
+  /** Ends the work. */
+  signal?: AbortSignal
+}) {
   const full_path_to_zip = `${full_path_to_folder}.zip`
   const archive = new ZipArchive({ store: true })
   try {
     // A file that vanishes while it is being packed is only a warning to the library.
     archive.on('warning', (warning) => archive.destroy(warning))
-    const written = pipeline(archive, createWriteStream(full_path_to_zip))
+    const written = pipeline(archive, createWriteStream(full_path_to_zip), { signal })
     archive.directory(full_path_to_folder, false)
     await Promise.all([archive.finalize(), written])
     return full_path_to_zip

@@ -2,6 +2,7 @@ import { copyFile, cp, mkdir, writeFile } from 'node:fs/promises'
 import { join, parse, relative } from 'node:path'
 import { parentPath } from '#common/paths.ts'
 import type { ContentPath, FileRecord, SourceMedia } from '#common/records.ts'
+import { demandWanted, untilUnwanted } from '../../media/aside.ts'
 import { copyAllThumbsForFile, fullPathTo } from '../../media/thumbs/thumb-files.ts'
 import { renderPage } from '../../page.ts'
 import { visibleTo } from '../../rights/shown.ts'
@@ -30,6 +31,7 @@ export const loadPageAndExport = recipe(
     const page = join(work_folder, 'page')
     await mkdir(join(page, 'medias'), { recursive: true })
     for (const [i, media] of [...medias.values()].entries()) {
+      demandWanted()
       report(25 + (50 * i) / medias.size)
       await copyMedia(media, page)
     }
@@ -43,7 +45,7 @@ export const loadPageAndExport = recipe(
     await writeFile(join(page, 'index.html'), html)
     await copyClient(join(page, '_client'))
     report(80)
-    const archive = await createZIPFromFolder({ full_path_to_folder: page })
+    const archive = await createZIPFromFolder({ full_path_to_folder: page, signal: untilUnwanted().signal })
     report(95)
     return archive
   },
