@@ -1,13 +1,29 @@
 import type Quill from 'quill'
-import { Delta } from 'quill'
+import { Delta, Parchment, type Op } from 'quill'
 import { markupOf, type SaveFormat } from '../stored-markup.ts'
 
 /** A stored text as the editor holds it. */
 export function readText(quill: Quill, text: string, save_format: SaveFormat): Delta {
   if (save_format === 'raw') return new Delta().insert(text.replace(/\r\n?/g, '\n').replace(/\n?$/, '\n'))
   const read = quill.clipboard.convert({ html: disguiseSpaces(markupOf(text)), text: '' })
-  const delta = new Delta(JSON.parse(showSpaces(JSON.stringify(read.ops))))
+  const delta = asHeld(quill, JSON.parse(showSpaces(JSON.stringify(read.ops))))
   return endsLine(delta) ? delta : delta.insert('\n')
+}
+
+/**
+ * The reader gives the look of a line to its words, too, and the editor to its end alone. Where the two differ, the
+ * editor compares whole texts letter by letter, which takes half a minute on a tablet.
+ */
+function asHeld(quill: Quill, ops: Op[]) {
+  const held = new Delta()
+  for (const { insert = '', attributes = {} } of ops)
+    for (const piece of typeof insert === 'string' ? (insert.match(/\n|[^\n]+/g) ?? []) : [insert]) {
+      const is_word = typeof piece === 'string' && piece !== '\n'
+      const scope = is_word ? Parchment.Scope.INLINE : Parchment.Scope.BLOCK
+      const look = Object.entries(attributes).filter(([name]) => quill.scroll.query(name, scope))
+      held.insert(piece, Object.fromEntries(look))
+    }
+  return held
 }
 
 function endsLine({ ops }: Delta) {
