@@ -194,6 +194,7 @@ test('records stay short, since every look at a list carries them all', async ()
   const space = `spaces/${await makeSpace()}`
   for (const [path_to_type, longest] of [
     ['authors', 10_000],
+    ['chats', 50_000],
     [`${space}/projects`, 200_000],
   ] as const) {
     const data = { name: 'Ana', title: 'Ana', $location: { latitude: 1, longitude: 2 } }

@@ -35,14 +35,11 @@ export async function cleanFields({
   return validateMeta({ fields, new_meta, context })
 }
 
-/** In bytes. Every look at a list carries the records of all that is in it: accounts, the medias of a project. */
-const longest_record = 200_000
-
-/** Every page loads those of all people, and any visitor may add one. */
-const longest_profile = 10_000
-
-/** A project has thousands of them. What somebody has read of each topic is kept in one as well. */
-const longest_file = 50_000
+/**
+ * In bytes. Every look at a list carries the records of all that is in it, so the more people may add to it, the less
+ * each may hold: accounts; topics, medias and what somebody has read of each topic; spaces and projects.
+ */
+const longest_records = { everyone: 10_000, 'logged-in': 50_000, contributors: 200_000 }
 
 /** As long as a title, a date or a status may be. */
 const short_field = 1000
@@ -55,8 +52,8 @@ const short_field = 1000
 export function demandShortRecord(path_to_list: ContentPath, meta: Fields, stored: Fields = {}) {
   const depth = path_to_list.split('/').length
   if (depth > 4) return
-  const longest_folder = isOpenToVisitors(path_to_list) ? longest_profile : longest_record
-  const longest = depth % 2 === 0 ? longest_file : longest_folder
+  const { $can_be_created_by = 'contributors' } = schemaItemOf(path_to_list)
+  const longest = longest_records[depth % 2 === 0 ? 'logged-in' : $can_be_created_by]
   if (lengthOf(meta) <= longest) return
   const hasGrown = (name: string) => lengthOf(meta[name]) > Math.max(short_field, lengthOf(stored[name]))
   if (Object.keys(meta).some(hasGrown))
