@@ -8,6 +8,7 @@ import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest'
 import { runtime } from '../runtime.ts'
 import { makeTestContent } from '../store/testing/content.ts'
 import { inner } from '../store/transfer/network.ts'
+import { endingWith } from './aside.ts'
 import { patience } from './headless-capture.ts'
 import { colourAt } from './test-media.ts'
 import { captureScreenshot, exportToPDFOrImage } from './webpreview.ts'
@@ -24,6 +25,7 @@ const sites: Record<string, string> = {
   // Ready for a moment, before a late picture sets it anew.
   '/long': `<body><script>${signal(false)} ${signal(true)} ${signal(false)}
     setTimeout(() => { document.body.style.background = 'blue'; ${signal(true)} }, 16_000)</script>`,
+  '/endless': `<script>fetch('/asked'); ${signal(false)}</script>`,
   '/refused': `<script>${signal(false, 'folder_not_public')}</script>`,
 }
 
@@ -127,6 +129,13 @@ test('a page that says nothing is printed after a moment', async () => {
 test('a page that can not show its publication fails instead of being printed', async () => {
   const printing = exportToPDFOrImage({ ...book().print, url: `${address}/refused`, recipe: 'pdf' })
   await expect(printing).rejects.toThrow('folder_not_public')
+})
+
+test('a page that nobody needs any more is left at once', async () => {
+  const end = new AbortController()
+  site.on('request', ({ url }) => url === '/asked' && end.abort())
+  const wish = { ...book().print, url: `${address}/endless`, recipe: 'pdf' as const }
+  await expect(endingWith(end.signal, () => exportToPDFOrImage(wish))).rejects.toThrow()
 })
 
 test('the token of an address stays out of its failure', async () => {

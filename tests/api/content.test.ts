@@ -1,6 +1,6 @@
 import sharp from 'sharp'
 import { afterAll, beforeAll, beforeEach, describe, expect, it } from 'vitest'
-import { listener, login, visitor, type Visitor } from '../support/api.ts'
+import { fresh, listener, login, signUp, visitor, type Visitor } from '../support/api.ts'
 import { startTestServer, type TestServer } from '../support/server.ts'
 
 let server: TestServer
@@ -103,6 +103,24 @@ describe('folders', () => {
         { field: 'title', value: 'Androids' },
         { field: '$password', value: null },
       ])
+  })
+
+  it('bring their history along, and whose it is where instance admins say so', async () => {
+    await admin.patch(project, { title: 'Androids' })
+    const authorsOf = async (by: Visitor, path: string) =>
+      (await by.get(`${path}/_history`)).body.entries.map(({ author }: { author: string }) => author)
+    await expect.poll(() => authorsOf(admin, project)).toHaveLength(2)
+    const { body: archive } = await admin.get(`${project}.zip`)
+
+    const mia = await signUp(server.url, fresh('mia'))
+    await admin.patch(space, { $contributors: [mia.credentials.token_path] })
+    for (const [by, author] of [
+      [admin, 'authors/admin'],
+      [mia, ''],
+    ] as const) {
+      const { body } = await by.upload(`${space}/projects/_import`, 'robots.zip', archive)
+      expect(await authorsOf(admin, body.new_folder_meta.$path)).toEqual([author, author])
+    }
   })
 
   it('are read several at once', async () => {
