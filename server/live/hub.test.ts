@@ -3,8 +3,10 @@ import { mkdir, writeFile } from 'node:fs/promises'
 import { createServer, type Server } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import path from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
 import { io, type Socket } from 'socket.io-client'
-import { afterEach, beforeEach, describe, expect, it } from 'vitest'
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
+import { WebSocket } from 'ws'
 import type { ClientToServerEvents, JoinRoom, Presence, ServerToClientEvents } from '#common/notices.ts'
 import type { ContentPath } from '#common/records.ts'
 import { notices } from '../notices.ts'
@@ -14,7 +16,7 @@ import { runtime } from '../runtime.ts'
 import { makeTestContent } from '../store/testing/content.ts'
 import { init } from './hub.ts'
 import { isUserInSession } from './sessions.ts'
-import { getAllUsers } from './users.ts'
+import { addUser, getAllUsers, userLeft } from './users.ts'
 
 type Client = Socket<ServerToClientEvents, ClientToServerEvents>
 
@@ -251,6 +253,7 @@ describe('presence', () => {
     const { client } = await connect()
     let answers = 0
     for (let n = 0; n < 1000; n++) client.emit('trackUsers', () => answers++)
+    await expect.poll(() => answers).toBe(5)
     await arrival()
     expect(answers).toBe(5)
   })
@@ -281,6 +284,25 @@ describe('presence', () => {
         ['userLeft', liar.userID],
       ])
   })
+})
+
+it('keeps no answers for a window that asks on and on but reads nothing', async () => {
+  const { port } = server.address() as AddressInfo
+  const socket = new WebSocket(`ws://localhost:${port}/socket.io/?EIO=4&transport=websocket`)
+  await once(socket, 'open')
+  socket.send('40')
+  await once(socket, 'message')
+  await expect.poll(getAllUsers).toHaveLength(1)
+  for (let n = 0; n < 1000; n++) addUser(`${n}`, { path: 'x'.repeat(10_000) })
+  socket.pause()
+  const sent = vi.spyOn(JSON, 'stringify')
+  for (let n = 0; n < 5; n++) socket.send(`42${n}["trackUsers"]`)
+  await wait(1000)
+  const lists = sent.mock.results.filter(({ value }) => String(value).length > 10_000_000)
+  sent.mockRestore()
+  socket.terminate()
+  for (let n = 0; n < 1000; n++) userLeft(`${n}`)
+  expect(lists.length).toBeLessThan(3)
 })
 
 it('lets nobody wait for a household that asks for thousands of rooms', async () => {

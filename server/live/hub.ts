@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import type { Server as WebServer } from 'node:http'
+import { setImmediate as nextTurn, setTimeout as wait } from 'node:timers/promises'
 import { Server, type DefaultEventsMap, type Socket } from 'socket.io'
 import type {
   ClientToServerEvents,
@@ -35,6 +36,8 @@ interface Known {
   rooms: Set<ContentPath>
   /** What it sent since the last sweep, by the name of the message. */
   sent: Map<string, number>
+  /** How many sweeps have found it with answers that it hadn't read. */
+  behind: number
 }
 
 type Hub = Server<ClientToServerEvents, ServerToClientEvents, DefaultEventsMap, Known>
@@ -57,6 +60,8 @@ const rooms_of_a_window = 1000
 const longest_user_agent = 300
 /** Each reads some files, and requests would wait behind those of thousands: households take turns. */
 const judging = limited(8)
+/** Each gets a long list of all others, and requests pass in between. */
+const telling = limited(1)
 const users_room = 'users'
 const contentRoom = (room: string) => `content/${room}`
 
@@ -93,6 +98,7 @@ function greet(socket: Window) {
     credentials,
     rooms: new Set(),
     sent: new Map(),
+    behind: 0,
   } satisfies Known)
 }
 
@@ -180,6 +186,8 @@ async function join(socket: Window, request: unknown): Promise<number | false> {
 async function trackUsers(socket: Window) {
   if (!(await hasInstancePassword(socket.data.credentials))) return []
   await socket.join(users_room)
+  await telling(nextTurn)
+  while (socket.connected && !socket.conn.transport.writable) await wait(100)
   return users.getAllUsers()
 }
 
@@ -269,9 +277,18 @@ async function closeRooms(hub: Hub, path_to_folder: ContentPath, windows?: Windo
   }
 }
 
-/** Forgets those whose window is gone without a word, and what the others have sent. */
+const longest_behind = 6
+
+/**
+ * Forgets those whose window is gone without a word, and what the others have sent. Who asks on and on but reads no
+ * answers would fill the memory with them.
+ */
 function sweep(hub: Hub) {
-  for (const { data } of hub.sockets.sockets.values()) data.sent.clear()
+  for (const { conn, data } of hub.sockets.sockets.values())
+    if (conn.transport.writable) {
+      data.sent.clear()
+      data.behind = 0
+    } else if (++data.behind > longest_behind) conn.close(true)
   const connected = new Set([...hub.sockets.sockets.values()].map((socket) => socket.data.userID))
   for (const { id } of users.getAllUsers()) if (!connected.has(id)) tellLeft(id)
 }
