@@ -63,8 +63,9 @@ async function append(
   await patiently(() => appendFile(full_path, lines.join('')))
 }
 
-/** Of longer histories, the end is read. */
+/** Of longer histories, the end is read: so many bytes, and changes. */
 const longest_read = 16_000_000
+const most_read = 20_000
 
 /** The history of a folder, oldest first; a line that can't be read is left out. */
 export async function getEntries({
@@ -78,7 +79,8 @@ export async function getEntries({
 async function readEntries(full_path: string): Promise<HistoryEntry[]> {
   const start = Math.max(0, (await stat(full_path)).size - longest_read)
   const text = (await buffer(createReadStream(full_path, { start }))).toString()
-  return text.split('\n').flatMap((line) => {
+  const lines = text.split('\n').slice(-most_read)
+  return lines.flatMap((line) => {
     try {
       const entry = readJSON(Buffer.from(line)) as HistoryEntry
       return typeof entry.ts === 'string' ? [entry] : []
