@@ -12,11 +12,13 @@ import { opensCapture } from '../../rights/tokens.ts'
 import { getFiles, lookAtFiles } from '../../store/file.ts'
 import * as store from '../../store/folder.ts'
 import { getEntries } from '../../store/history.ts'
+import { limited } from '../../store/disk/queues.ts'
 import { isFolderSlug } from '../../store/paths.ts'
 import { textOf } from '../../store/records/memory.ts'
-import { action, named } from '../handling/action.ts'
+import { action, named, type Outcome } from '../handling/action.ts'
 import { namesIn, outcomeOf } from '../handling/batches.ts'
 import type { Call } from '../handling/router.ts'
+import { senderOf } from '../handling/sender.ts'
 
 /** So that a window which joins the room meanwhile knows whether it missed a change, or the folder itself moves. */
 const noteBeginning = ({ response }: Call) =>
@@ -89,25 +91,34 @@ async function isPublic(
   return $status === 'private' ? may('contribute', where) : mayOpen(where)
 }
 
+/** Such an answer may hold all that a class wrote: several at once would keep everybody waiting. */
+const reading = limited(2, 1)
+
 export const getFoldersBySlugs = action({
   event: 'get_folders_by_slugs',
   about: named('path_to_type'),
   failure: ({ place }) => `Failed to get folders by slugs from ${place.path_to_type}`,
   any_origin: true,
-  async run({ place: { path_to_type }, caller: { person }, body }) {
+  async run(call) {
+    const { path_to_type } = call.place
+    const { person } = call.caller
+    const { body } = call
     const folder_slugs = namesIn(body.folder_slugs, 500, isFolderSlug, 'invalid_folder_slugs')
-    const { folders, failed } = await store.getFoldersBySlugs({
-      path_to_type,
-      folder_slugs,
-      detailed: body.detailed === true,
-      no_files: body.no_files === true,
-      can_read_folder: ({ path_to_folder }) => mayOpen({ path_to_folder, person }),
-    })
-    return {
-      answer: { folders: await shownTo(person, folders), failed },
-      outcome: outcomeOf(folders, failed),
-      details: { path_to_type, folders_count: folders.length, failed },
+    const read = async (): Promise<Outcome> => {
+      const { folders, failed } = await store.getFoldersBySlugs({
+        path_to_type,
+        folder_slugs,
+        detailed: body.detailed === true,
+        no_files: body.no_files === true,
+        can_read_folder: ({ path_to_folder }) => mayOpen({ path_to_folder, person }),
+      })
+      return {
+        json: JSON.stringify({ folders: await shownTo(person, folders), failed }),
+        outcome: outcomeOf(folders, failed),
+        details: { path_to_type, folders_count: folders.length, failed },
+      }
     }
+    return reading(read, { line: senderOf(call) })
   },
 })
 
