@@ -222,6 +222,14 @@ test('a record that somebody stored in another one opens no text of elsewhere', 
   expect(JSON.stringify(read)).not.toMatch(/surprise|words/)
 })
 
+test('who fills a folder with long records fills no memory, and each file keeps its place', async () => {
+  const record = toToml({ $credits: 'a'.repeat(190_000) })
+  for (let n = 0; n < 120; n++) await writeFile(getPathToUserContent(inFolder(`long-${n}.meta.txt`)), record)
+  const files = await getFiles({ path_to_folder })
+  expect(files.filter(({ $path }) => $path.includes('long-'))).toHaveLength(120)
+  expect(JSON.stringify(files).length).toBeLessThan(20_000_000)
+})
+
 test('a module that names one large media thousands of times gives no endless answer', async () => {
   await add('a.jpg', 'x', { caption: 'c'.repeat(49_000) })
   await createFolder({ path_to_type: `${path_to_folder}/publications`, data: { requested_slug: 'b' } })

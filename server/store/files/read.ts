@@ -9,14 +9,14 @@ import type { Followed } from '../folders/follow.ts'
 import { mediaMaker, type Media } from '../media-maker.ts'
 import { parseMeta, readMetaText } from '../meta-file.ts'
 import { getPathToFolder, getPathToMeta, isMediaFilename, isMetaFilename } from '../paths.ts'
-import { cache } from '../records/memory.ts'
+import { cache, textOf } from '../records/memory.ts'
 import { copy } from '../records/copy.ts'
 import { maskPassword, withNames } from '../records/fields.ts'
 import { forgetFile } from '../records/forget.ts'
 import { hasReadableContent } from '../records/media-types.ts'
 import { embedder } from './embed.ts'
 import { latePictures, picturesNow } from './late-pictures.ts'
-import { addText, addTexts, readShortText } from './texts.ts'
+import { addText, addTexts, LONGEST_CONTENT, readShortText } from './texts.ts'
 
 interface Named {
   path_to_meta: ContentPath
@@ -57,6 +57,8 @@ interface Listed {
   path_to_folder: ContentPath
   /** For pages that hear of no change afterwards: they get everything they show, thumbnails included. */
   embed_source?: boolean
+  /** What others of the same answer leave. */
+  room?: ReturnType<typeof roomOfAnswer>
 }
 
 /** The records of a folder's files in the order of their names; a damaged one is left out. */
@@ -66,19 +68,17 @@ export async function getFiles(listed: Listed): Promise<FileRecord[]> {
 
 /** The same for those who only look at them. */
 export async function lookAtFiles(path_to_folder: ContentPath): Promise<Readonly<FileRecord>[]> {
-  const files = await eachFile(path_to_folder, (path_to_meta) => cache.look(fileAt(path_to_meta)))
+  const files = await eachFile(path_to_folder, async (_path_to_meta, file) => file)
   return addTexts(files.map((file) => (hasReadableContent(file.$media_filename ?? '') ? copy(file) : file)))
 }
 
 /** The same for answers that hold more files, whose texts are added together. */
-export function getRecords({ path_to_folder, embed_source = false }: Listed): Promise<FileRecord[]> {
+export function getRecords({ path_to_folder, embed_source = false, room }: Listed): Promise<FileRecord[]> {
   dev.logfunction({ path_to_folder, embed_source })
   const embedSourceMedias = embedder()
-  return eachFile(path_to_folder, async (path_to_meta) =>
-    embed_source
-      ? embedSourceMedias({ meta: await getWithPictures({ path_to_meta }) })
-      : getRecord({ path_to_meta }),
-  )
+  const read = async (path_to_meta: ContentPath, file: Readonly<FileRecord>) =>
+    embed_source ? embedSourceMedias({ meta: await getWithPictures({ path_to_meta }) }) : copy(file)
+  return eachFile(path_to_folder, read, room)
 }
 
 /** Keeps the place of a file in its list. */
@@ -89,16 +89,24 @@ const outOfReach = (path_to_meta: ContentPath): FileRecord => ({
   $is_out_of_reach: true,
 })
 
+/** The length of the records of one answer. Who fills a folder with more must not fill the memory. */
+export const roomOfAnswer = () => ({ left: LONGEST_CONTENT })
+
 async function eachFile<File extends Readonly<FileRecord>>(
   path_to_folder: ContentPath,
-  read: (path_to_meta: ContentPath) => Promise<File>,
+  read: (path_to_meta: ContentPath, file: Readonly<FileRecord>) => Promise<File>,
+  room = roomOfAnswer(),
 ) {
   const names = await getMetasInFolder(path_to_folder)
   const files = await sideBySide(names, async (name) => {
+    const path_to_meta = joinPath(path_to_folder, name)
     try {
-      return await read(joinPath(path_to_folder, name))
+      if (room.left < 0) return outOfReach(path_to_meta) as File
+      const file = await cache.look(fileAt(path_to_meta))
+      room.left -= textOf(file).length
+      return await read(path_to_meta, file)
     } catch (error) {
-      if (isOutOfReach(error)) return outOfReach(joinPath(path_to_folder, name)) as File
+      if (isOutOfReach(error)) return outOfReach(path_to_meta) as File
       dev.error(`Failed to get file ${name}`, error)
       return undefined
     }

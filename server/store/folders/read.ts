@@ -11,7 +11,7 @@ import { getFolderSize } from '../disk/folder-size.ts'
 import { isOutOfReach, reading } from '../disk/out-of-reach.ts'
 import { sideBySide } from '../disk/slices.ts'
 import { latePictures, picturesNow } from '../files/late-pictures.ts'
-import { getRecord, getRecords } from '../files/read.ts'
+import { getRecord, getRecords, roomOfAnswer } from '../files/read.ts'
 import { addTexts } from '../files/texts.ts'
 import { mediaMaker } from '../media-maker.ts'
 import { FOLDER_META, readMetaAt } from '../meta-file.ts'
@@ -88,12 +88,13 @@ export async function getFoldersBySlugs({
   can_read_folder?: (folder: { path_to_folder: ContentPath }) => Promise<boolean>
 }): Promise<{ folders: FolderRecord[]; failed: { folder_slug: string; code: ErrorCode }[] }> {
   dev.logfunction({ path_to_type, folder_slugs, detailed, no_files })
+  const room = roomOfAnswer()
   const read = await sideBySide([...new Set(folder_slugs)], async (folder_slug) => {
     try {
       const path_to_folder = folderOfType(path_to_type, folder_slug)
       if (!(await can_read_folder({ path_to_folder }))) return { folder_slug, code: 'folder_private' }
       const folder = await getFolder({ path_to_folder, detailed })
-      if (!no_files) folder.$files = await getRecords({ path_to_folder })
+      if (!no_files) folder.$files = await getRecords({ path_to_folder, room })
       return { folder }
     } catch (error) {
       return { folder_slug, code: codeOf(error) }
