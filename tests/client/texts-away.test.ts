@@ -154,6 +154,26 @@ test('words that were written and ended without a connection join those of who s
   wire.remove()
 })
 
+test('a word that was taken out without a line stays out, though its writer had finished and goes on', async () => {
+  const wire = await layWire(here.server.url)
+  const [away, page] = [await edit(here.ana, wire.url), await edit()]
+  await away.keyboard.type(' bad')
+  await eventually(() => textOn(page)).toBe('The sea. bad')
+  wire.cut()
+  for (const _letter of ' bad') await away.keyboard.press('Backspace')
+  await away.getByRole('button', { name: 'Save' }).click()
+  await away.getByRole('toolbar').waitFor({ state: 'detached' })
+  await away.getByRole('button', { name: 'Edit' }).last().click()
+  await away.locator('.ql-editor:focus').waitFor()
+  await away.keyboard.type(' It is deep.')
+  await page.keyboard.type(' dog')
+  wire.mend()
+  for (const one of [away, page])
+    await eventually(() => textOn(one)).toMatch(/^The sea\.( It is deep\.| dog){2}$/)
+  await eventually(stored).toMatch(/^The sea\.( It is deep\.| dog){2}$/)
+  wire.remove()
+})
+
 test('words that could not be saved are there when their writer goes on', async () => {
   const wire = await layWire(here.server.url)
   const [away] = [await edit(here.ana, wire.url), await edit()]

@@ -7,7 +7,6 @@ import { hub, onHub } from '@/core/hub.ts'
 import { t } from '@/core/i18n/index.ts'
 import { loadLate, part_is_missing } from '@/core/page/late.ts'
 import { toast } from '@/core/telling/toasts.ts'
-import { wait } from '@/core/values/wait.ts'
 import type { Session, SessionOptions } from './editor/session.ts'
 import { open_editors } from './open-editors.ts'
 import { tellRefusal } from './refused-texts.ts'
@@ -31,7 +30,7 @@ export function useEditing({ can_edit, path, content, host, ...options }: Option
   const text = ref(content())
   const session = shallowRef<Session>()
   let is_wanted = false
-  /** It may still be trying to save what the next one begins with, and keeps it until that one is open. */
+  /** While its words still wait to be stored, whoever writes on does so in the same editor. */
   let former: Session | undefined
 
   async function enableEditor() {
@@ -41,30 +40,38 @@ export function useEditing({ can_edit, path, content, host, ...options }: Option
     try {
       const opened = await open()
       if (opened && is_wanted) {
-        former?.abandon()
+        if (opened !== former) former?.abandon()
         return await begin(opened)
       }
     } catch (reason) {
       if (is_wanted) explain(reason)
     }
     is_wanted = false
-    session.value?.abandon()
+    giveUp()
     close()
+  }
+
+  /** Nobody writes in the editor that was to open. Words from before still wait in it. */
+  function giveUp() {
+    if (session.value === former) void former?.end()
+    else session.value?.abandon()
   }
 
   async function open() {
     const { createSession } = await loadLate(() => import('./editor/session.ts'))
     if (!is_wanted || !host.value) return
-    // two editors that bring the same words at once would double them
-    if (former?.waiting()) await Promise.race([former.save(), wait(3000)])
-    const begun = former?.waiting() ?? { text: text.value, stored: content() }
-    if (!is_wanted || !host.value) return
-    const opened: Session = (session.value = createSession(host.value, {
-      ...options.session(),
-      ...begun,
-      onLocked: askFor,
-      onRefused: (code) => endRefused(opened, code),
-    }))
+    if (former?.isWaiting()) {
+      former.returnTo(host.value)
+      session.value = former
+    } else
+      session.value = createSession(host.value, {
+        ...options.session(),
+        text: text.value,
+        stored: content(),
+        onLocked: askFor,
+        onRefused: (code) => endRefused(opened, code),
+      })
+    const opened = session.value
     await opened.join()
     return opened
   }
@@ -158,7 +165,7 @@ export function useEditing({ can_edit, path, content, host, ...options }: Option
   )
   onBeforeUnmount(() => {
     is_wanted = false
-    if (phase.value === 'opening') session.value?.abandon()
+    if (phase.value === 'opening') giveUp()
     if (phase.value !== 'editing') return
     phase.value = 'ending'
     // the screen may hear of a removal before the editor does

@@ -60,7 +60,7 @@ export function createEditor(
     'aria-label': options.label || options.placeholder,
   }
   for (const [name, value] of Object.entries(roles)) quill.root.setAttribute(name, value)
-  const letPickersGo = keepPickersInView(toolbar)
+  let letPickersGo = keepPickersInView(toolbar)
   const tooltip = area.querySelector<HTMLElement>('.ql-tooltip')!
   equipTooltip(tooltip)
   keepEscape(tooltip, () => tooltip.classList.contains('ql-editing'))
@@ -109,6 +109,13 @@ export function createEditor(
       toolbar.remove()
       tooltip.remove()
       area.remove()
+    },
+
+    /** Brings back what was removed. */
+    returnTo(host: HTMLElement) {
+      host.append(toolbar, area)
+      area.append(tooltip)
+      letPickersGo = keepPickersInView(toolbar)
     },
   }
 }

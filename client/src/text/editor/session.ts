@@ -54,6 +54,7 @@ export function createSession(host: HTMLElement, options: SessionOptions) {
           write: editor.write,
           takeIn,
           isCurrent: () => shared?.is_current ?? false,
+          isHeldBack: () => shared?.is_held_back ?? false,
           onClosed: () => shared?.close(),
         })
   saver?.learn(options.stored, known)
@@ -64,7 +65,6 @@ export function createSession(host: HTMLElement, options: SessionOptions) {
       ? new SharedText(quill, {
           id: idNow,
           open: (id) => api.openSharedText(id),
-          findPlace: async () => void (saver && (await readNow(saver.path, {}).catch(() => {}))),
           known: () => (hasOwnWords() ? editor.read(saver?.known ?? known) : quill.getContents()),
           readStored,
           onChange: () => saver?.saveSoon(),
@@ -110,7 +110,10 @@ export function createSession(host: HTMLElement, options: SessionOptions) {
     status: computed(() => saver?.status.value ?? 'rest'),
 
     /** Resolves once the text of those who edit it already is here. */
-    join: () => shared?.start(),
+    join() {
+      saver?.open()
+      return shared?.start()
+    },
 
     begin() {
       quill.enable()
@@ -129,19 +132,22 @@ export function createSession(host: HTMLElement, options: SessionOptions) {
     /** Resolves when the last words are stored, which the page need not wait for. */
     async end() {
       editor.rest()
-      if (!saver) handOver()
-      await saver?.save()
-      if (!saver?.is_unsaved) await shared?.settle()
-      if (saver) saver.close()
-      else shared?.close()
+      if (saver) {
+        await saver.save()
+        saver.close()
+      } else {
+        handOver()
+        await shared?.settle()
+        shared?.close()
+      }
       quill.off('text-change', tell)
     },
 
     /** What was written here and isn't stored, as plain text. */
     unstored: () => (saver?.is_unsaved ? quill.getText() : ''),
 
-    /** What the next editor of this text has to go on with. */
-    waiting: () => saver?.waiting,
+    /** Whether what was written here still waits for the line, or for its writer's login. */
+    isWaiting: () => saver?.is_waiting ?? false,
 
     /** Ends without a save, or gives up one that still waits for the server. */
     abandon() {

@@ -17,11 +17,9 @@ interface Options {
   /** It changes when the text goes elsewhere with its folder. */
   id: () => string
   open: (id: string) => WebSocket
-  /** Resolves when it is known where the text is now. */
-  findPlace: () => Promise<void>
   /** The text that was last known to be stored, from which all have started. */
   known: () => Delta
-  /** The text as it is stored now; nothing when that is the known one. */
+  /** The text as it is stored now; nothing when that is the known one. Who asks hears of a move of its folder. */
   readStored: () => Promise<Delta | undefined>
   /** Somebody typed here. */
   onChange: () => void
@@ -55,8 +53,8 @@ const done = (ask: (answer: (error?: unknown) => void) => void) =>
  * of the server.
  */
 export class SharedText {
-  /** Nothing comes from others any more. */
-  is_over = false
+  /** Nothing comes from others: not yet, or not any more. */
+  is_over = true
   private id = ''
   private link?: Link
   /** Set while the editor follows it. */
@@ -85,6 +83,8 @@ export class SharedText {
 
   /** Resolves once the editor shows what everybody writes; fails with a code when it can't. */
   async start() {
+    if (!this.is_over) return
+    this.is_over = false
     const started = new Promise<void>((resolve, reject) => (this.started = { resolve, reject }))
     const timer = setTimeout(() => this.started?.reject(0), PATIENCE)
     this.connect()
@@ -106,6 +106,11 @@ export class SharedText {
   get is_current() {
     this.takeIn()
     return Boolean(this.doc?.subscribed && !this.doc.hasWritePending())
+  }
+
+  /** Whether something that was typed here isn't with the others. */
+  get is_held_back() {
+    return !this.is_over && Boolean(this.doc?.hasWritePending())
   }
 
   /** Waits for it, two seconds at most; answers whether it is so. */
@@ -171,7 +176,7 @@ export class SharedText {
   /** Who was away while the folder of the text moved goes on at its new place. */
   private async end(code: number) {
     const { link, id } = this
-    if (code === closings.removed) await this.options.findPlace()
+    if (code === closings.removed) await this.options.readStored().catch(() => {})
     if (this.is_over) return
     if (link && this.options.id() !== id) return this.startAgain(link, 'moved')
     this.close()

@@ -25,6 +25,8 @@ interface Options extends Pick<
   takeIn: (theirs: string) => Promise<boolean>
   /** Whether everything that others write is in the editor, and they have all that was written here. */
   isCurrent: () => boolean
+  /** Whether those who share the text lack something that was done here: they would store it without that. */
+  isHeldBack: () => boolean
   /** The person may not write here any more, or the text is gone: nothing is tried again. */
   onRefused: (code: number) => void
   /** Nothing is left to save after the editor was closed. */
@@ -92,14 +94,13 @@ export class TextSaver {
   }
 
   get is_unsaved() {
+    if (this.options.isHeldBack()) return true
     const text = this.options.write()
     return text !== this.known && text !== this.known_as_written
   }
 
-  /** What still waits to be stored, and the text from which it started. */
-  get waiting() {
-    const waits = this.is_unsaved && !this.is_over && this.is_writer_here
-    return waits ? { text: this.options.write(), stored: this.known } : undefined
+  get is_waiting() {
+    return this.is_unsaved && !this.is_over && this.is_writer_here
   }
 
   /** Nobody stores the words of somebody else. Visitors may log in meanwhile. */
@@ -174,6 +175,11 @@ export class TextSaver {
     if (refusal) return this.options.onRefused(refusal)
     if (++this.failures === FAILURES_TOLD) tellFailure({ code }, 'text_isnt_saved_yet')
     this.saveLater()
+  }
+
+  /** To be called when somebody writes in the editor, also again. */
+  open() {
+    this.is_closed = false
   }
 
   /** To be called when the editor closes. What isn't stored yet still will be. */
