@@ -58,6 +58,7 @@ export const errorCodes = [
   'token_purpose_mismatch',
   'too_many_files',
   'too_many_guesses',
+  'too_many_mails',
   'took_too_long',
   'unique_field_taken',
   'unknown_error',

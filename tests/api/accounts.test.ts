@@ -103,6 +103,18 @@ describe('a lost password', () => {
     }
     expect(mailbox.mails().at(-1)).toContain('To: dan@school.example')
   })
+
+  it('lets nobody send mails to the whole world', async () => {
+    const spammer = await signUp(server.url, 'spammer')
+    const before = mailbox.mails().length
+    let answer
+    for (let n = 0; n < 41; n++) {
+      await spammer.patch('authors/spammer', { email: `${n}@other.example` })
+      answer = await stranger.post('authors/spammer/_recoverPassword')
+    }
+    expect(answer).toMatchObject({ status: 429, body: { code: 'too_many_mails' } })
+    expect(mailbox.mails().length - before).toBeLessThanOrEqual(40)
+  })
 })
 
 describe('secrets', () => {

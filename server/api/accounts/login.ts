@@ -41,8 +41,8 @@ export const recoverPasswordOfFolder = action({
   event: 'recover_password',
   about: named('path_to_folder'),
   failure: ({ place }) => `Failed to recover password for ${place.path_to_folder}`,
-  async run({ place: { path_to_folder } }) {
-    const answer = await recoverPassword({ path_to_folder })
+  async run({ place: { path_to_folder }, caller: { from } }) {
+    const answer = await recoverPassword({ path_to_folder, from })
     dev.logpackets(`Successfully recovered password for ${path_to_folder}`)
     return { answer }
   },

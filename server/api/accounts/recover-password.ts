@@ -1,5 +1,7 @@
+import { LRUCache } from 'lru-cache'
 import { CodedError } from '#common/errors.ts'
 import type { ContentPath, Fields } from '#common/records.ts'
+import { Refusal } from '../../rights/refusal.ts'
 import { createAndStoreToken, endLogins, spendToken } from '../../rights/tokens.ts'
 import { runtime } from '../../runtime.ts'
 import { updateFolder } from '../../store/folder.ts'
@@ -11,11 +13,25 @@ const minutes = 60
 const pause = 5 * 60_000
 const sent = new Map<ContentPath, { email: unknown; answer: ReturnType<typeof sendLink> }>()
 
+/** Mails to anybody, by way of accounts with their address, would soon have the school's mail taken for spam. */
+const most_an_hour = 40
+const from_household = new LRUCache<string, number>({ max: 10_000, ttl: 60 * 60_000, noUpdateTTL: true })
+
 /** Sends a link with which the account gets a new password. Whoever asks again at once has it in the mail already. */
-export async function recoverPassword({ path_to_folder }: { path_to_folder: ContentPath }) {
+export async function recoverPassword({
+  path_to_folder,
+  from = '',
+}: {
+  path_to_folder: ContentPath
+  /** The household that asks. */
+  from?: string
+}) {
   const { email } = await readFolderMeta(path_to_folder)
   const last = sent.get(path_to_folder)
   if (last && last.email === email) return last.answer
+  const others = from_household.get(from) ?? 0
+  if (others >= most_an_hour) throw new Refusal(429, 'too_many_mails')
+  from_household.set(from, others + 1)
   const mail = { email, answer: sendLink(path_to_folder, email) }
   const forget = () => sent.get(path_to_folder) === mail && sent.delete(path_to_folder)
   sent.set(path_to_folder, mail)

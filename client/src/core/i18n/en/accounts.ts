@@ -4,6 +4,7 @@ export const accounts = {
     If you do not have a password, contact us here:`,
   submitted_password_is_wrong: 'The submitted password is wrong',
   too_many_guesses: 'Too many wrong passwords came from here. Try again in 5 seconds.',
+  too_many_mails: 'Many mails have been sent from here. Try again in an hour.',
   account_doesnt_exist: 'This account does not exist',
   create_account: 'Create an account',
   your_account: 'Your account',
