@@ -11,9 +11,17 @@ import { limited } from './queues.ts'
 const run = promisify(execFile)
 const measuring = limited(4)
 
-/** The bytes that a folder takes with everything in it; 0 when there is no such folder. */
+const under_way = new Map<string, Promise<number>>()
+
+/** The bytes that a folder takes with everything in it; 0 when there is no such folder. All who ask at once get one answer. */
 export async function getFolderSize(...pieces: ContentPath[]): Promise<number> {
   const full_path = getPathToUserContent(...pieces)
+  const size = under_way.get(full_path) ?? measure(full_path).finally(() => under_way.delete(full_path))
+  under_way.set(full_path, size)
+  return size
+}
+
+async function measure(full_path: string): Promise<number> {
   try {
     // The system's own tool counts a large folder far faster than a walk. Not every system has it, or this option.
     const { stdout } = await measuring(() => run('du', ['-sb', '--', full_path]))
@@ -35,7 +43,9 @@ export async function getSizesIn(
   const full_path = getPathToUserContent(...pieces)
   const of = new Map<string, number>()
   try {
-    const { stdout } = await measuring(() => run('du', ['-b0d1', '--', full_path], { maxBuffer: 2 ** 26 }))
+    const { stdout } = await measuring(() => run('du', ['-b0d1', '--', full_path], { maxBuffer: 2 ** 26 }), {
+      line: 'lists',
+    })
     const lines = stdout.split('\0').filter(Boolean)
     // the last one is about the folder itself
     const size = parseInt(lines.pop()!)
