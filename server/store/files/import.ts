@@ -56,7 +56,10 @@ export async function importFile({
       await admitLink(received.full_path)
     if (received && isRecorded(received.name, additional_meta))
       await mediaMaker.indexRecording(received.full_path)
-    const kept = await protectPassword(validateMeta({ fields, new_meta: additional_meta }))
+    const kept = await protectPassword(
+      validateMeta({ fields, new_meta: additional_meta }),
+      `files of ${path_to_folder}`,
+    )
     let meta: Fields = {}
     const meta_filename = await stay(path_to_folder, async (path_to_folder) => {
       await admit?.(path_to_folder)

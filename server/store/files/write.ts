@@ -45,7 +45,8 @@ export async function updateFile({
     await admit?.(path_to_folder)
     await demandKnown(known, () => getFileNow({ path_to_meta }))
     const stored = await readFileMeta(path_to_meta)
-    const meta: FileRecord = { ...stored, ...(await protectPassword(cleanFileFields(path_to_meta, fields))) }
+    const given = cleanFileFields(path_to_meta, fields)
+    const meta: FileRecord = { ...stored, ...(await protectPassword(given, `files of ${path_to_folder}`)) }
     demandShortRecord(path_to_folder, meta, stored)
     if ($media_filename) await showMedia(meta, path_to_folder, $media_filename)
     if ($content !== undefined) await updateTextContent({ path_to_folder, meta, $content })

@@ -74,7 +74,7 @@ export async function copyFolder({
     const place = async (path_to_type: ContentPath) => {
       await admit?.(path_to_type, source)
       const now = new Date()
-      const fields = await protectPassword(await clean(path_to_type))
+      const fields = await protectPassword(await clean(path_to_type), path_to_type)
       const { $list_of_remixes: _of_the_source, ...inherited } = stored
       const meta = { ...inherited, ...fields, $date_created: now, $date_modified: now }
       demandShortRecord(path_to_type, meta, stored)

@@ -44,7 +44,11 @@ export async function moveFolder({
         path_to_type: path_to_destination_type,
         context: 'update',
       })
-      const meta = { ...stored, ...(await protectPassword(fields)), $date_modified: new Date() }
+      const meta = {
+        ...stored,
+        ...(await protectPassword(fields, path_to_folder)),
+        $date_modified: new Date(),
+      }
       demandShortRecord(path_to_destination_type, meta, stored)
       await saveMetaAtPath({ relative_path: path_to_folder, meta })
       const wished = lastSegment(path_to_folder)

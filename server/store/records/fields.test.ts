@@ -95,9 +95,18 @@ test('passwords are kept as salted keys', async () => {
   expect(await matches('sesame')).toBe(false)
   expect(await matches('x', 'x')).toBe(false)
 
-  const protectedAs = async ($password: unknown) => (await protectPassword({ $password })).$password
+  const protectedAs = async ($password: unknown) => (await protectPassword({ $password }, '')).$password
   expect(await protectedAs('_active')).toBeUndefined()
   expect(await protectedAs(1234)).toBeUndefined()
   expect(await protectedAs('')).toBe('')
   expect(await protectedAs('a')).toHaveLength(193)
+})
+
+test('whoever sets many passwords holds up nobody else', async () => {
+  let done = 0
+  const set = ($password: string, line: string) => protectPassword({ $password }, line)
+  const many = Array.from({ length: 40 }, () => set('a', 'mallory').then(() => done++))
+  await set('b', 'mia')
+  expect(done).toBeLessThan(20)
+  await Promise.all(many)
 })
