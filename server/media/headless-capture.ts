@@ -1,3 +1,5 @@
+import { readFile } from 'node:fs/promises'
+import { totalmem } from 'node:os'
 import { dirname } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import type { Browser, BrowserContextOptions } from 'playwright-core'
@@ -120,6 +122,7 @@ async function inBrowser<Result>(
   browsers.add(browser)
   const { signal } = untilUnwanted()
   signal?.addEventListener('abort', () => void browser.close())
+  const stopWatching = watchMemory(browser)
   const began = Date.now()
   let is_late = false
   let watchdog: NodeJS.Timeout | undefined
@@ -140,9 +143,35 @@ async function inBrowser<Result>(
     throw is_late ? late : firstLineOf(error as Error)
   } finally {
     clearTimeout(watchdog)
+    stopWatching()
     browsers.delete(browser)
     await browser.close()
   }
+}
+
+/** Five browsers at once leave something to all else. */
+export const memory = { most_kilobytes: Math.max(1_500_000, totalmem() / 1024 / 6) }
+
+/** Ends a browser that a page, or one in its frames, fills with gigabytes: the system might end the server instead. */
+function watchMemory(browser: Browser): () => void {
+  const session = browser.newBrowserCDPSession()
+  session.catch(() => {}) // it has ended already
+  async function look() {
+    const { processInfo } = await (await session).send('SystemInfo.getProcessInfo')
+    const sizes = await Promise.all(processInfo.map(({ id }) => kilobytesOf(id)))
+    if (sizes.reduce((sum, size) => sum + size, 0) > memory.most_kilobytes) await browser.close()
+  }
+  const watch = setInterval(() => void look().catch(() => {}), 100)
+  return () => clearInterval(watch)
+}
+
+/** What a process holds for itself, or shares with others of its browser; only Linux tells. */
+async function kilobytesOf(pid: number): Promise<number> {
+  const status = await readFile(`/proc/${pid}/status`, 'utf8').catch(() => '')
+  return [...status.matchAll(/^Rss(?:Anon|Shmem):\s*(\d+)/gm)].reduce(
+    (sum, [, size]) => sum + Number(size),
+    0,
+  )
 }
 
 const isOwn = (url: string) => url.startsWith(`${runtime.appInfos.homeURL}/`)
@@ -172,7 +201,7 @@ interface Word extends ErrorRecord {
 }
 
 async function openPage(browser: Browser, options: BrowserContextOptions, last_word?: Word) {
-  const context = await browser.newContext({ deviceScaleFactor: 2, ...options })
+  const context = await browser.newContext({ deviceScaleFactor: 2, acceptDownloads: false, ...options })
   let onWord = () => {}
   function hear(word: Word) {
     last_word = word

@@ -9,7 +9,7 @@ import { runtime } from '../runtime.ts'
 import { makeTestContent } from '../store/testing/content.ts'
 import { inner } from '../store/transfer/network.ts'
 import { endingWith } from './aside.ts'
-import { patience } from './headless-capture.ts'
+import { memory, patience } from './headless-capture.ts'
 import { colourAt } from './test-media.ts'
 import { captureScreenshot, exportToPDFOrImage } from './webpreview.ts'
 
@@ -43,7 +43,11 @@ beforeAll(async () => {
   runtime.appInfos = { ...runtime.appInfos, homeURL: address }
 })
 const usual = { ...patience }
-afterEach(() => Object.assign(patience, usual))
+const { most_kilobytes } = memory
+afterEach(() => {
+  Object.assign(patience, usual)
+  Object.assign(memory, { most_kilobytes })
+})
 afterAll(async () => {
   site.close()
   await clean()
@@ -145,3 +149,12 @@ test('the token of an address stays out of its failure', async () => {
   })
   await expect(printing).rejects.toThrow(/^(?!.*secret).*\/x\?superadmintoken=/)
 })
+
+test.runIf(process.platform === 'linux')(
+  'a page that takes too much memory is given up at once',
+  async () => {
+    memory.most_kilobytes = 1
+    const printing = exportToPDFOrImage({ ...book().print, url: `${address}/long`, recipe: 'png' })
+    await expect(printing).rejects.toThrow(/closed/)
+  },
+)
