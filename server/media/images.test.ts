@@ -1,5 +1,6 @@
 import { join } from 'node:path'
-import { access, writeFile } from 'node:fs/promises'
+import { access, readFile, writeFile } from 'node:fs/promises'
+import { crc32, deflateSync } from 'node:zlib'
 import sharp from 'sharp'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { runtime } from '../runtime.ts'
@@ -120,6 +121,23 @@ test('a small picture keeps nobody waiting by what it says of itself', async () 
   expect(placeIn(exif)).toBeUndefined()
   expect(await getImageMetadata({ full_media_path: at('x.svg') })).toMatchObject({ width: 300 })
   expect(performance.now() - began).toBeLessThan(1000)
+})
+
+test('a picture whose packed texts would fill the memory is refused', async () => {
+  await photo(at('plain.png'))
+  const plain = await readFile(at('plain.png'))
+  const text = Buffer.concat([
+    Buffer.from('zTXtwords\0\0', 'latin1'),
+    deflateSync(Buffer.alloc(7_000_000, 'a')),
+  ])
+  const [length, sum] = [Buffer.alloc(4), Buffer.alloc(4)]
+  length.writeUInt32BE(text.length - 4)
+  sum.writeUInt32BE(crc32(text))
+  const texts = Array<Buffer[]>(40).fill([length, text, sum]).flat()
+  await writeFile(at('texts.png'), Buffer.concat([plain.subarray(0, 33), ...texts, plain.subarray(33)]))
+  await expect(getImageMetadata({ full_media_path: at('texts.png') })).rejects.toMatchObject({
+    code: 'image_too_large',
+  })
 })
 
 test('the pictures of a film that had to give up its place are not made', async () => {
