@@ -1,5 +1,5 @@
 export interface FieldDeclaration {
-  type: 'string' | 'number' | 'boolean' | 'array' | 'object' | 'any'
+  type: 'string' | 'number' | 'boolean' | 'array' | 'object' | 'people'
   unique?: boolean
   required?: boolean
   options?: string[]

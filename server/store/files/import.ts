@@ -12,7 +12,7 @@ import { readFolderMeta } from '../folders/read.ts'
 import { mediaMaker } from '../media-maker.ts'
 import { getPathToFolder, getPathToMedia } from '../paths.ts'
 import { isMoment } from '../records/copy.ts'
-import { maskPassword, protectPassword, validateMeta } from '../records/fields.ts'
+import { isPeople, maskPassword, protectPassword, validateMeta } from '../records/fields.ts'
 import { typeByExtension } from '../records/media-types.ts'
 import { slug } from '../records/names.ts'
 import { schemaItemOf } from '../schema.ts'
@@ -132,6 +132,8 @@ function placeRecord(meta: Fields, path_to_folder: ContentPath, requested_slug: 
   return placeMeta(meta, { path_to_folder, wished: named('', 0), numbered: named })
 }
 
+const textOf = (value: unknown) => (typeof value === 'string' ? value : '')
+
 /** The fields that every new file gets, whatever its folder's type. */
 export async function initMeta({
   additional_meta,
@@ -150,10 +152,10 @@ export async function initMeta({
   const meta: Fields = $date_created && isMoment(created) ? { $date_created: created } : {}
   Object.assign(meta, { $date_uploaded: now, $date_modified: now })
   if (media_filename) meta.$media_filename = media_filename
-  meta.$status = $status || 'private'
+  meta.$status = textOf($status) || 'private'
   if (typeof $origin === 'string') meta.$origin = $origin
-  if (Array.isArray($authors)) meta.$authors = $authors
-  const type = $type || (media_filename && typeByExtension(media_filename))
+  if (Array.isArray($authors) && isPeople($authors)) meta.$authors = $authors
+  const type = textOf($type) || (media_filename && typeByExtension(media_filename))
   if (type) meta.$type = type
   if (positionOf($location)) meta.$location = $location
   else if (type === 'image' && media_filename && path_to_folder) {
@@ -162,7 +164,7 @@ export async function initMeta({
       .catch(() => undefined)
     if (gps) meta.$location = gps
   }
-  if ($credits) meta.$credits = $credits
+  if (textOf($credits)) meta.$credits = $credits
   if (Array.isArray($processing)) meta.$processing = $processing
   return meta
 }

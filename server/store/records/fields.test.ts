@@ -55,6 +55,11 @@ test('names are texts, and no text is a record', () => {
     Object.keys(validateMeta({ fields, new_meta: { name: 'n', ...new_meta } }))
   expect(() => validateMeta({ fields, new_meta: { name: { toString: 1 } } })).toThrow('name is missing')
   expect(kept({ level: { a: 1 }, $credits: [{ a: 1 }] })).toEqual(['name'])
+  expect(kept({ $admins: [null], $authors: ['authors/a'], $contributors: 'everyone' })).toEqual([
+    'name',
+    '$contributors',
+    '$authors',
+  ])
   expect(kept({ level: ['a', 'b'], $credits: true })).toEqual(['name', 'level', '$credits'])
   expect(() => validateMeta({ fields, new_meta: { name: 'ü'.repeat(501) } })).toThrow('may hold 1000 bytes')
   const older = { title: { a: 1 }, name: 2024, section_title: ['a'], level: ['a'], $media_filename: 'a.jpg' }

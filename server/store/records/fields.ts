@@ -22,11 +22,15 @@ const holdsRecord = (value: unknown): boolean =>
     ? value.some(holdsRecord)
     : typeof value === 'object' && value !== null && !(value instanceof Date)
 
+/** The paths of accounts, or a word such as `everyone`. */
+export const isPeople = (value: unknown) =>
+  typeof value === 'string' || (Array.isArray(value) && value.every((path) => typeof path === 'string'))
+
 const accepts: Record<FieldDeclaration['type'], (value: unknown, name: string) => boolean> = {
   // Several text fields hold lists, such as `level` and `target_audience`, and `is_css_styles` is a switch.
   string: (value, name) => (isName(name) ? typeof value === 'string' : !holdsRecord(value)),
   object: () => true,
-  any: () => true,
+  people: isPeople,
   array: Array.isArray,
   number: Number.isFinite,
   boolean: (value) => typeof value === 'boolean',
