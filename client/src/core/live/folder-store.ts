@@ -64,7 +64,10 @@ export function createFolderStore({
    * be sent after its screen has closed.
    */
   const known = new Map<ContentPath, number>()
-  /** Those that have moved, while screens at the old place are still open: what these send goes after them. */
+  /**
+   * Those that have moved, and the lists in them, while screens at the old place are still open: what these send goes
+   * after them, and what happens there now is about others.
+   */
   const left = new Set<ContentPath>()
 
   const keyOf = (path: ContentPath) => normalizeRoomPath(path.split('?')[0]) || ROOT
@@ -120,10 +123,8 @@ export function createFolderStore({
         const replaced = fetches.get(key) !== current
         if (replaced && key in store) return store[key]!
         keep(key, answer as Entry)
-        if (read_at && folderAt(key)) {
-          known.set(key, heard)
-          left.delete(key)
-        }
+        left.delete(key)
+        if (read_at && folderAt(key)) known.set(key, heard)
         for (const change of current.meanwhile) change()
         if (!current.outdated) fetched.set(key, { at: Date.now(), joined, read_at })
         if (!(key in store)) throw { code: 'not_found' }
@@ -138,11 +139,8 @@ export function createFolderStore({
   }
 
   function forgetWithin(folder: ContentPath) {
-    for (const key of known.keys())
-      if (isWithin(key, folder)) {
-        known.delete(key)
-        left.delete(key)
-      }
+    for (const keys of [known, left])
+      for (const key of keys.keys()) if (isWithin(key, folder)) keys.delete(key)
   }
 
   /** What this page held was removed while it didn't hear of it, or made private. */
@@ -165,15 +163,16 @@ export function createFolderStore({
     if (room in store) refresh(room).catch(() => {})
   })
 
-  /** Applies a change now, and again on answers that are under way. */
-  function apply(keys: ContentPath[], change: () => void) {
+  /** Applies a change to what is held there, and again to an answer that is under way. */
+  function apply(key: ContentPath, change: () => void) {
+    if (left.has(key)) return
     change()
-    for (const key of keys) fetches.get(key)?.meanwhile.push(change)
+    fetches.get(key)?.meanwhile.push(change)
   }
 
   function fileKept({ path_to_folder, meta }: { path_to_folder: ContentPath; meta: FileRecord }) {
     const key = keyOf(path_to_folder)
-    apply([key], () => {
+    apply(key, () => {
       const folder = folderAt(key)
       if (folder) upsert((folder.$files ??= []), meta)
     })
@@ -181,7 +180,7 @@ export function createFolderStore({
 
   function filesRemoved({ paths_to_meta }: { paths_to_meta: ContentPath[] }) {
     const key = parentPath(paths_to_meta[0] ?? '')
-    apply([key], () => {
+    apply(key, () => {
       const folder = folderAt(key)
       if (folder?.$files) folder.$files = folder.$files.filter(({ $path }) => !paths_to_meta.includes($path))
     })
@@ -201,10 +200,10 @@ export function createFolderStore({
     const is_former = is_known && !is_held
     const moved_to = moved?.moved_to
     if (moved_to && is_held) {
-      for (const key of known.keys()) if (isWithin(key, path)) left.add(key)
+      for (const key of [...known.keys(), ...Object.keys(store)]) if (isWithin(key, path)) left.add(key)
     } else {
       forgetWithin(path)
-      apply([path], () => {
+      apply(path, () => {
         delete store[path]
         fetched.delete(path)
       })
@@ -225,7 +224,7 @@ export function createFolderStore({
   async function folderRemoved({ path_to_folder }: ChangeNotices['folderRemoved']) {
     const key = keyOf(path_to_folder)
     const type = parentPath(key)
-    apply([type], () => {
+    apply(type, () => {
       const list = listAt(type)
       const place = list?.findIndex(({ $path }) => $path === key) ?? -1
       if (place !== -1) list!.splice(place, 1)
@@ -295,7 +294,7 @@ export function createFolderStore({
 
     folderCreated({ path_to_type, meta }: ChangeNotices['folderCreated']) {
       const key = keyOf(path_to_type)
-      apply([key], () => {
+      apply(key, () => {
         const list = listAt(key)
         if (list) upsert(list, meta)
       })
@@ -305,10 +304,8 @@ export function createFolderStore({
     folderUpdated({ path_to_folder, changed_data }: ChangeNotices['folderUpdated']) {
       const key = keyOf(path_to_folder)
       const type = parentPath(key)
-      apply([key, type], () => {
-        Object.assign(folderAt(key) ?? {}, changed_data)
-        Object.assign(listAt(type)?.find(({ $path }) => $path === key) ?? {}, changed_data)
-      })
+      apply(key, () => Object.assign(folderAt(key) ?? {}, changed_data))
+      apply(type, () => Object.assign(listAt(type)?.find(({ $path }) => $path === key) ?? {}, changed_data))
       hub.emit('folder.changed', { path: key })
     },
 
@@ -330,7 +327,7 @@ export function createFolderStore({
 
     fileUpdated({ path_to_meta, changed_data }: { path_to_meta: ContentPath; changed_data: Fields }) {
       const key = parentPath(path_to_meta)
-      apply([key], () => {
+      apply(key, () => {
         const file = folderAt(key)?.$files?.find(({ $path }) => $path === path_to_meta)
         Object.assign(file ?? {}, changed_data)
       })

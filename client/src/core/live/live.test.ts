@@ -165,6 +165,34 @@ it('opens the folder that took a path, and tells what waits for the former one w
   await expect.poll(() => told.slice(1)).toEqual([{ path: project, moved_to }])
 })
 
+it('tells a page that still shows a folder which has moved nothing of the one that took its path', async () => {
+  const stories = `${project}/publications`
+  const { api, answers, socket } = await connected({
+    [`GET ${project}`]: { $path: project, title: 'Old', $files: [photo] },
+    [`GET ${stories}`]: [],
+  })
+  for (const room of [project, stories]) await api.join({ room })
+  const shown = await api.getFolder({ path: project })
+  const list = await api.getFolders({ path: stories })
+  const moved = { path_to_folder: project, moved_to: 'spaces/t/projects/p', heard: 1 }
+  answers[`GET ${project}`] = new Refusal(404, 'not_found', { moved })
+  socket.receive('folderRemoved', { path_to_folder: project })
+  await expect.poll(() => api.store).toHaveProperty(project)
+  await new Promise((resolve) => setTimeout(resolve))
+
+  socket.receive('folderUpdated', { path_to_folder: project, changed_data: { title: 'New' } })
+  socket.receive('filesRemoved', { path_to_folder: project, paths_to_meta: [photo.$path] })
+  socket.receive('folderCreated', { path_to_type: stories, meta: { $path: `${stories}/new` } })
+  expect([shown.title, shown.$files, list]).toEqual(['Old', [photo], []])
+
+  for (const room of [project, stories]) api.leave({ room })
+  answers[`GET ${project}`] = { $path: project, title: 'New' }
+  await api.join({ room: project })
+  const opened = await api.getFolder({ path: project })
+  socket.receive('folderUpdated', { path_to_folder: project, changed_data: { title: 'Newest' } })
+  expect(opened.title).toBe('Newest')
+})
+
 it('asks again for what no room keeps current, after two seconds or a change of our own', async () => {
   vi.useFakeTimers({ toFake: ['Date'] })
   const { api, requests } = await connected({
