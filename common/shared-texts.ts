@@ -78,12 +78,15 @@ const lengthOf = (words: Piece[]) =>
 /** Whether it goes on with the word before it. */
 const isBegun = ([first]: Piece[]) => typeof first?.insert === 'string' && /^\S/.test(first.insert)
 
+/** A picture, say. Editors fail on anything else that stands among the letters, and nobody could open the text. */
+const isEmbed = (insert: unknown) => typeof insert === 'object' && insert !== null && !Array.isArray(insert)
+
 /** The type of the documents, for either half's own copy of the delta library. */
 export function richText<Text extends Delta<Text>>(Delta: DeltaLibrary<Text>) {
   const read = (value: Change | Text['ops']) => new Delta(Array.isArray(value) ? value : value.ops)
 
   function asText(delta: Text): Text {
-    if (delta.ops.every(({ insert }) => insert !== undefined)) return delta
+    if (delta.ops.every(({ insert }) => typeof insert === 'string' || isEmbed(insert))) return delta
     throw new Error('The change does not fit the text')
   }
 

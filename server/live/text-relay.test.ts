@@ -3,7 +3,7 @@ import { mkdir, rm, writeFile } from 'node:fs/promises'
 import { createServer, type Server } from 'node:http'
 import { createConnection, type AddressInfo } from 'node:net'
 import path from 'node:path'
-import { setTimeout as wait } from 'node:timers/promises'
+import { setImmediate as nextTurn, setTimeout as wait } from 'node:timers/promises'
 import quillDelta from 'quill-delta'
 import { Connection } from 'sharedb/lib/client/index.js'
 import type { Doc } from 'sharedb/lib/sharedb.js'
@@ -232,23 +232,26 @@ describe('a shared text', () => {
     expect(await outcome((answer) => returning.subscribe(answer))).toBe('not_found')
   })
 
-  it('takes no change that leaves something else than a text', async () => {
-    const { doc } = await edit()
-    await create(doc, 'Short\n')
-    const { connection } = connect(by_ana)
-    const other = await open(connection.get(shared_texts, doc.id))
-    connection.send({
-      a: 'op',
-      c: shared_texts,
-      d: doc.id,
-      v: other.version,
-      seq: 1,
-      x: {},
-      op: [{ retain: 99 }],
-    })
-    await once(connection, 'receive')
-    expect(textOf((await edit()).doc)).toBe('Short\n')
-  })
+  it.each([{ retain: 99 }, { insert: null }, { insert: ['x'] }])(
+    'takes no change that leaves something else than a text: %o',
+    async (piece) => {
+      const { doc } = await edit()
+      await create(doc, 'Short\n')
+      const { connection } = connect(by_ana)
+      const other = await open(connection.get(shared_texts, doc.id))
+      connection.send({
+        a: 'op',
+        c: shared_texts,
+        d: doc.id,
+        v: other.version,
+        seq: 1,
+        x: {},
+        op: [piece],
+      })
+      await once(connection, 'receive')
+      expect(textOf((await edit()).doc)).toBe('Short\n')
+    },
+  )
 })
 
 it('a text that another program holds lets its writers in a moment later', async () => {
@@ -376,23 +379,24 @@ it('a change of many pieces is refused when many others came before it, for it w
   expect(await refused).toMatchObject({ code: 'changed_meanwhile' })
 })
 
-it('nobody waits for somebody who sends many changes of a text that is long to work on', async () => {
-  await store(`${project}/meta.txt`, '"$contributors" = "everyone"')
-  const [{ doc, socket }, other] = [await edit(), await edit({})]
+it('requests pass between the many changes of a text that is long to work on', async () => {
+  const { doc, socket } = await edit()
   const letters = Array.from({ length: 30_000 }, (_, place) => ({
     insert: 'a',
     attributes: { size: place % 2 },
   }))
   await outcome((answer) => doc.create(new Delta(letters) as never, 'rich-text', answer))
-  const answered: string[] = []
-  socket.on('message', () => answered.push('many'))
+  let answered = 0
+  socket.on('message', () => answered++)
   const change = { a: 'op', c: shared_texts, d: doc.id, v: doc.version, x: {}, op: [{ insert: 'b' }] }
   for (let seq = 10; seq < 50; seq++) socket.send(JSON.stringify({ ...change, seq }))
-  await expect.poll(() => answered.length).toBeGreaterThan(0)
-  other.socket.on('message', (message) => String(message).includes('"a":"pp"') && answered.push('other'))
-  other.socket.send(JSON.stringify({ a: 'pp' }))
-  await expect.poll(() => answered).toContain('other')
-  expect(answered.indexOf('other')).toBeLessThan(20)
+  const began = performance.now()
+  let longest = 0
+  for (let last = began; answered < 40; last = performance.now()) {
+    await nextTurn()
+    longest = Math.max(longest, performance.now() - last)
+  }
+  expect(longest).toBeLessThan((performance.now() - began) / 3)
 })
 
 describe('writers', () => {
