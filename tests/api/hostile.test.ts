@@ -233,6 +233,22 @@ it('whoever makes hundreds of accounts keeps nobody else from making one', async
   await Promise.all(many)
 })
 
+it('whoever removes a hundred projects keeps nobody else from removing one', async () => {
+  const tim = await signUp(server.url, 'tim')
+  const make = async (by: string) =>
+    (await admin.post(`${space}/projects/_create`, { title: `${Math.random()}`, $admins: [by] })).body
+      .new_folder_slug as string
+  const [own, ...others] = await Promise.all(
+    Array.from({ length: 101 }, (_, n) => make(n ? 'authors/tim' : 'authors/admin')),
+  )
+  let removed = 0
+  const many = others.map((slug) => tim.delete(`${space}/projects/${slug}`).then(() => removed++))
+  await expect.poll(() => removed, { interval: 1 }).toBeGreaterThan(0)
+  expect((await admin.delete(`${space}/projects/${own}`)).status).toBe(200)
+  expect(removed).toBeLessThan(50)
+  await Promise.all(many)
+})
+
 it('an account from an archive takes no more room than a profile', async () => {
   const archiveOf = async (names: string[], text = 'x') => {
     const archive = new ZipArchive({ store: true })

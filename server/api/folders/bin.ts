@@ -4,6 +4,7 @@ import { binOf } from '../../store/paths.ts'
 import { action, named } from '../handling/action.ts'
 import { withOpenPictures } from '../handling/bin-pictures.ts'
 import { tellFolderCreated } from '../handling/tell.ts'
+import { senderOf } from '../handling/sender.ts'
 
 export const getFolderBin = action({
   event: 'get_folder_bin',
@@ -20,8 +21,10 @@ export const restoreFolderFromBin = action({
   event: 'restore_folder_from_bin',
   about: named('path_to_folder_in_bin'),
   failure: () => 'Failed to restore from bin',
-  async run({ place: { path_to_folder_in_bin } }) {
-    const restored_folder_path = await store.restoreFromBin({ path_to_folder_in_bin })
+  async run(call) {
+    const { path_to_folder_in_bin } = call.place
+    const line = senderOf(call)
+    const restored_folder_path = await store.restoreFromBin({ path_to_folder_in_bin, line })
     return {
       answer: { restored_folder_path },
       details: { path_to_folder_in_bin, restored_folder_path },

@@ -137,7 +137,9 @@ export const removeFolder = action({
   about: named('path_to_folder'),
   failure: ({ place }) => `Failed to remove folder ${place.path_to_folder}`,
   status: 404,
-  async run({ place: { path_to_type, path_to_folder }, caller }) {
+  async run(call) {
+    const { path_to_type, path_to_folder } = call.place
+    const { caller } = call
     await inTurnOfAdmins([path_to_folder], async () => {
       if (await lastAdministratorAmong(path_to_type, [lastSegment(path_to_folder)]))
         throw new Refusal(400, 'instance_needs_admin', `${path_to_folder} is the last administrator`)
@@ -145,6 +147,7 @@ export const removeFolder = action({
         path_to_folder,
         moved_to: endMove(path_to_folder, caller.person),
         admit: admits('admin', caller.person),
+        line: senderOf(call),
       })
     })
     await endLogins(path_to_folder)
@@ -159,14 +162,17 @@ export const removeFolders = action({
   event: 'remove_folders',
   about: named('path_to_type'),
   failure: ({ place }) => `Failed to remove folders of ${place.path_to_type}`,
-  async run({ place: { path_to_type }, caller, body }) {
+  async run(call) {
+    const { path_to_type } = call.place
+    const { caller, body } = call
     const folder_slugs = namesIn(body.folder_slugs, 100, isFolderSlug, 'invalid_folder_slugs')
     const paths = folder_slugs.map((slug) => joinPath(path_to_type, slug))
     const { success, failed } = await inTurnOfAdmins(paths, async () => {
       const last = await lastAdministratorAmong(path_to_type, folder_slugs)
       const others = folder_slugs.filter((slug) => slug !== last)
       const admit = admits('admin', caller.person)
-      const done = await store.removeFolders({ path_to_type, folder_slugs: others, admit })
+      const line = senderOf(call)
+      const done = await store.removeFolders({ path_to_type, folder_slugs: others, admit, line })
       if (last !== undefined) done.failed.push({ folder_slug: last, code: 'instance_needs_admin' })
       return done
     })

@@ -47,7 +47,8 @@ async function copy(
   })
 }
 
-async function move({ place, body, caller }: Call, path_to_destination_type: ContentPath) {
+async function move(call: Call, path_to_destination_type: ContentPath) {
+  const { place, body, caller } = call
   const { path_to_folder } = place
   const new_meta = asRecord(body.new_meta)
   if (path_to_destination_type === place.path_to_type) {
@@ -63,6 +64,7 @@ async function move({ place, body, caller }: Call, path_to_destination_type: Con
     path_to_folder,
     path_to_destination_type,
     new_meta,
+    line: senderOf(call),
     async admit() {
       await admits('admin', caller.person)(path_to_folder)
       await admitsNew(caller.person)(path_to_destination_type)

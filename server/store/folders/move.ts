@@ -23,12 +23,15 @@ export async function moveFolder({
   path_to_destination_type,
   new_meta = {},
   admit,
+  line,
 }: {
   path_to_folder: ContentPath
   path_to_destination_type: ContentPath
   new_meta?: Fields
   /** Refuses the move as it begins: others may be at work in the folder for a while. */
   admit?: () => Promise<void>
+  /** Whose wish it is: several people take turns. */
+  line?: string
 }): Promise<ContentPath> {
   dev.logfunction({ path_to_folder, path_to_destination_type })
   const path_to_type = parentPath(path_to_folder)
@@ -59,14 +62,14 @@ export async function moveFolder({
       return moved
     })
   return departure(path_to_folder, (leave) =>
-    inTurnOfBoth(path_to_type, path_to_destination_type, () => move(leave)),
+    inTurnOfBoth([path_to_type, path_to_destination_type], () => move(leave), line),
   )
 }
 
 /** In one order for everybody, or two opposite moves would wait for each other. */
-function inTurnOfBoth<T>(one: ContentPath, other: ContentPath, job: () => Promise<T>) {
-  const [first, second] = [one, other].sort() as [ContentPath, ContentPath]
-  return inTurnOfType(first, () => inTurnOfType(second, job))
+function inTurnOfBoth<T>(types: [ContentPath, ContentPath], job: () => Promise<T>, line?: string) {
+  const [first, second] = types.sort() as [ContentPath, ContentPath]
+  return inTurnOfType(first, () => inTurnOfType(second, job, line), line)
 }
 
 /** Takes along what was made from a folder that has moved, and forgets what is known of both places. */

@@ -29,12 +29,15 @@ export async function removeFolder({
   path_to_folder,
   moved_to,
   admit,
+  line,
 }: {
   path_to_folder: ContentPath
   /** The copy that takes its place. */
   moved_to?: ContentPath
   /** Refuses the removal as it begins: others may be at work in the folder for a while. */
   admit?: (path_to_folder: ContentPath) => Promise<void>
+  /** Whose wish it is: several people take turns. */
+  line?: string
 }): Promise<void> {
   dev.logfunction({ path_to_folder })
   const path_to_type = parentPath(path_to_folder)
@@ -59,13 +62,12 @@ export async function removeFolder({
     await moveThumbs(path_to_folder, path_to_binned)
   }
   // In the type's turn, so that no new folder takes the slug before everything about the old one is gone.
-  await departure(path_to_folder, (leave) =>
-    inTurnOfType(path_to_type, async () => {
-      await inTurnOfFolder(path_to_folder, () => remove(leave))
-      await forgetAll(path_to_folder)
-      await removeFolderArchives({ path_to_folder })
-    }),
-  )
+  const removeInTurn = async (leave: Leave) => {
+    await inTurnOfFolder(path_to_folder, () => remove(leave))
+    await forgetAll(path_to_folder)
+    await removeFolderArchives({ path_to_folder })
+  }
+  await departure(path_to_folder, (leave) => inTurnOfType(path_to_type, () => removeInTurn(leave), line))
 }
 
 async function placeInBin(path_to_folder: ContentPath): Promise<ContentPath> {
@@ -78,16 +80,18 @@ export async function removeFolders({
   path_to_type,
   folder_slugs,
   admit,
+  line,
 }: {
   path_to_type: ContentPath
   folder_slugs: string[]
   admit?: Parameters<typeof removeFolder>[0]['admit']
+  line?: string
 }): Promise<{ success: string[]; failed: { folder_slug: string; code: ErrorCode }[] }> {
   const success: string[] = []
   const failed: { folder_slug: string; code: ErrorCode }[] = []
   for (const folder_slug of new Set(folder_slugs)) {
     try {
-      await removeFolder({ path_to_folder: folderOfType(path_to_type, folder_slug), admit })
+      await removeFolder({ path_to_folder: folderOfType(path_to_type, folder_slug), admit, line })
       success.push(folder_slug)
     } catch (error) {
       failed.push({ folder_slug, code: codeOf(error) })
@@ -114,11 +118,14 @@ export async function getFolderBinContent({
 /** Puts a folder back under its slug, or the next free one, and answers with its path. */
 export async function restoreFromBin({
   path_to_folder_in_bin,
+  line,
 }: {
   path_to_folder_in_bin: ContentPath
+  /** Whose wish it is: several people take turns. */
+  line?: string
 }): Promise<ContentPath> {
   const path_to_type = typeOfBinned(path_to_folder_in_bin)
-  const path_to_folder = await inTurnOfType(path_to_type, async () => {
+  const restore = async () => {
     const now = new Date()
     const meta = { ...(await readFolderMeta(path_to_folder_in_bin)), $date_created: now, $date_modified: now }
     await saveMetaAtPath({ relative_path: path_to_folder_in_bin, meta })
@@ -127,7 +134,8 @@ export async function restoreFromBin({
     return placeFolder(getPathToFolder(path_to_folder_in_bin), wish, (to, leave) =>
       leavePlace(path_to_folder_in_bin, to, leave),
     )
-  })
+  }
+  const path_to_folder = await inTurnOfType(path_to_type, restore, line)
   await moveThumbs(path_to_folder_in_bin, path_to_folder)
   return path_to_folder
 }
