@@ -43,6 +43,7 @@ async function copy(
       await admitsNew(call.caller.person)(path_to_type)
       if (!opens) await admits('admin', call.caller.person)(path_to_folder)
       else if (!(await opens(path_to_folder))) throw new Refusal(401, 'folder_private')
+      else await demandRemixable(path_to_folder)
     },
   })
 }
@@ -130,14 +131,18 @@ export const copyFolder = action({
   },
 })
 
+async function demandRemixable(path_to_folder: ContentPath) {
+  const { $can_be_remixed } = await store.readFolderMeta(path_to_folder)
+  if ($can_be_remixed !== true) throw new CodedError('source_folder_not_open_to_remix')
+}
+
 export const remixFolder = action({
   event: 'remix_folder',
   about: named('path_to_folder'),
   failure: () => 'Failed to remix folder',
   async run(call) {
     const { path_to_folder: $is_remix_of } = call.place
-    const source = await store.getFolder({ path_to_folder: $is_remix_of })
-    if (source.$can_be_remixed !== true) throw new CodedError('source_folder_not_open_to_remix')
+    await demandRemixable($is_remix_of)
     const path_to_destination_type = destinationOf(call)
     if (!(await mayCreateIn(path_to_destination_type, call.caller.person)))
       throw new CodedError('destination_folder_not_open_to_user_contribution')
