@@ -114,7 +114,9 @@ export const updateFolder = action({
     return {
       answer: { status: 'ok', changed_data, path_to_folder },
       afterwards() {
-        const history = appendUpdated({ path_to_folder, data: body, author_path: caller.person })
+        // what the schema doesn't know was not stored either
+        const data = Object.fromEntries(Object.entries(body).filter(([name]) => name in changed_data))
+        const history = appendUpdated({ path_to_folder, data, author_path: caller.person })
         inBackground('Failed to append update history', history)
         tellFolderUpdated(path_to_folder, changed_data)
       },
