@@ -355,6 +355,7 @@ test('an archive says who changed what only where it is believed', async () => {
     'publications/book/meta.txt': 'title = "Book"',
     'publications/book/META_archive.jsonl': history,
     'publications/a%2Fb/meta.txt': 'title = "Elsewhere"',
+    'publications/.removed-meta.txt': '',
     'publications/meta_archive.jsonl/x': '',
   }
   const zip = Buffer.from(await zipOf(entries), 'latin1')
@@ -365,7 +366,8 @@ test('an archive says who changed what only where it is believed', async () => {
     expect(await getEntries({ path_to_folder })).toEqual([{ ...change, author }])
     const inner = await textOf(`${path_to_folder}/publications/book/META_archive.jsonl`)
     expect(inner.includes('authors/a')).toBe(is_believed)
-    expect(await namesIn(`${path_to_folder}/publications`)).not.toContain('a%2Fb')
+    const names = await namesIn(`${path_to_folder}/publications`)
+    expect(names.filter((name) => name !== 'meta_archive.jsonl')).toEqual(['book'])
   }
 })
 
@@ -381,6 +383,8 @@ test('a clock that jumped empties no bin', async () => {
     return namesIn('spaces/_bin')
   }
   await mkdir(binned, { recursive: true })
+  // nor does a mark that makes no sense keep one full
+  await writeFile(getPathToUserContent('spaces/.removed-meta.txt'), '')
   await startAfter(0)
   await utimes(binned, new Date(now), new Date(now))
   expect(await startAfter(3650)).toEqual(['kept'])

@@ -81,7 +81,11 @@ async function findBins(folder: string, now: number, bins: string[]): Promise<vo
 /** Removes what a crash left half-made, and what could not be removed when it should have been. */
 async function removeRest(folder: string, name: string, now: number): Promise<boolean> {
   const media_filename = removedMedia(name)
-  if (media_filename !== undefined) await finishRemoval({ path_to_folder: pathTo(folder), media_filename })
+  if (media_filename !== undefined)
+    // one that somebody put there by hand must not keep all bins full
+    await finishRemoval({ path_to_folder: pathTo(folder), media_filename }).catch((error) =>
+      dev.error(`Nothing can be removed by ${path.join(folder, name)}:`, error),
+    )
   else if (isAside(name)) await removeIfOlder(path.join(folder, name), DAY, now)
   else return false
   return true

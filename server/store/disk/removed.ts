@@ -35,10 +35,11 @@ export async function withMedias<Result>(work: () => Promise<Result>): Promise<R
   }
 }
 
+/** Names that mean something to the server alone. */
+export const isOfServer = (name: string) => isAside(name) || removedMedia(name) !== undefined
+
 /** What is in a folder for others than the server: neither what is being made nor what was removed. */
 export function lasting(entries: Dirent[]): Dirent[] {
   const removed = new Set(entries.map(({ name }) => removedMedia(name)))
-  return entries.filter(
-    ({ name }) => !isAside(name) && removedMedia(name) === undefined && !removed.has(name),
-  )
+  return entries.filter(({ name }) => !isOfServer(name) && !removed.has(name))
 }

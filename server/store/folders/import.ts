@@ -7,6 +7,7 @@ import { longest_body } from '#common/shared-texts.ts'
 import { dev } from '../../log/dev-log.ts'
 import { discard } from '../disk/patience.ts'
 import { demandRoom } from '../disk/free-space.ts'
+import { isOfServer } from '../disk/removed.ts'
 import { createUniqueFolderInCache } from '../disk/work-folder.ts'
 import { forgetAuthors } from '../history.ts'
 import { FOLDER_META, parseMeta, storeContent } from '../meta-file.ts'
@@ -150,7 +151,8 @@ async function unpack(entries: ArchiveEntry[], aside: string, top: string | unde
   for (const entry of entries) {
     const segments = entry.segments && pathInside(entry.segments, top)
     const folders = entry.name.endsWith('/') ? segments : segments?.slice(0, -1)
-    if (!segments || folders!.some((name) => /[%?#]/.test(name))) left_out.push(entry.name)
+    if (!segments || segments.some(isOfServer) || folders!.some((name) => /[%?#]/.test(name)))
+      left_out.push(entry.name)
     else if (segments.length > 0 && segments.join('/') !== FOLDER_META)
       await unpackEntry(entry, aside, segments)
   }
