@@ -1,6 +1,6 @@
 import { spawn, type ChildProcess } from 'node:child_process'
 import { existsSync } from 'node:fs'
-import { setPriority } from 'node:os'
+import { setPriority, totalmem } from 'node:os'
 import { delimiter, dirname, isAbsolute, join } from 'node:path'
 import { createInterface } from 'node:readline'
 import { CodedError, type ErrorCode } from '#common/errors.ts'
@@ -8,7 +8,7 @@ import { endWithUs } from '../exit-handler.ts'
 import { dev } from '../log/dev-log.ts'
 import { runtime, type Settings } from '../runtime.ts'
 import { untilUnwanted } from './aside.ts'
-import { runProcess } from './run-process.ts'
+import { inMemory, runProcess } from './run-process.ts'
 
 export interface FfmpegJob {
   /** Everything between the program's own options and the end of the command line, the output included. */
@@ -65,6 +65,12 @@ export const MOST_PIXELS = 36_000_000
 const MOST_TRACKS = ['-max_streams', '16']
 const [PIECE_READ, PIECE_MADE] = ['120000000', '300000000']
 
+/**
+ * Films in 4K take three gigabytes. One of 3 MB took all there are, by the texts that its pictures held: each piece was
+ * small enough.
+ */
+const MOST_KILOBYTES = Math.round(Math.max(4_000_000, totalmem() / 1024 / 6))
+
 /** Each thread that reads a film holds pictures of its own: with one for each core, 100 kB took 2 GB. */
 const FEW_THREADS = ['-threads', '2']
 
@@ -90,7 +96,8 @@ export const ffmpegTracker = {
     const { priority = 0, timeout = 600 } = options ?? runtime.settings.ffmpeg_options
     const program = installed('ffmpeg')
     dev.logverbose(`Spawned Ffmpeg with command: \n${[program, ...COMMON_OPTIONS, ...args].join(' ')}`)
-    const child = spawn(program, [...COMMON_OPTIONS, '-max_alloc', PIECE_MADE, ...args], {
+    const started = inMemory(MOST_KILOBYTES, program, [...COMMON_OPTIONS, '-max_alloc', PIECE_MADE, ...args])
+    const child = spawn(started.command, started.args, {
       stdio: ['ignore', 'pipe', 'pipe'],
       ...untilUnwanted(),
     })
@@ -177,8 +184,9 @@ async function latest(path: string, ask: string[]): Promise<number> {
 
 async function probe(path: string, ask: string[]): Promise<string> {
   const { stdout, stderr, code } = await runProcess({
-    command: installed('ffprobe'),
-    args: ['-v', 'error', '-max_alloc', PIECE_READ, ...ask, ...mediaInput(path)],
+    ...inMemory(MOST_KILOBYTES, installed('ffprobe'), [
+      ...['-v', 'error', '-max_alloc', PIECE_READ, ...ask, ...mediaInput(path)],
+    ]),
     timeout_ms: 60_000,
     allow_non_zero_exit: true,
   })

@@ -1,4 +1,6 @@
 import { execFile } from 'node:child_process'
+import { existsSync } from 'node:fs'
+import { isAbsolute } from 'node:path'
 import { codeOf } from '#common/errors.ts'
 import { endWithUs } from '../exit-handler.ts'
 import { untilUnwanted } from './aside.ts'
@@ -10,7 +12,14 @@ interface Program {
   allow_non_zero_exit?: boolean
 }
 
-/** Runs an outside program without a shell and gives what it wrote. */
+/** How a program is started that may take so much memory and no more; only Linux knows such a limit. */
+export function inMemory(kilobytes: number, command: string, args: string[]) {
+  // one that isn't installed yet must fail as such
+  if (process.platform !== 'linux' || (isAbsolute(command) && !existsSync(command))) return { command, args }
+  return { command: 'sh', args: ['-c', `ulimit -d ${kilobytes}; exec "$0" "$@"`, command, ...args] }
+}
+
+/** Runs an outside program and gives what it wrote. */
 export function runProcess({ command, args, timeout_ms = 10_000, allow_non_zero_exit = false }: Program) {
   return new Promise<{ stdout: string; stderr: string; code: number }>((resolve, reject) => {
     let late = false

@@ -5,7 +5,7 @@ import { binAround, keyOfBin } from '../../store/bin-keys.ts'
 import { limited } from '../../store/disk/queues.ts'
 import { rename } from '../../store/disk/patience.ts'
 import { isWanted, writeAside } from '../aside.ts'
-import { runProcess } from '../run-process.ts'
+import { inMemory, runProcess } from '../run-process.ts'
 import { captureScreenshot } from '../webpreview.ts'
 
 /** Shows a media as the preview page of the client draws it. */
@@ -38,10 +38,7 @@ const MOST_KILOBYTES = 1_000_000
 async function renderFirstPage(media: string, screenshot: string, pixels: number) {
   await writeAside(screenshot, async (aside) => {
     const args = ['-f', '1', '-singlefile', '-png', '-scale-to', `${pixels}`, media, aside]
-    const limits_memory = process.platform === 'linux'
-    const program = limits_memory
-      ? { command: 'sh', args: ['-c', `ulimit -v ${MOST_KILOBYTES}; exec pdftoppm "$@"`, 'sh', ...args] }
-      : { command: 'pdftoppm', args }
+    const program = inMemory(MOST_KILOBYTES, 'pdftoppm', args)
     await rendering(() => runProcess({ ...program, timeout_ms: 20_000 }), { line: dirname(media) })
     await rename(`${aside}.png`, aside)
   })
