@@ -18,6 +18,7 @@ import { demandFewValues } from '../store/transfer/json.ts'
 import { failAlone } from './fail-alone.ts'
 import { guard } from './guard.ts'
 import { loadHttpsOptions } from './load-ssl.ts'
+import { oneAtATime } from './one-at-a-time.ts'
 import { endSilentUploads } from './silence.ts'
 import { slowEachAddress } from './slow-down.ts'
 import { clientFiles, contentFiles } from './static-files.ts'
@@ -48,7 +49,7 @@ export async function startServer({ slow_down_after }: { slow_down_after: number
   app.use('/_api2', slowEachAddress(slow_down_after))
   app.get(mark_address, (_req, res) => void res.type('text').send(own_mark))
 
-  const server = failAlone(createServer(app))
+  const server = oneAtATime(failAlone(createServer(app)))
   dev.logverbose('Starting server 2')
   initSockets(server)
 

@@ -1,0 +1,25 @@
+import type { IncomingMessage, Server, ServerResponse } from 'node:http'
+import type { Socket } from 'node:net'
+
+/**
+ * Lets each connection have one request answered at a time, as browsers and proxies ask: thousands that come in one
+ * packet would hold up everybody, and their answers fill the memory. The next one may come a moment early.
+ */
+export function oneAtATime<Any extends Server>(server: Any): Any {
+  const answers = new WeakMap<Socket, ServerResponse[]>()
+  const emit = server.emit.bind(server)
+  server.emit = (event: string, ...about: unknown[]) => {
+    if (event !== 'request') return emit(event, ...about)
+    const [{ socket }, response] = about as [IncomingMessage, ServerResponse]
+    const open = answers.get(socket) ?? []
+    const [before] = open
+    if (open.length > 1) socket.destroy()
+    if (socket.destroyed) return true
+    answers.set(socket, [...open, response])
+    response.once('close', () => answers.set(socket, answers.get(socket)!.slice(1)))
+    if (!before) return emit(event, ...about)
+    before.once('close', () => socket.destroyed || emit(event, ...about))
+    return true
+  }
+  return server
+}
