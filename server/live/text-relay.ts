@@ -258,26 +258,21 @@ function admitOwnDocument(
 }
 
 const one_at_a_time = limited(1)
-const one_a_sender = limited(Infinity, 1)
-const long_work = 10
+/** Milliseconds of work, which a change takes only in a text far longer than a book. */
+const long_work = 30
 
-/** A long text makes each change of it dear. Whoever sends many rests in between, while all others go on. */
+/** A long text makes each change of it dear: writers take turns, and requests pass between two changes. */
 function inFairTurn({ line }: Writer, take: () => void) {
   const work = async () => {
-    const began = performance.now()
+    const before = process.threadCpuUsage()
     take()
     // the document server is done by then
     await nextTurn()
-    return performance.now() - began
+    const { user, system } = process.threadCpuUsage(before)
+    const took = (user + system) / 1000
+    if (took > long_work) await wait(took)
   }
-  const turn = one_a_sender(
-    async () => {
-      const took = await one_at_a_time(work)
-      if (took > long_work) await wait(2 * took)
-    },
-    { line },
-  )
-  inBackground('shared text', turn)
+  inBackground('shared text', one_at_a_time(work, { line }))
 }
 
 /** The messages of a connection as the document server reads and writes them. */
