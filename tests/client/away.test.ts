@@ -85,6 +85,22 @@ test('an animation begins without a line, and what is saved meanwhile waits in a
   expect(await page.getByRole('alert').count()).toBe(0)
 })
 
+test('a film goes on while its project moves, and is kept there', async () => {
+  const project = await here.makeProject()
+  const page = await here.openPanes(project, [{ type: 'capture', mode: 'video' }])
+  await press(page, 'Record video')
+  await page.getByText('1 sec').waitFor()
+  const moved = await moveToNextYear(project)
+  await page.getByText('This project has moved to another space. Just go on').waitFor()
+  await page.getByText('3 sec').waitFor()
+  expect(page.url()).toContain('+class')
+  await press(page, 'Stop recording')
+  await page.waitForURL('**/+next/**')
+  await press(page, 'Save')
+  const files = async () => (await here.admin.get(moved)).body.$files as Fields[]
+  await expect.poll(async () => (await files()).map(({ $type }) => $type)).toEqual(['video'])
+})
+
 test('whoever was away with something open when its project was removed is led out, and told once', async () => {
   const things = {
     publications: { type: 'publish', folder: 'x' },

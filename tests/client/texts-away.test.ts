@@ -113,7 +113,7 @@ test.each(['farm', 'farm-without-a-line'])('words typed while a project moves go
   // this year's project takes the address
   await create()
   wire.mend()
-  await page.getByText('This project has moved to another space. Go on writing').waitFor()
+  await page.getByText('This project has moved to another space. Just go on').waitFor()
   await page.keyboard.type(' eat')
   await eventually(async () => (await here.admin.get(`spaces/there/${task}`)).body.$content).toContain(
     'and the goat eat',

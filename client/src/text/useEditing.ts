@@ -5,10 +5,10 @@ import { closings } from '#common/shared-texts.ts'
 import { api } from '@/core/api.ts'
 import { hub, onHub } from '@/core/hub.ts'
 import { t } from '@/core/i18n/index.ts'
+import { in_hand } from '@/core/page/in-hand.ts'
 import { loadLate, part_is_missing } from '@/core/page/late.ts'
 import { toast } from '@/core/telling/toasts.ts'
 import type { Session, SessionOptions } from './editor/session.ts'
-import { open_editors } from './open-editors.ts'
 import { tellRefusal } from './refused-texts.ts'
 
 interface Options {
@@ -158,8 +158,8 @@ export function useEditing({ can_edit, path, content, host, ...options }: Option
   watch(
     phase,
     (now, before) => {
-      if (now === 'editing') open_editors.value++
-      if (before === 'editing') open_editors.value--
+      if (now === 'editing') in_hand.value++
+      if (before === 'editing') in_hand.value--
     },
     { flush: 'sync' },
   )

@@ -2,6 +2,7 @@ import { computed, onBeforeUnmount, ref, shallowRef } from 'vue'
 import { hub } from '@/core/hub.ts'
 import { t } from '@/core/i18n/index.ts'
 import { holdPage } from '@/core/page/hold-page.ts'
+import { in_hand } from '@/core/page/in-hand.ts'
 import { useWakeLock } from '@/core/page/wake-lock.ts'
 import { toast } from '@/core/telling/toasts.ts'
 import { wait } from '@/core/values/wait.ts'
@@ -42,6 +43,7 @@ export function useRecording({
       return
     }
     const release = holdPage()
+    in_hand.value++
     const current = recorder
     const counter = setInterval(() => (seconds.value = Math.floor(current.elapsed() / TICK) / 10), TICK)
     // A finger that taps twice doesn't end it at once.
@@ -60,6 +62,7 @@ export function useRecording({
     if (file) keep({ file, kind, preview })
     else toast.error(t('nothing_was_recorded'))
     release()
+    in_hand.value--
     preview = undefined
   }
 

@@ -165,8 +165,7 @@ export const common = {
   for_example: 'For example',
   you_must_login_to_contribute: 'You must register or log in to contribute',
   project_was_removed: 'This project has just been deleted',
-  project_moved_while_writing:
-    'This project has moved to another space. Go on writing: your text is saved there.',
+  project_moved_at_work: 'This project has moved to another space. Just go on: your work is saved there.',
   project_is_elsewhere: 'This project has moved to a place that isn’t open to you',
   title_taken: 'This title is already in use',
   not_allowed_to_copy_to_space: 'You do not have rights to create projects in the destination space',

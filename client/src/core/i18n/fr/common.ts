@@ -168,8 +168,8 @@ export const common: Record<keyof typeof en, string> = {
   for_example: 'Par exemple',
   you_must_login_to_contribute: 'Vous devez créer un compte ou vous connecter pour contribuer',
   project_was_removed: 'Ce projet vient d’être supprimé',
-  project_moved_while_writing:
-    'Ce projet est maintenant dans un autre espace. Vous pouvez continuer à écrire : votre texte y est enregistré.',
+  project_moved_at_work:
+    'Ce projet est maintenant dans un autre espace. Vous pouvez continuer : votre travail y est enregistré.',
   project_is_elsewhere: 'Ce projet est maintenant dans un endroit qui ne vous est pas ouvert',
   title_taken: 'Ce titre est déjà utilisé',
   not_allowed_to_copy_to_space:

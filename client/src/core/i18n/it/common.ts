@@ -166,8 +166,8 @@ export const common: Partial<Record<keyof typeof en, string>> = {
   for_example: 'Per esempio',
   you_must_login_to_contribute: 'Per contribuire devi registrarti o accedere',
   project_was_removed: 'Questo progetto è appena stato eliminato',
-  project_moved_while_writing:
-    'Questo progetto si trova ora in un altro spazio. Si può continuare a scrivere: il testo viene salvato lì.',
+  project_moved_at_work:
+    'Questo progetto si trova ora in un altro spazio. Si può continuare: il lavoro viene salvato lì.',
   project_is_elsewhere: 'Questo progetto si trova ora in un luogo che non le è aperto',
   title_taken: 'Questo titolo è già utilizzato',
   not_allowed_to_copy_to_space: 'Non hai i diritti per creare progetti nello spazio di destinazione',

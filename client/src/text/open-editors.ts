@@ -1,4 +1,0 @@
-import { ref } from 'vue'
-
-/** How many texts somebody edits on this page. What would take them from the screen can wait. */
-export const open_editors = ref(0)
