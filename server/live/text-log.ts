@@ -80,20 +80,24 @@ export class TextLog {
   }
 
   forget(id: string) {
-    this.forgetAt(fileOfSharedText(id)!)
+    this.empty(() => (this.has(id) ? [this.file(id)] : []))
   }
 
-  /**
-   * Forgets a text, or all in a folder: whoever makes another one there must not read these. Leaves empty files, since
-   * their removal might come after the same text began anew.
-   */
-  forgetAt(place: ContentPath) {
+  /** Whoever makes another folder there must not read what was written in this one. */
+  forgetWithin(path_to_folder: ContentPath) {
+    this.empty(() => {
+      const names = existsSync(this.folder) ? readdirSync(this.folder) : []
+      const own = names.filter((name) => name.includes(markOf(path_to_folder)))
+      return own.map((name) => path.join(this.folder, name))
+    })
+  }
+
+  /** The removal of a file might come after the same text began anew. */
+  private empty(find: () => string[]) {
     try {
-      if (!existsSync(this.folder)) return
-      const names = readdirSync(this.folder).filter((name) => name.includes(markOf(place)))
-      for (const name of names) writeFileSync(path.join(this.folder, name), '')
+      for (const file of find()) writeFileSync(file, '')
     } catch (error) {
-      dev.error(`The shared texts of ${place} can not be forgotten:`, error)
+      dev.error('A shared text can not be forgotten:', error)
     }
   }
 

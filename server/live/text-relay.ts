@@ -209,13 +209,19 @@ export function serverRTC(server: Server) {
 
   function endAt(path: ContentPath) {
     for (const writer of writersAt(path)) end(writer, closings.removed)
-    // a new text may get the same name
-    texts.forgetAt(path)
   }
-  notices.on('fileRemoved', (_room, { path_to_meta }) => endAt(path_to_meta))
-  notices.on('filesRemoved', (_room, { paths_to_meta }) => paths_to_meta.forEach(endAt))
+  /** A new text may get the same name. */
+  function endText(path_to_meta: ContentPath) {
+    endAt(path_to_meta)
+    texts.forget(sharedTextId(path_to_meta))
+  }
+  notices.on('fileRemoved', (_room, { path_to_meta }) => endText(path_to_meta))
+  notices.on('filesRemoved', (_room, { paths_to_meta }) => paths_to_meta.forEach(endText))
   // the pages of those who write in it ask where it went, and go on there
-  notices.on('folderRemoved', (_room, { path_to_folder }) => endAt(path_to_folder))
+  notices.on('folderRemoved', (_room, { path_to_folder }) => {
+    endAt(path_to_folder)
+    texts.forgetWithin(path_to_folder)
+  })
   notices.on('fileUpdated', (_room, { path_to_meta, changed_data: { $content } }) => {
     const id = sharedTextId(path_to_meta)
     if ($content !== undefined && isEdited(id)) texts.noteStored(id, String($content ?? ''))

@@ -83,15 +83,15 @@ export class TextStore extends ShareDB.DB {
     if (document.noted) document.noted += this.log.write(id, [{ stored }])
   }
 
-  private forget(id: string) {
+  forget(id: string) {
     this.documents.delete(id)
     this.log.forget(id)
   }
 
-  forgetAt(place: ContentPath) {
+  forgetWithin(path_to_folder: ContentPath) {
     for (const id of this.documents.keys())
-      if (isWithin(fileOfSharedText(id)!, place)) this.documents.delete(id)
-    this.log.forgetAt(place)
+      if (isWithin(fileOfSharedText(id)!, path_to_folder)) this.documents.delete(id)
+    this.log.forgetWithin(path_to_folder)
   }
 
   /** Leaves to the log what nobody edits. */
