@@ -205,7 +205,10 @@ export function serverRTC(server: Server) {
   setInterval(() => log.tidy(), 3_600_000).unref()
 
   const isEdited = (id: string) =>
-    [...writers].some(({ _path_to_edited_doc, is_in }) => is_in && _path_to_edited_doc === id)
+    [...writers].some(
+      ({ _path_to_edited_doc, is_in, socket }) =>
+        is_in && socket.readyState === socket.OPEN && _path_to_edited_doc === id,
+    )
 
   function endAt(path: ContentPath) {
     for (const writer of writersAt(path)) end(writer, closings.removed)
