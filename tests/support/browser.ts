@@ -3,6 +3,18 @@ import { findBrowser } from '../../server/media/browser.ts'
 import type { Visitor } from './api.ts'
 
 /**
+ * Playwright's own list, which this one replaces, and in its last line pages that Chromium loads behind every new window
+ * for itself: they take a third of all its time.
+ */
+const switched_off = [
+  ...['AvoidUnnecessaryBeforeUnloadCheckSync', 'DestroyProfileOnBrowserClose', 'HttpsUpgrades'],
+  ...['HttpsFirstBalancedModeAutoEnable', 'MediaRouter', 'PaintHolding', 'ThirdPartyStoragePartitioning'],
+  ...['SuppressFullscreenFromUnfocusedView', 'AvoidCorsURLLoaderRestartOnRedirect', 'OptimizationHints'],
+  ...['NetworkTimeServiceQuerying', 'AimEnabled', 'PreconnectToSearch'],
+  ...['WebUIOmniboxPopup', 'WebUIOmniboxAimPopup', 'SpareRendererForSitePerProcess'],
+]
+
+/**
  * Opens the installed Chromium; pages come from `browser.newPage()` or `visit()`. Its camera shows a green field with a
  * clock, and its microphone beeps.
  */
@@ -12,6 +24,7 @@ export const openBrowser = () =>
     args: [
       '--no-sandbox',
       '--ignore-certificate-errors',
+      `--disable-features=${switched_off}`,
       '--use-fake-device-for-media-stream',
       '--use-fake-ui-for-media-stream',
     ],
