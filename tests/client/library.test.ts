@@ -3,7 +3,7 @@ import path from 'node:path'
 import type { Page } from 'playwright-core'
 import sharp from 'sharp'
 import { expect, test } from 'vitest'
-import { useClass } from '../support/class.ts'
+import { addressOf, useClass } from '../support/class.ts'
 
 const here = useClass()
 
@@ -122,8 +122,8 @@ test('a visitor whom a link leads to medias and publications finds the publicati
   const page = await here.browser.newPage()
   const errors: string[] = []
   page.on('console', (message) => message.type() === 'error' && errors.push(message.text()))
-  const panes = encodeURIComponent('[{"type":"collect","size":50},{"type":"publish","size":50}]')
-  await page.goto(`${here.server.url}/+closed/shown?projectpanes=${panes}`)
+  const panes = [{ type: 'collect' }, { type: 'publish' }]
+  await page.goto(here.server.url + addressOf('spaces/closed/projects/shown', ...panes))
   await page.getByRole('heading', { name: 'Publications' }).waitFor()
   await expect.poll(() => decodeURIComponent(page.url())).toMatch(/\[{"type":"publish","size":50}\]$/)
   expect(errors).toEqual([])

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { lastSegment } from '../../common/paths.ts'
 import { signUp } from '../support/api.ts'
 import { visit } from '../support/browser.ts'
-import { useClass } from '../support/class.ts'
+import { addressOf, useClass } from '../support/class.ts'
 import { layWire } from '../support/wire.ts'
 
 const here = useClass()
@@ -14,14 +14,9 @@ test('what is sent while answers get lost is there once, and nobody is told that
   const topic = { title, requested_slug: title, $status: 'public', $admins: 'everyone' }
   await here.admin.post('chats/_create', { ...topic, linked_project_path: project })
   const wire = await layWire(here.server.url)
-  const panes = encodeURIComponent(
-    JSON.stringify([
-      { type: 'chats', size: 50 },
-      { type: 'collect', size: 50 },
-    ]),
-  )
+  const address = addressOf(project, { type: 'chats' }, { type: 'collect' })
   const mia = await signUp(here.server.url, 'mia')
-  const page = await visit(here.browser, `${wire.url}/+class/${title}?projectpanes=${panes}`, mia)
+  const page = await visit(here.browser, wire.url + address, mia)
   await page.getByRole('article').getByRole('button', { name: title }).click()
 
   for (const message of ['bees', 'ants']) {
@@ -60,11 +55,8 @@ test('a text that moves to another chapter while the line breaks ends up there, 
   await here.admin.patch(path, { sections_list: [{ meta_filename: spring }, { meta_filename: summer }] })
 
   const wire = await layWire(here.server.url)
-  const pane = JSON.stringify([{ type: 'publish', folder: 'bees', size: 100 }])
-  const page = await visit(
-    here.browser,
-    `${wire.url}/+class/${lastSegment(project)}?projectpanes=${encodeURIComponent(pane)}`,
-  )
+  const address = addressOf(project, { type: 'publish', folder: 'bees' })
+  const page = await visit(here.browser, wire.url + address)
   await page.route(`**/${spring}`, (route) => {
     wire.cut()
     return route.continue()

@@ -3,8 +3,10 @@ import { rm } from 'node:fs/promises'
 import sharp from 'sharp'
 import type { BrowserContextOptions, Page } from 'playwright-core'
 import { expect, test } from 'vitest'
+import { createURLFromPath } from '../../common/paths.ts'
 import type { Drawing } from '../../common/publications.ts'
-import { useClass } from '../support/class.ts'
+import type { Fields } from '../../common/records.ts'
+import { addressOf, useClass } from '../support/class.ts'
 import { exportPublication, unpackPage } from '../support/exports.ts'
 
 const here = useClass()
@@ -52,11 +54,9 @@ async function newPage(options: BrowserContextOptions = {}) {
   return page
 }
 
-const addressOf = (project: string) => `${here.server.url}/+class/${project.split('/').at(-1)}`
-async function openPane(project: string, pane: object, options?: BrowserContextOptions) {
+async function openPane(project: string, pane: Fields, options?: BrowserContextOptions) {
   const page = await newPage(options)
-  const panes = JSON.stringify([{ size: 100, ...pane }])
-  await page.goto(`${addressOf(project)}?projectpanes=${encodeURIComponent(panes)}`)
+  await page.goto(here.server.url + addressOf(project, pane))
   return page
 }
 
@@ -197,7 +197,7 @@ test('readers go from view to view and back, and print what they see', async () 
   const page = await newPage()
   const before = `${here.server.url}/@`
   await page.goto(before)
-  await page.goto(`${addressOf(project)}/publications/map`)
+  await page.goto(`${here.server.url}${createURLFromPath(project)}/publications/map`)
   await page.getByRole('heading', { name: 'Source' }).waitFor()
   await page.getByText('Mouth').first().click()
   await page.getByRole('heading', { name: 'Mouth' }).waitFor()

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { lastSegment } from '../../common/paths.ts'
 import type { Fields } from '../../common/records.ts'
 import { signUp } from '../support/api.ts'
-import { useClass } from '../support/class.ts'
+import { addressOf, useClass } from '../support/class.ts'
 
 /** Pages that stay open while something changes elsewhere. */
 const here = useClass()
@@ -113,14 +113,11 @@ test('all projects are those of now: new spaces bring theirs, and removed ones t
 
 test('who may contribute no more sees the project as visitors do; what was typed is kept by the others', async () => {
   const ana = await signUp(here.server.url, 'ana')
-  const { path, address } = await makeProject({ $contributors: ['authors/ana'] })
+  const { path } = await makeProject({ $contributors: ['authors/ana'] })
   const { body } = await here.admin.upload(`${path}/_upload`, 'text.txt', '<p>Once</p>')
   const media = body.uploaded_meta.$path.split('/').pop()
-  const panes = encodeURIComponent(JSON.stringify([{ type: 'collect', size: 100, focus: media }]))
-  const [page, mine] = [
-    await here.visit(`${address}?projectpanes=${panes}`, ana),
-    await here.visit(`${address}?projectpanes=${panes}`, here.admin),
-  ]
+  const address = addressOf(path, { type: 'collect', focus: media })
+  const [page, mine] = [await here.visit(address, ana), await here.visit(address, here.admin)]
   for (const each of [page, mine]) {
     await each.getByRole('dialog').getByRole('button', { name: 'Edit' }).last().click()
     await each.locator('.ql-editor:focus').waitFor()

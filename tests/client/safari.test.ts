@@ -1,34 +1,24 @@
 import { writeSync } from 'node:fs'
-import { afterAll, beforeAll, expect, test } from 'vitest'
-import { login, type Visitor } from '../support/api.ts'
-import { startTestServer, type TestServer } from '../support/server.ts'
+import { expect, test } from 'vitest'
+import { useClass } from '../support/class.ts'
+import { useText } from '../support/text.ts'
 import { has_webkit, openWebKit } from '../support/webkit.ts'
 
-let server: TestServer
-let admin: Visitor
-
-beforeAll(async () => {
-  server = await startTestServer()
-  admin = await login(server.url)
-})
-afterAll(() => server.stop())
+const here = useClass()
+const story = useText(here)
 
 // past the runner, which keeps what it skips to itself
 if (!has_webkit)
   writeSync(2, "\nNot tried in Safari's engine: Debian has it as webkit2gtk-driver, to be used with xvfb.\n")
 
 test.skipIf(!has_webkit)('two who write in one text in Safari keep their letters in order', async () => {
-  const title = 'story'
-  await admin.post('pages/_create', { title, requested_slug: title, $status: 'public' })
-  const { body } = await admin.upload(`pages/${title}/_upload`, 'text.txt', '<p>The sea.</p>')
-  const text = body.uploaded_meta.$path
   const writers = await Promise.all([openWebKit(), openWebKit()])
-  const eventually = <Value>(read: () => Value) => expect.poll(read, { timeout: 60_000 })
+  const eventually = <Value>(read: () => Value) => expect.poll(read)
   try {
     const wordsOf = (writer: (typeof writers)[0]) =>
       writer.run('return document.querySelector(".ql-editor")?.textContent')
     for (const writer of writers) {
-      await writer.open(`${server.url}/p/${title}`, admin)
+      await writer.open(`${here.server.url}/p/${story.place}`, here.admin)
       await eventually(() => wordsOf(writer)).toBe('The sea.')
       await writer.run('[...document.querySelectorAll("button._edit, ._edit button")].at(-1).click()')
       await eventually(() => writer.run('return document.activeElement.className')).toContain('ql-editor')
@@ -41,7 +31,7 @@ test.skipIf(!has_webkit)('two who write in one text in Safari keep their letters
     await Promise.all([writers[0].type(end), writers[1].type(start)])
     const whole = `${start}The sea.${end}`
     for (const writer of writers) await eventually(() => wordsOf(writer)).toBe(whole)
-    await eventually(async () => (await admin.get(text)).body.$content).toBe(`<p>${whole}</p>`)
+    await eventually(async () => (await here.admin.get(story.text)).body.$content).toBe(`<p>${whole}</p>`)
   } finally {
     await Promise.all(writers.map((writer) => writer.close()))
   }

@@ -2,22 +2,23 @@ import { createRequire } from 'node:module'
 import type { AxeResults } from 'axe-core'
 import type { Page } from 'playwright-core'
 import { beforeAll, expect, test } from 'vitest'
+import { createURLFromPath } from '../../common/paths.ts'
 import { makeBook } from '../support/books.ts'
-import { useClass } from '../support/class.ts'
+import { addressOf, useClass } from '../support/class.ts'
 
 const here = useClass()
+const project = 'spaces/espace-de-test/projects/le-ciel-par-la-fenetre'
 beforeAll(async () => {
   await here.admin.patch('', { enable_chats: true, enable_events: true })
   const area = { id: 'A', column_start: 1, column_end: 4, row_start: 1, row_end: 3 }
-  await makeBook(here.admin, 'spaces/espace-de-test/projects/le-ciel-par-la-fenetre', [
+  await makeBook(here.admin, project, [
     { section_title: 'Clouds', text: '## They are grey\n\n- on Monday\n\n(image: ../lundi.jpg.meta.txt)' },
     { section_title: 'The week', section_type: 'grid', grid_areas: [area] },
   ])
 })
 
-const sample = '/+espace-de-test/le-ciel-par-la-fenetre'
-const withPane = (type: string, opened: object = {}) =>
-  `${sample}?projectpanes=${encodeURIComponent(JSON.stringify([{ type, size: 100, ...opened }]))}`
+const sample = createURLFromPath(project)
+const withPane = (type: string, opened: object = {}) => addressOf(project, { type, ...opened })
 
 /** Every room adds its main screens: where they are, and a text that stands there once all is drawn. */
 const screens: { screen: string; address: string; text: string; open?: (page: Page) => Promise<unknown> }[] =

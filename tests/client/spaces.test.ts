@@ -3,7 +3,7 @@ import type { Page } from 'playwright-core'
 import sharp from 'sharp'
 import { beforeAll, expect, test } from 'vitest'
 import { lastSegment } from '../../common/paths.ts'
-import { useClass } from '../support/class.ts'
+import { addressOf, useClass } from '../support/class.ts'
 import { addModule } from '../support/in-browser.ts'
 
 const here = useClass()
@@ -84,9 +84,7 @@ test('a photo that the browser can’t read is read by the server', async () => 
 test('a media is cropped and takes the place of its original', async () => {
   await here.admin.get(sample) // its thumbnails take a while at first
   const { meta_filename } = (await here.admin.post(`${sample}/lundi.jpg.meta.txt/_copy`)).body
-  const panes = JSON.stringify([{ type: 'collect', size: 100, focus: meta_filename }])
-  const address = `/+espace-de-test/le-ciel-par-la-fenetre?projectpanes=${encodeURIComponent(panes)}`
-  const page = await here.visit(address, here.admin)
+  const page = await here.visit(addressOf(sample, { type: 'collect', focus: meta_filename }), here.admin)
   await page.getByRole('button', { name: 'Toolbox' }).click()
   await page.getByRole('button', { name: 'Crop/adjust' }).click()
   await dialog(page).getByText('Aspect ratio').click()

@@ -2,15 +2,17 @@ import { setTimeout as wait } from 'node:timers/promises'
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { visit } from '../support/browser.ts'
-import { textOn, useText, words } from '../support/text.ts'
+import { useClass } from '../support/class.ts'
+import { addTask, beginToWrite, textOn, useText, words, writeNote } from '../support/text.ts'
 import { layWire } from '../support/wire.ts'
 
-const here = useText()
-const { edit, stored } = here
+const here = useClass()
+const story = useText(here)
+const { edit, stored } = story
 const eventually = <Value>(read: () => Value) => expect.poll(read)
 
 test('a restart in the middle of a word loses and doubles nothing', async () => {
-  const [one, other] = [await edit(), await edit(here.ana)]
+  const [one, other] = [await edit(), await edit(story.ana)]
   await one.keyboard.type(' It is de')
   await eventually(() => textOn(other)).toBe('The sea. It is de')
   const startAgain = await here.kill()
@@ -26,7 +28,7 @@ test('a restart in the middle of a word loses and doubles nothing', async () => 
 
 test('everybody types on while the Wi-Fi is away, and while the server starts again', async () => {
   const wire = await layWire(here.server.url)
-  const [one, other] = [await edit(here.ana, wire.url), await edit(here.admin, wire.url)]
+  const [one, other] = [await edit(story.ana, wire.url), await edit(here.admin, wire.url)]
   await other.keyboard.press('Control+Home')
   const count = { one: 0, other: 0 }
   const typed = { one: '', other: '' }
@@ -59,9 +61,9 @@ test('everybody types on while the Wi-Fi is away, and while the server starts ag
 
 test('who was away for long brings back their own words alone', async () => {
   const wire = await layWire(here.server.url)
-  const sleeper = await edit(here.ana, wire.url)
+  const sleeper = await edit(story.ana, wire.url)
   // What is stored becomes known in two ways; here the one that the editor asks for is the slower one.
-  await sleeper.route(`**/${encodeURI(here.text)}*`, async (route) => {
+  await sleeper.route(`**/${encodeURI(story.text)}*`, async (route) => {
     const answer = await route.fetch()
     await wait(1500)
     await route.fulfill({ response: answer })
@@ -87,61 +89,47 @@ test.each(['farm', 'farm-without-a-line'])('words typed while a project moves go
   const wire = await layWire(here.server.url)
   for (const space of ['here', 'there'])
     await here.admin.post('spaces/_create', { title: space, requested_slug: space, $status: 'public' })
-  async function create() {
-    const fields = { title: slug, requested_slug: slug, $status: 'draft' }
-    await here.admin.post('spaces/here/projects/_create', fields)
-    await here.admin.post(`spaces/here/${project}/notes_todo/_create`, {
-      title: 'Tasks',
-      requested_slug: 'tasks',
-    })
-  }
+  const create = () =>
+    here.admin.post('spaces/here/projects/_create', { title: slug, requested_slug: slug, $status: 'draft' })
   await create()
-  const task = `${project}/notes_todo/tasks/feed.txt.meta.txt`
-  const list = `spaces/here/${project}/notes_todo/tasks`
-  await here.admin.upload(`${list}/_upload`, 'feed.txt', '<p>The hens</p>', { title: 'Feed', state: 'todo' })
-  const panes = encodeURIComponent(JSON.stringify([{ type: 'notes_todo', size: 100 }]))
-  const page = await visit(here.browser, `${wire.url}/+here/${slug}?projectpanes=${panes}`, here.admin)
-  await page.getByRole('article').getByRole('button', { name: 'Open' }).click()
-  await page.getByRole('article').getByRole('button', { name: 'Edit' }).last().click()
-  await page.locator('.ql-editor:focus').waitFor()
+  const task = (await addTask(here, `spaces/here/${project}`)).replace('here', 'there')
+  const page = await writeNote(here, `spaces/here/${project}`, here.admin, wire.url)
   await page.keyboard.type(' and the')
   if (slug !== 'farm') wire.cut()
   await page.keyboard.type(' goat')
 
   const where = { path_to_destination_type: 'spaces/there/projects' }
   await here.admin.post(`spaces/here/${project}/_copy`, { ...where, remove_source: true })
-  // this year's project takes the address
+  // this year's project takes the address, and has a task of the same name
   await create()
+  await addTask(here, `spaces/here/${project}`)
   wire.mend()
   await page.getByText('This project has moved to another space. Just go on').waitFor()
   await page.keyboard.type(' eat')
-  await eventually(async () => (await here.admin.get(`spaces/there/${task}`)).body.$content).toContain(
-    'and the goat eat',
-  )
+  await eventually(() => stored(task)).toContain('and the goat eat')
   expect(page.url()).toContain('+here')
   await page.getByRole('checkbox', { name: 'Feed' }).click()
-  await eventually(async () => (await here.admin.get(`spaces/there/${task}`)).body.state).toBe('done')
+  await eventually(async () => (await here.admin.get(task)).body.state).toBe('done')
   await page.waitForURL(`**/+there/${slug}*`)
   wire.remove()
 })
 
 test('who opens an old text writes on in the newest', async () => {
-  const late = await visit(here.browser, 'about:blank', here.ana)
+  const late = await visit(here.browser, 'about:blank', story.ana)
   await late.routeWebSocket(/socket\.io/, () => {})
   await late.route(/socket\.io/, (route) => route.abort())
-  await late.goto(`${here.server.url}/p/${here.place}`)
+  await late.goto(`${here.server.url}/p/${story.place}`)
   await words(late).waitFor()
-  await here.admin.patch(here.text, { $content: '<p>The sea. It is deep.</p>' })
+  await here.admin.patch(story.text, { $content: '<p>The sea. It is deep.</p>' })
   expect(await textOn(late)).toBe('The sea.')
-  await late.getByRole('button', { name: 'Edit' }).last().click()
-  await late.locator('.ql-editor:focus').waitFor()
+  await beginToWrite(late)
   await late.keyboard.type(' And wide.')
   await eventually(stored).toBe('The sea. It is deep. And wide.')
 })
 
 test('words that were written and ended without a connection join those of who still writes', async () => {
   const wire = await layWire(here.server.url)
-  const [away, page] = [await edit(here.ana, wire.url), await edit()]
+  const [away, page] = [await edit(story.ana, wire.url), await edit()]
   wire.cut()
   await away.keyboard.type(' It is deep.')
   await away.getByRole('button', { name: 'Save' }).click()
@@ -156,15 +144,14 @@ test('words that were written and ended without a connection join those of who s
 
 test('a word that was taken out without a line stays out, though its writer had finished and goes on', async () => {
   const wire = await layWire(here.server.url)
-  const [away, page] = [await edit(here.ana, wire.url), await edit()]
+  const [away, page] = [await edit(story.ana, wire.url), await edit()]
   await away.keyboard.type(' bad')
   await eventually(() => textOn(page)).toBe('The sea. bad')
   wire.cut()
   for (const _letter of ' bad') await away.keyboard.press('Backspace')
   await away.getByRole('button', { name: 'Save' }).click()
   await away.getByRole('toolbar').waitFor({ state: 'detached' })
-  await away.getByRole('button', { name: 'Edit' }).last().click()
-  await away.locator('.ql-editor:focus').waitFor()
+  await beginToWrite(away)
   await away.keyboard.type(' It is deep.')
   await page.keyboard.type(' dog')
   wire.mend()
@@ -176,14 +163,13 @@ test('a word that was taken out without a line stays out, though its writer had 
 
 test('words that could not be saved are there when their writer goes on', async () => {
   const wire = await layWire(here.server.url)
-  const [away] = [await edit(here.ana, wire.url), await edit()]
+  const [away] = [await edit(story.ana, wire.url), await edit()]
   wire.cut()
   await away.keyboard.type(' It is deep.')
   await away.getByRole('button', { name: 'Save' }).click()
   await away.getByRole('toolbar').waitFor({ state: 'detached' })
   wire.mend()
-  await away.getByRole('button', { name: 'Edit' }).last().click()
-  await away.locator('.ql-editor:focus').waitFor()
+  await beginToWrite(away)
   expect(await textOn(away)).toBe('The sea. It is deep.')
   await eventually(stored).toBe('The sea. It is deep.')
   wire.remove()

@@ -2,10 +2,12 @@ import { setTimeout as wait } from 'node:timers/promises'
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { lastSegment } from '../../common/paths.ts'
+import { useClass } from '../support/class.ts'
 import { textOn, useText, words } from '../support/text.ts'
 
-const here = useText()
-const { open, edit, stored } = here
+const here = useClass()
+const story = useText(here)
+const { open, edit, stored } = story
 const eventually = <Value>(read: () => Value) => expect.poll(read)
 
 test('what others save while the editor is still loading stays', async () => {
@@ -16,7 +18,7 @@ test('what others save while the editor is still loading stays', async () => {
     await route.continue()
   })
   await page.getByRole('button', { name: 'Edit' }).last().click()
-  await here.admin.patch(here.text, { $content: '<p>The sea is wide.</p>' })
+  await here.admin.patch(story.text, { $content: '<p>The sea is wide.</p>' })
   await page.getByText('The sea is wide.').waitFor()
   loading.resolve()
   await page.locator('.ql-editor:focus').waitFor()
@@ -24,7 +26,7 @@ test('what others save while the editor is still loading stays', async () => {
 })
 
 test('people who write at one place keep their words, and take back only their own', async () => {
-  const [one, other] = [await edit(), await edit(here.ana)]
+  const [one, other] = [await edit(), await edit(story.ana)]
   const reader = await open()
   await Promise.all([
     one.keyboard.type(' It is deep.', { delay: 20 }),
@@ -60,7 +62,7 @@ test('a table of a web page is pasted cell by cell, and can be removed again', a
   await page.keyboard.press('Control+a')
   await page.keyboard.press('Backspace')
   await page.keyboard.type('No table')
-  await eventually(async () => (await here.admin.get(here.text)).body.$content).toBe('<p>No table</p>')
+  await eventually(async () => (await here.admin.get(story.text)).body.$content).toBe('<p>No table</p>')
 })
 
 test('a tab that closes right after a word saves it', async () => {
@@ -73,17 +75,17 @@ test('a tab that closes right after a word saves it', async () => {
 test('a text that is removed while somebody writes it stays away, and the bin has the last word', async () => {
   const page = await edit()
   await page.keyboard.type(' Gone')
-  await here.admin.delete(here.text)
+  await here.admin.delete(story.text)
   await page.getByText('This text was removed').waitFor()
   await wait(2500)
-  expect((await here.admin.get(here.text)).status).not.toBe(200)
+  expect((await here.admin.get(story.text)).status).not.toBe(200)
   expect(await page.getByText("couldn't be saved").count()).toBe(0)
-  await here.admin.post(`pages/${here.place}/_bin/${lastSegment(here.text)}/_restore`)
+  await here.admin.post(`pages/${story.place}/_bin/${lastSegment(story.text)}/_restore`)
   expect(await stored()).toBe('The sea. Gone')
 })
 
 test('while a friend writes, one can use a menu, and restore a version without wiping out their words', async () => {
-  const [page, friend] = [await edit(), await edit(here.ana)]
+  const [page, friend] = [await edit(), await edit(story.ana)]
   await page.keyboard.type(' It is deep.')
   await eventually(stored).toContain('It is deep.')
   const history = page.getByRole('button', { name: 'History' }).last()
@@ -99,15 +101,15 @@ test('while a friend writes, one can use a menu, and restore a version without w
   await eventually(() => words(page).first().innerText()).toContain('sing.')
   await dialog.getByRole('button', { name: 'Restore this version' }).click()
   await eventually(stored).toBe('The sea.')
-  const versions = (await here.admin.get(here.text)).body.$archives as { content: string }[]
+  const versions = (await here.admin.get(story.text)).body.$archives as { content: string }[]
   expect(versions.at(-1)!.content).toContain('Whales sing.')
 })
 
 test('who may not write any longer is told so, and readers find no way to write', async () => {
   const reader = await open()
   expect(await reader.getByRole('button', { name: 'Edit' }).count()).toBe(0)
-  const page = await edit(here.ana)
-  await here.admin.patch(`pages/${here.place}`, { $admins: ['authors/admin'] })
+  const page = await edit(story.ana)
+  await here.admin.patch(`pages/${story.place}`, { $admins: ['authors/admin'] })
   await page.getByRole('toolbar').waitFor({ state: 'detached' })
   await page.keyboard.type('x')
   await wait(2500)
@@ -115,7 +117,7 @@ test('who may not write any longer is told so, and readers find no way to write'
 })
 
 test('people who end at once on lines of different speed lose nothing', async () => {
-  const [slow, fast] = [await edit(), await edit(here.ana)]
+  const [slow, fast] = [await edit(), await edit(story.ana)]
   await slow.route('**/*', async (route) => {
     if (route.request().method() === 'PATCH') await wait(1500)
     await route.continue()
@@ -137,7 +139,7 @@ test('a text covers nothing but its own place, whatever its markup wants, for re
   const cover = '<a href="https://x.example" style="position: fixed; inset: 0; z-index: 9999">Log in</a>'
   const dialog = '<div class="_baseModal"><p>Password</p></div>'
   const card = `<figure class="ql-mediacard" data-type="text" data-meta_filename="a.meta.txt"><blockquote>${cover}${dialog}</blockquote></figure>`
-  await here.admin.patch(here.text, { $content: `<p>The sea.</p>${cover}${dialog}${card}` })
+  await here.admin.patch(story.text, { $content: `<p>The sea.</p>${cover}${dialog}${card}` })
   const covered = (page: Page) =>
     page.evaluate(`[5, innerWidth - 5].some((x) =>
       [5, innerHeight - 5].some((y) => document.elementFromPoint(x, y)?.closest('.ql-editor')))`)

@@ -2,7 +2,7 @@ import { beforeAll, expect, test } from 'vitest'
 import type { ContentPath } from '../../common/records.ts'
 import { lastSegment } from '../../common/paths.ts'
 import { signUp, type Visitor } from '../support/api.ts'
-import { useClass } from '../support/class.ts'
+import { addressOf, useClass } from '../support/class.ts'
 
 const here = useClass()
 let people: Visitor[]
@@ -15,8 +15,7 @@ beforeAll(async () => {
 
 /** Two windows on one pane of a project. */
 async function openForBoth(project: ContentPath, type: string) {
-  const panes = encodeURIComponent(JSON.stringify([{ type, size: 100 }]))
-  const address = `/+class/${lastSegment(project)}?projectpanes=${panes}`
+  const address = addressOf(project, { type })
   const [mia, ben] = await Promise.all(people.map((person) => here.visit(address, person)))
   return [mia!, ben!] as const
 }

@@ -1,47 +1,32 @@
 import { setTimeout as wait } from 'node:timers/promises'
 import type { Page } from 'playwright-core'
 import { beforeEach, expect, test } from 'vitest'
-import { lastSegment } from '../../common/paths.ts'
 import { login, signUp, type Visitor } from '../support/api.ts'
 import { useClass } from '../support/class.ts'
-import { visit } from '../support/browser.ts'
+import { addTask, beginToWrite, useText, writeNote } from '../support/text.ts'
 import { layWire } from '../support/wire.ts'
 
 /** Words that somebody has typed and that nobody has stored yet. */
 const here = useClass()
+const story = useText(here)
+const { stored } = story
 
-let place: string
-let text: string
 let ana: Visitor
 let wire: Awaited<ReturnType<typeof layWire>>
 
-let count = 0
 beforeEach(async () => {
-  ana = await signUp(here.server.url, 'ana')
-  await signUp(here.server.url, 'ben')
-  place = `story-${++count}`
-  const $admins = ['authors/admin', 'authors/ana']
-  await here.admin.post('pages/_create', { title: place, requested_slug: place, $status: 'public', $admins })
-  const { body } = await here.admin.upload(`pages/${place}/_upload`, 'text.txt', '<p>The sea.</p>')
-  text = body.uploaded_meta.$path
+  ana = await login(here.server.url, 'authors/ana', 'secret')
   wire = await layWire(here.server.url)
   return () => wire.remove()
 })
 
-const stored = async () => String((await here.admin.get(text)).body.$content).replace(/<[^>]*>/g, '')
-const edit = async (page: Page) => {
-  await page.getByRole('button', { name: 'Edit' }).last().click()
-  await page.locator('.ql-editor:focus').waitFor()
-}
-
-/** A device on which somebody has logged in once, and now writes. */
-async function write(who = ana) {
-  const context = await here.browser.newContext()
-  const page = await context.newPage()
-  await page.goto(`${wire.url}/p/${place}`)
-  await logIn(page, who)
+/** A device on which Ana has logged in once, and now writes. */
+async function write() {
+  const page = await here.browser.newPage()
+  await page.goto(`${wire.url}/p/${story.place}`)
+  await logIn(page, ana)
   await page.reload()
-  await edit(page)
+  await beginToWrite(page)
   return page
 }
 const logIn = (page: Page, { credentials }: Visitor) =>
@@ -69,12 +54,12 @@ test('who leaves without a line is asked, and finds the words stored by the next
   wire.mend()
   // nothing of ours runs there
   await page.goto(`${wire.url}/_api2/authors`)
-  await logIn(page, await login(here.server.url, 'authors/ben', 'secret'))
+  await logIn(page, await signUp(here.server.url, 'ben'))
   await page.goto(wire.url)
   await wait(3000)
   expect(await stored()).toBe('The sea.')
 
-  await here.admin.patch(text, { $content: '<p>The sea. A storm comes.</p>' })
+  await here.admin.patch(story.text, { $content: '<p>The sea. A storm comes.</p>' })
   await logIn(page, ana)
   await page.reload()
   await expect.poll(stored).toContain(' It is deep.')
@@ -109,7 +94,7 @@ test('words whose login has ended are not stored by somebody else who logs in th
   wire.mend()
   await page.getByRole('dialog').getByRole('textbox').waitFor()
   await wait(6000) // until the text has tried to go on without a login
-  await logIn(page, await login(here.server.url, 'authors/ben', 'secret'))
+  await logIn(page, await signUp(here.server.url, 'ben'))
   await page.reload()
   await wait(3000)
   expect(await stored()).toBe('The sea.')
@@ -132,23 +117,13 @@ test('a break that mends itself rings no alarm', async () => {
 test.each(['page', 'project'])(
   'who may not write in a %s any more since they were away reads it once, and can copy their words',
   async (kind) => {
-    const rights = { [kind === 'page' ? '$admins' : '$contributors']: ['authors/ana'] }
-    let folder = `pages/${place}`
+    let [folder, text] = [`pages/${story.place}`, story.text]
     let page: Page
     if (kind === 'page') page = await write()
     else {
-      folder = await here.makeProject({ $admins: ['authors/admin'], ...rights })
-      const list = `${folder}/notes_todo`
-      const fields = { title: 'Tasks', requested_slug: 'tasks', $admins: 'parent_contributors' }
-      await here.admin.post(`${list}/_create`, { ...fields, $status: 'public' })
-      const task = { title: 'Feed', state: 'todo' }
-      await here.admin.upload(`${list}/tasks/_upload`, 'feed.txt', '<p>The sea.</p>', task)
-      text = `${list}/tasks/feed.txt.meta.txt`
-      const panes = encodeURIComponent(JSON.stringify([{ type: 'notes_todo', size: 100 }]))
-      const address = `${wire.url}/+class/${lastSegment(folder)}?projectpanes=${panes}`
-      page = await visit(here.browser, address, ana)
-      await page.getByRole('article').getByRole('button', { name: 'Open' }).click()
-      await edit(page)
+      folder = await here.makeProject({ $admins: ['authors/admin'], $contributors: ['authors/ana'] })
+      text = await addTask(here, folder)
+      page = await writeNote(here, folder, ana, wire.url)
     }
     wire.cut()
     await page.keyboard.type(' It is deep.')
@@ -159,7 +134,7 @@ test.each(['page', 'project'])(
     await dialog.getByText('The sea. It is deep.').waitFor()
     await wait(1000)
     expect(await page.locator('._toast').allTextContents()).toEqual([])
-    expect(await stored()).toBe('The sea.')
+    expect(await stored(text)).toBe('The sea.')
   },
 )
 

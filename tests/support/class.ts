@@ -1,5 +1,6 @@
 import type { Browser, BrowserContextOptions } from 'playwright-core'
 import { afterAll, afterEach, beforeAll } from 'vitest'
+import { createURLFromPath } from '../../common/paths.ts'
 import type { ContentPath, Fields } from '../../common/records.ts'
 import type { Settings } from '../../server/runtime.ts'
 import { login, type Visitor } from './api.ts'
@@ -7,6 +8,12 @@ import { openBrowser, visit } from './browser.ts'
 import { startTestServer, type TestServer } from './server.ts'
 
 const space = 'spaces/class'
+
+/** The address of a project with these work areas side by side. */
+export function addressOf(project: ContentPath, ...panes: Fields[]) {
+  const sized = panes.map((pane) => ({ ...pane, size: 100 / panes.length }))
+  return `${createURLFromPath(project)}?projectpanes=${encodeURIComponent(JSON.stringify(sized))}`
+}
 
 /**
  * A server with one space, and a browser, for the journeys of a file. Each journey makes a project of its own, so that
@@ -33,12 +40,11 @@ export function useClass(settings?: Partial<Settings>) {
   })
 
   /** Somebody's device with these work areas of a project side by side. */
-  function openPanes(project: ContentPath, panes: Fields[], device?: BrowserContextOptions) {
-    const sized = panes.map((pane) => ({ size: 100 / panes.length, ...pane }))
-    const address = `${server.url}/+class/${project.split('/').at(-1)}`
-    const query = `?projectpanes=${encodeURIComponent(JSON.stringify(sized))}`
-    return visit(browser, address + query, undefined, { viewport: { width: 1100, height: 800 }, ...device })
-  }
+  const openPanes = (project: ContentPath, panes: Fields[], device?: BrowserContextOptions) =>
+    visit(browser, server.url + addressOf(project, ...panes), undefined, {
+      viewport: { width: 1100, height: 800 },
+      ...device,
+    })
 
   return {
     get browser() {
@@ -58,6 +64,15 @@ export function useClass(settings?: Partial<Settings>) {
       return `${space}/projects/${body.new_folder_slug}`
     },
 
+    /** As after a power cut: the server ends without a word; `start` it again, at the same address. */
+    async kill() {
+      await server.stop({ keep: true, signal: 'SIGKILL' })
+      return async () => {
+        const own = { ...settings, desired_port: Number(new URL(server.url).port) }
+        server = await startTestServer({ folder: server.folder, settings: own })
+      }
+    },
+
     /** Somebody's device at an address of the server. */
     visit: (address: string, who?: Visitor, device?: BrowserContextOptions) =>
       visit(browser, server.url + address, who, device),
@@ -68,3 +83,5 @@ export function useClass(settings?: Partial<Settings>) {
       openPanes(project, [{ type: 'publish', ...pane }], device),
   }
 }
+
+export type Class = ReturnType<typeof useClass>

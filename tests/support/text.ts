@@ -1,60 +1,68 @@
-import type { Browser, Page } from 'playwright-core'
-import { afterAll, beforeAll, beforeEach } from 'vitest'
-import { login, signUp, type Visitor } from './api.ts'
-import { openBrowser, visit } from './browser.ts'
-import { startTestServer, type TestServer } from './server.ts'
+import type { Page } from 'playwright-core'
+import { beforeAll, beforeEach } from 'vitest'
+import type { ContentPath } from '../../common/records.ts'
+import { signUp, type Visitor } from './api.ts'
+import { visit } from './browser.ts'
+import { addressOf, type Class } from './class.ts'
 
 /** What stands in an editor, or in a text that is read. */
 export const words = (page: Page) => page.locator('.ql-editor')
 export const textOn = (page: Page) => words(page).innerText()
 
-/** A server, a browser, and for each test a page of its own with a text in it, which `admin` and `ana` may write. */
-export function useText() {
-  let browser: Browser
-  let server: TestServer
-  let admin: Visitor
+/** Begins to write in the text that a page shows last, with the cursor at its end. */
+export async function beginToWrite(page: Page) {
+  await page.getByRole('button', { name: 'Edit' }).last().click()
+  await page.getByRole('toolbar').waitFor()
+  await page.locator('.ql-editor:focus').waitFor()
+}
+
+/** Adds a task to a project, and answers with the path of its note, which all may write who contribute there. */
+export async function addTask({ admin }: Class, project: ContentPath): Promise<ContentPath> {
+  const list = { title: 'Tasks', requested_slug: 'tasks', $admins: 'parent_contributors', $status: 'public' }
+  await admin.post(`${project}/notes_todo/_create`, list)
+  const task = { title: 'Feed', state: 'todo' }
+  const path = `${project}/notes_todo/tasks/_upload`
+  return (await admin.upload(path, 'feed.txt', '<p>The sea.</p>', task)).body.uploaded_meta.$path
+}
+
+/** Begins to write the note of the only task of a project. */
+export async function writeNote(here: Class, project: ContentPath, who?: Visitor, url = here.server.url) {
+  const page = await visit(here.browser, url + addressOf(project, { type: 'notes_todo' }), who)
+  await page.getByRole('article').getByRole('button', { name: 'Open' }).click()
+  await beginToWrite(page)
+  return page
+}
+
+/** For each journey of a class a page of its own with a text in it, which `admin` and `ana` may write. */
+export function useText(here: Class) {
   let ana: Visitor
   let place: string
   let text: string
   let texts = 0
 
   beforeAll(async () => {
-    browser = await openBrowser()
-    server = await startTestServer()
-    admin = await login(server.url)
-    ana = await signUp(server.url, 'ana')
-  })
-  afterAll(async () => {
-    await browser.close()
-    await server.stop()
+    ana = await signUp(here.server.url, 'ana')
   })
   beforeEach(async () => {
     place = `story-${++texts}`
     const $admins = ['authors/admin', 'authors/ana']
-    await admin.post('pages/_create', { title: place, requested_slug: place, $status: 'public', $admins })
-    const { body } = await admin.upload(`pages/${place}/_upload`, 'text.txt', '<p>The sea.</p>')
+    await here.admin.post('pages/_create', {
+      title: place,
+      requested_slug: place,
+      $status: 'public',
+      $admins,
+    })
+    const { body } = await here.admin.upload(`pages/${place}/_upload`, 'text.txt', '<p>The sea.</p>')
     text = body.uploaded_meta.$path
-    return async () => {
-      for (const context of browser.contexts()) await context.close()
-    }
   })
 
-  async function open(who?: Visitor, url = server.url) {
-    const page = await visit(browser, `${url}/p/${place}`, who)
+  async function open(who?: Visitor, url = here.server.url) {
+    const page = await visit(here.browser, `${url}/p/${place}`, who)
     await words(page).waitFor()
     return page
   }
 
   return {
-    get browser() {
-      return browser
-    },
-    get server() {
-      return server
-    },
-    get admin() {
-      return admin
-    },
     get ana() {
       return ana
     },
@@ -65,25 +73,14 @@ export function useText() {
     get text() {
       return text
     },
-    stored: async () => String((await admin.get(text)).body.$content).replace(/<[^>]*>/g, ''),
+    stored: async (path = text) => String((await here.admin.get(path)).body.$content).replace(/<[^>]*>/g, ''),
     open,
 
     /** Opens the text for editing, with the cursor at its end. */
-    async edit(who = admin, url = server.url) {
+    async edit(who = here.admin, url = here.server.url) {
       const page = await open(who, url)
-      await page.getByRole('button', { name: 'Edit' }).last().click()
-      await page.getByRole('toolbar').waitFor()
-      await page.locator('.ql-editor:focus').waitFor()
+      await beginToWrite(page)
       return page
-    },
-
-    /** As after a power cut: the server ends without a word; `start` it again, at the same address. */
-    async kill() {
-      const { port } = new URL(server.url)
-      await server.stop({ keep: true, signal: 'SIGKILL' })
-      return async () => {
-        server = await startTestServer({ folder: server.folder, settings: { desired_port: Number(port) } })
-      }
     },
   }
 }
