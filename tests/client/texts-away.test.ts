@@ -1,6 +1,9 @@
+import { writeFile } from 'node:fs/promises'
+import path from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
+import { parentPath } from '../../common/paths.ts'
 import { visit } from '../support/browser.ts'
 import { useClass } from '../support/class.ts'
 import { addTask, beginToWrite, textOn, useText, words, writeNote } from '../support/text.ts'
@@ -158,6 +161,26 @@ test('a word that was taken out without a line stays out, though its writer had 
   for (const one of [away, page])
     await eventually(() => textOn(one)).toMatch(/^The sea\.( It is deep\.| dog){2}$/)
   await eventually(stored).toMatch(/^The sea\.( It is deep\.| dog){2}$/)
+  wire.remove()
+})
+
+test('a word that was taken out without a line stays out of a file that others have stored with it, and changed', async () => {
+  const wire = await layWire(here.server.url)
+  const [away, page] = [await edit(story.ana, wire.url), await edit()]
+  await away.keyboard.type(' bad')
+  await eventually(() => textOn(page)).toBe('The sea. bad')
+  wire.cut()
+  for (const _letter of ' bad') await away.keyboard.press('Backspace')
+  await away.keyboard.type(' It is deep.')
+  await page.getByRole('button', { name: 'Save' }).click()
+  await eventually(stored).toBe('The sea. bad')
+  await page.close()
+  const startAgain = await here.kill()
+  const file = path.join(here.server.folder, 'content', parentPath(story.text), 'text.txt')
+  await writeFile(file, '<p>The sea. bad</p><p>The shore.</p>')
+  await startAgain()
+  wire.mend()
+  await eventually(stored).toBe('The sea. It is deep.The shore.')
   wire.remove()
 })
 

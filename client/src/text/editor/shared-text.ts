@@ -5,7 +5,7 @@ import { closings, richText, shared_texts, store_now, type Change } from '#commo
 import { hub } from '@/core/hub.ts'
 import { wait } from '@/core/values/wait.ts'
 import { getRandomString } from '@/core/values/strings.ts'
-import { changeBetween, mergeTexts } from './merge-texts.ts'
+import { changeBetween, mergeTexts, withoutRemoved } from './merge-texts.ts'
 
 const type = richText(Delta)
 types.register(type)
@@ -68,6 +68,8 @@ export class SharedText {
   private held = new Delta()
   private held_by = ''
   private timer?: ReturnType<typeof setTimeout>
+  /** As the text was before the first change that the others don't have yet; nothing when they have them all. */
+  private agreed?: Delta
   /** Behind the last letter that was typed here. */
   private typed_to = 0
   private started?: { resolve: () => void; reject: (reason: unknown) => void }
@@ -108,9 +110,9 @@ export class SharedText {
     return Boolean(this.doc?.subscribed && !this.doc.hasWritePending())
   }
 
-  /** Whether something that was typed here isn't with the others. */
+  /** Whether the others lack something that was done here. */
   get is_held_back() {
-    return !this.is_over && Boolean(this.doc?.hasWritePending())
+    return !this.is_over && this.agreed !== undefined
   }
 
   /** Waits for it, two seconds at most; answers whether it is so. */
@@ -219,23 +221,32 @@ export class SharedText {
   private async begin(doc: Doc) {
     const theirs = await this.options.readStored()
     const mine = this.quill.getContents()
-    const text = theirs ? mergeTexts({ before: this.options.known(), mine, theirs }) : mine
+    const text = theirs ? this.merge(this.options.known(), theirs) : mine
     await done((answer) => doc.create(text, 'rich-text', answer))
     return mine
   }
 
   private follow(doc: Doc, before = this.options.known()) {
     const [mine, theirs] = [this.quill.getContents(), new Delta(doc.data)]
-    const both = mergeTexts({ before, mine, theirs })
+    const both = this.merge(before, theirs)
     this.quill.updateContents(changeBetween(mine, both), this.started ? LOAD : 'api')
     this.held = new Delta()
+    this.agreed = undefined
     this.pauses = this.silences = 0
     this.is_locked = false
     this.doc = doc
     doc.on('op', (change, source) => source || this.receive(change as never))
     this.started?.resolve()
     const own = changeBetween(theirs, both)
-    if (own.length()) this.submit(own)
+    if (own.length()) this.submit(own, theirs)
+  }
+
+  /** A word that was taken out here stays out, also when nobody had stored it before. */
+  private merge(before: Delta, theirs: Delta) {
+    const mine = this.quill.getContents()
+    const { agreed } = this
+    const left = agreed ? withoutRemoved({ before: agreed, mine, theirs }) : theirs
+    return mergeTexts({ before, mine, theirs: left })
   }
 
   /** The relay asks before something takes the text from its writers, such as a removal. */
@@ -273,19 +284,21 @@ export class SharedText {
     this.options.onReceived()
   }
 
-  private send = (change: Delta, _before: Delta, source: EmitterSource) => {
+  private send = (change: Delta, before: Delta, source: EmitterSource) => {
     if (source !== 'user') return
     this.typed_to = new Delta(change.filter((op) => !op.delete)).length()
     const own = { ops: change.ops, by: this.source }
     const held = { ops: this.held.ops, by: this.held_by }
     this.held = new Delta(type.transform(held, own, 'left').ops as Op[])
-    this.submit(type.transform(own, held, 'right'))
+    this.submit(type.transform(own, held, 'right'), before)
   }
 
-  private submit({ ops }: Pick<Change, 'ops'>) {
+  private submit({ ops }: Pick<Change, 'ops'>, before: Delta) {
     const { doc, link } = this
+    this.agreed ??= before
     doc?.submitOp({ ops, by: this.source } as never, { source: this.source }, (error) => {
       if (error && link) this.startAgain(link, error)
+      else if (doc === this.doc && !doc.hasWritePending()) this.agreed = undefined
     })
     this.options.onChange()
   }
