@@ -1,11 +1,21 @@
-import { ExifTool } from 'exiftool-vendored'
+import { spawn } from 'node:child_process'
+import { DefaultExiftoolArgs, ExifTool, exiftoolPath } from 'exiftool-vendored'
+import { inMemory } from '../run-process.ts'
+
+/** A note of 2 MB may unfold into gigabytes. */
+const MOST_KILOBYTES = 1_000_000
+
+async function start() {
+  const { command, args } = inMemory(MOST_KILOBYTES, await exiftoolPath(), DefaultExiftoolArgs)
+  return spawn(command, args, { env: { ...process.env, LANG: 'C' } })
+}
 
 /**
  * Writes the photo that a camera stored inside its RAW file. The embedded photo may lie on its side without saying
  * so: it then takes the note of the whole file.
  */
 export async function extractPhoto(raw: string, photo: string) {
-  const exiftool = new ExifTool({ maxProcs: 1 })
+  const exiftool = new ExifTool({ maxProcs: 1, processFactory: start })
   try {
     const tags = await exiftool.read(raw, { numericTags: ['Orientation'] })
     if (tags.JpgFromRaw) await exiftool.extractJpgFromRaw(raw, photo)
