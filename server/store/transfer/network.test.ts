@@ -1,10 +1,15 @@
 import { writeFile } from 'node:fs/promises'
 import type { IncomingMessage } from 'node:http'
 import path from 'node:path'
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { runtime } from '../../runtime.ts'
 import { makeTestContent } from '../testing/content.ts'
 import { addressOf, admitLink, comesFromNetwork, isAdmitted, isClosed } from './network.ts'
+
+vi.mock('node:os', async (load) => ({
+  ...(await load<object>()),
+  networkInterfaces: () => ({ eth0: [{ address: '80.1.2.4', family: 'IPv4' }] }),
+}))
 
 let clean: () => Promise<void>
 beforeAll(async () => {
@@ -34,12 +39,12 @@ test.for<[boolean, string, Record<string, string>?]>([
   )
 })
 
-test.for<[string, string, string | undefined]>([
+test.for<[string, string, string | undefined, string?]>([
   ['80.1.2.3', '80.1.2.3', '90.1.2.3'],
   ['90.1.2.3', nginx, '80.1.2.3, 90.1.2.3'],
   [nginx, nginx, undefined],
-])('%s is the address behind %s with %s', ([expected, remoteAddress, told]) => {
-  const request = { headers: { 'x-forwarded-for': told }, socket: { remoteAddress } }
+])('%s is the address behind %s with %s', ([expected, remoteAddress, told, agent]) => {
+  const request = { headers: { 'x-forwarded-for': told, 'user-agent': agent }, socket: { remoteAddress } }
   expect(addressOf(request as unknown as IncomingMessage)).toBe(expected)
 })
 
@@ -51,6 +56,10 @@ test.for<[string, string, boolean, boolean]>([
   ['https://tresk.school.example', '10.0.0.2', false, false],
   ['http://tresk.school.example:631', '10.0.0.2', true, false],
   ['https://museum.example', '80.1.2.3', false, false],
+  // this machine, whose firewall lets others see its web pages alone
+  ['https://choir.school.example', '80.1.2.4', false, false],
+  ['http://choir.school.example:5432', '80.1.2.4', true, false],
+  ['http://[::ffff:80.1.2.4]:5432', '::ffff:80.1.2.4', true, false],
 ])('%s at %s', ([asked, address, to_strangers, to_network]) => {
   const { hostname: host, port, protocol } = new URL(asked)
   const goal = { host, port: Number(port) || (protocol === 'https:' ? 443 : 80), address }

@@ -36,31 +36,46 @@ interface Goal {
   address: string
 }
 
-export function isClosed({ host, port, address }: Goal, for_network: boolean): boolean {
+export function isClosed(goal: Goal, for_network: boolean): boolean {
+  const { port, address } = goal
   if (lies(inner, address)) return true
-  return lies(own_network, address) && !for_network && !isOurs({ host, port, address })
+  const is_this_machine = lies(thisMachine(), address)
+  if (for_network || isOurs(goal, is_this_machine)) return false
+  // a firewall may keep strangers from all that listens here, except for pages
+  const is_behind_firewall = is_this_machine && port !== 80 && port !== 443
+  return lies(own_network, address) || is_behind_firewall
 }
 
 /** What tresk itself shows to everybody may have an address of the network, or a name that leads there. */
-function isOurs({ host, port, address }: Goal): boolean {
+function isOurs({ host, port }: Goal, is_this_machine: boolean): boolean {
   const { url, resources_base_url } = runtime.settings
   const shown = [url, resources_base_url].map((text) => text && URL.parse(text))
-  if (
+  return (
+    (is_this_machine && port === runtime.appInfos.port) ||
     shown.some(
       (at) => at && at.hostname === host && Number(at.port || (at.protocol === 'http:' ? 80 : 443)) === port,
     )
   )
-    return true
-  const own = Object.values(networkInterfaces()).flatMap((found) => found ?? [])
-  return port === runtime.appInfos.port && own.some((at) => at.address === address)
 }
+
+function thisMachine(): BlockList {
+  const own = new BlockList()
+  for (const at of Object.values(networkInterfaces()).flatMap((found) => found ?? []))
+    if (!at.internal) own.addAddress(at.address, at.family === 'IPv6' ? 'ipv6' : 'ipv4')
+  return own
+}
+
+/** Pages that we capture may hold frames of strangers, whose scripts can't change this name. */
+const isCaptured = ({ headers = {} }: IncomingMessage) =>
+  /headless|facebookexternalhit/i.test(headers['user-agent'] ?? '')
 
 /**
  * Whether a request comes from the school's network, by its own address and every one that it was forwarded for: a
- * forged header can only take that away. Pages that we capture may hold frames of strangers, and so don't count.
+ * forged header can only take that away.
  */
-export function comesFromNetwork({ headers = {}, socket }: IncomingMessage): boolean {
-  if (/headless|facebookexternalhit/i.test(headers['user-agent'] ?? '')) return false
+export function comesFromNetwork(request: IncomingMessage): boolean {
+  if (isCaptured(request)) return false
+  const { headers = {}, socket } = request
   const named = [headers['x-forwarded-for'], headers['x-real-ip']].flatMap((value) => value ?? [])
   const by_standard = (headers.forwarded ?? '').matchAll(/for=([^;,]*)/gi)
   const forwarded = [...named.join().split(','), ...[...by_standard].map(([, from]) => from!)]
@@ -71,11 +86,13 @@ export function comesFromNetwork({ headers = {}, socket }: IncomingMessage): boo
 const isNear = (address: string) => lies(inner, address) || lies(own_network, address)
 
 /** The address that a request comes from; a server with a certificate, beside this one, tells whom it serves. */
-export function addressOf({ headers = {}, socket }: IncomingMessage): string {
+export function addressOf(request: IncomingMessage): string {
+  const { headers = {}, socket } = request
   const address = socket?.remoteAddress ?? ''
   // the last one is the proxy's own word, while those before it may be invented
   const told = withoutPort(String(headers['x-forwarded-for'] ?? '').replace(/^.*,/, ''))
-  return runtime.settings.protocol === 'http' && isNear(address) && isIP(told) ? told : address
+  const is_proxy = runtime.settings.protocol === 'http' && isNear(address)
+  return is_proxy && isIP(told) ? told : address
 }
 
 /** The same for all devices of a household, which has billions of addresses of the newer kind. */
