@@ -43,6 +43,8 @@ test.for<[string, string, string | undefined, string?]>([
   ['80.1.2.3', '80.1.2.3', '90.1.2.3'],
   ['90.1.2.3', nginx, '80.1.2.3, 90.1.2.3'],
   [nginx, nginx, undefined],
+  // a frame in a page that is printed here
+  [nginx, nginx, '80.1.2.3', 'Mozilla/5.0 HeadlessChrome/140.0'],
 ])('%s is the address behind %s with %s', ([expected, remoteAddress, told, agent]) => {
   const request = { headers: { 'x-forwarded-for': told, 'user-agent': agent }, socket: { remoteAddress } }
   expect(addressOf(request as unknown as IncomingMessage)).toBe(expected)

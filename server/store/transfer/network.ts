@@ -91,7 +91,7 @@ export function addressOf(request: IncomingMessage): string {
   const address = socket?.remoteAddress ?? ''
   // the last one is the proxy's own word, while those before it may be invented
   const told = withoutPort(String(headers['x-forwarded-for'] ?? '').replace(/^.*,/, ''))
-  const is_proxy = runtime.settings.protocol === 'http' && isNear(address)
+  const is_proxy = runtime.settings.protocol === 'http' && isNear(address) && !isCaptured(request)
   return is_proxy && isIP(told) ? told : address
 }
 
