@@ -22,8 +22,8 @@ test('stored text comes out as markup that can do no harm', () =>
     ['<form action="https://x.example"><i>a</i></form>', '<i>a</i>'],
     ['<a href="javascript:x">a</a>', '<a>a</a>'],
     [
-      '<a href="https://x.example" target="_blank">a</a>',
-      '<a href="https://x.example" target="_blank">a</a>',
+      '<a href="https://x.example" target="b" rel="opener">a</a>',
+      '<a href="https://x.example" target="_blank" rel="noopener">a</a>',
     ],
     ['<img src="x" onerror="b()">', '<img src="x">'],
     [undefined, ''],

@@ -3,6 +3,14 @@ import DOMPurify from 'dompurify'
 /** For texts that may hold more than most, such as frames. */
 export const rules = { FORBID_TAGS: ['style', 'form'], ADD_ATTR: ['target'] }
 
+/** What opens in another tab must not lead this one away, for instance to a page that looks like our login. */
+export function openApart(node: Element) {
+  if (!node.hasAttribute('target')) return
+  node.setAttribute('target', '_blank')
+  node.setAttribute('rel', 'noopener')
+}
+DOMPurify.addHook('afterSanitizeAttributes', openApart)
+
 /**
  * Stored text as markup that can do no harm: no scripts, and no style sheets or forms, which could cover the page
  * or send what is typed elsewhere. The `style` attribute stays: texts keep their font, size and colour in it.

@@ -1,5 +1,5 @@
 import DOMPurify from 'dompurify'
-import { rules } from '@/core/values/sanitize.ts'
+import { openApart, rules } from '@/core/values/sanitize.ts'
 
 /** A purifier of its own, so that its hooks change no other text. */
 const purifier = DOMPurify(window)
@@ -20,6 +20,8 @@ purifier.addHook('uponSanitizeAttribute', (_node, attribute) => {
   const wishes = attribute.attrValue.split(';').map((wish) => wish.trim())
   attribute.attrValue = wishes.filter((wish) => GRANTED.test(wish)).join('; ')
 })
+
+purifier.addHook('afterSanitizeAttributes', openApart)
 
 /** Each paragraph, heading and list item is written in the direction of its own first word. */
 purifier.addHook('afterSanitizeAttributes', (node) => {
