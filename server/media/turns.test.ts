@@ -1,29 +1,59 @@
-import { setTimeout as wait } from 'node:timers/promises'
-import { expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { untilUnwanted } from './aside.ts'
 import { turns } from './turns.ts'
 
-test('a short job passes long ones, whoever wants them, and those are done in the end', async () => {
-  const later = setTimeout
-  vi.spyOn(globalThis, 'setTimeout').mockImplementation(((work: () => void, ms: number) =>
-    later(work, ms / 400)) as typeof setTimeout)
+const minute = 60_000
+
+beforeEach(() => void vi.useFakeTimers())
+afterEach(() => void vi.useRealTimers())
+
+/** Does jobs in three places, and tells when they ended, in minutes, and how often they began. */
+function workshop() {
   const inTurn = turns(3)
-  const long_may_end = Promise.withResolvers<string>()
-  let running = 0
-  let most = 0
-  const make = async (work: Promise<string>) => {
+  const start = Date.now()
+  const ends: Record<string, number> = {}
+  let [begun, running, most] = [0, 0, 0]
+  async function work(minutes: number) {
+    begun++
     most = Math.max(most, ++running)
     const { signal } = untilUnwanted()
-    const ended = new Promise<never>((_, reject) => signal?.addEventListener('abort', reject))
-    return Promise.race([work, ended]).finally(() => running--)
+    const done = Promise.withResolvers<void>()
+    const timer = setTimeout(done.resolve, minutes * minute)
+    signal?.addEventListener('abort', done.reject)
+    await done.promise.finally(() => {
+      clearTimeout(timer)
+      running--
+    })
   }
-  const long = ['ada', 'ben', 'cleo', 'ada', 'ben', 'cleo'].map((line) =>
-    inTurn(() => make(long_may_end.promise), { line }),
-  )
-  expect(await inTurn(() => make(wait(5, 'short')), { line: 'eve' })).toBe('short')
-  await wait(100)
-  expect(await inTurn(() => make(wait(5, 'short')), { line: 'eve' })).toBe('short')
-  long_may_end.resolve('long')
-  expect(new Set(await Promise.all(long))).toEqual(new Set(['long']))
-  expect(most).toBe(3)
+  return {
+    ends,
+    told: () => ({ begun, most }),
+    want: (line: string, minutes: number) =>
+      void inTurn(() => work(minutes), { line }).then(
+        () => (ends[line] = Math.round((Date.now() - start) / minute)),
+      ),
+  }
+}
+
+test('a short job passes long ones, whoever wants them, and those are done in the end', async () => {
+  const { want, ends, told } = workshop()
+  const people = ['ada', 'ben', 'cleo', 'dan']
+  for (const line of people) want(line, 60)
+  want('eve', 1)
+  await vi.advanceTimersByTimeAsync(10 * minute)
+  expect(Object.keys(ends)).toEqual(['eve'])
+  await vi.advanceTimersByTimeAsync(200 * minute)
+  expect(Object.keys(ends).sort()).toEqual([...people, 'eve'])
+  expect(told().most).toBe(3)
+})
+
+test('what a class makes is made once, in the order of its wishes', async () => {
+  const { want, ends, told } = workshop()
+  want('long', 30)
+  for (let pupil = 0; pupil < 20; pupil++) want(`${pupil}`, 2)
+  await vi.advanceTimersByTimeAsync(20 * minute)
+  expect(ends).toMatchObject({ 0: 2, 1: 2, 18: 20, 19: 20 })
+  await vi.advanceTimersByTimeAsync(10 * minute)
+  expect(ends).toMatchObject({ long: 30 })
+  expect(told().begun).toBe(21)
 })

@@ -3,7 +3,6 @@ import { availableParallelism } from 'node:os'
 import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest'
 import type { TaskNotices } from '#common/notices.ts'
 import type { Fields } from '#common/records.ts'
-import { untilUnwanted } from '../media/aside.ts'
 import { ffmpegTracker } from '../media/ffmpeg-tracker.ts'
 import { film, photo, picture } from '../media/test-media.ts'
 import { notices } from '../notices.ts'
@@ -106,26 +105,6 @@ test('films wait for their turn, and pictures pass them', async () => {
   const [waits, works] = [told.indexOf(`${last} waits`), told.indexOf(last)]
   expect(waits).toBeGreaterThan(-1)
   expect(told.slice(waits, works).some((word) => /^film .* ends$/.test(word))).toBe(true)
-})
-
-test('a short film is made while two people make long ones', async () => {
-  let time = new AbortController()
-  vi.spyOn(AbortSignal, 'timeout').mockImplementation(() => (time = new AbortController()).signal)
-  const short_is_there = Promise.withResolvers<void>()
-  vi.spyOn(ffmpegTracker, 'createTrackedFfmpeg').mockImplementation(async (film) => {
-    const is_long = film.length! > 2
-    if (is_long && untilUnwanted().signal) time.abort()
-    else if (is_long) await short_is_there.promise
-    return startFilm(film)
-  })
-  const start = (sender: string, end: number) => {
-    const instructions = { ...trim, base_media_path: clip, selection: { start: 0, end } }
-    return new Exporter({ path_to_folder: make, folder_to_export_to: project, instructions, sender }).start()
-  }
-  const long_ones = Promise.all(['ada', 'ben', 'ada', 'ben'].map((sender) => start(sender, 4)))
-  expect(await start('eve', 1)).toMatch(/trim_video/)
-  short_is_there.resolve()
-  expect(new Set(await long_ones).size).toBe(4)
 })
 
 test('a film whose project moves before all its parts were read is made at the new place', async () => {

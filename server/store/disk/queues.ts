@@ -55,5 +55,6 @@ export function limited(places: number, places_a_line = places) {
 
   /** Whether a job that comes now begins at once, whosever it is. */
   const hasPlace = () => taken < places
-  return Object.assign(run, { hasPlace })
+  const isWaitedFor = () => waiting.size > 0
+  return Object.assign(run, { hasPlace, isWaitedFor })
 }
