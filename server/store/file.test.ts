@@ -191,7 +191,7 @@ test('a record names no media of elsewhere', async () => {
 })
 
 test('the record of a media holds a caption of some pages', async () => {
-  const caption = 'c'.repeat(50_000)
+  const caption = 'c'.repeat(200_000)
   await expect(add('a.jpg', 'x', { caption })).rejects.toMatchObject({ code: 'record_too_long' })
   await add('b.jpg')
   const path_to_meta = inFolder('b.jpg.meta.txt')

@@ -193,8 +193,8 @@ test('numbered types never give a number twice', async () => {
 test('records stay short, since every look at a list carries them all', async () => {
   const space = `spaces/${await makeSpace()}`
   for (const [path_to_type, longest] of [
-    ['authors', 10_000],
-    ['chats', 50_000],
+    ['authors', 20_000],
+    ['chats', 20_000],
     [`${space}/projects`, 200_000],
   ] as const) {
     const data = { name: 'Ana', title: 'Ana', $location: { latitude: 1, longitude: 2 } }

@@ -35,11 +35,11 @@ export async function cleanFields({
   return validateMeta({ fields, new_meta, context })
 }
 
-/**
- * In bytes. Every look at a list carries the records of all that is in it, so the more people may add to it, the less
- * each may hold: accounts; topics, medias and what somebody has read of each topic; spaces and projects.
- */
-const longest_records = { everyone: 10_000, 'logged-in': 50_000, contributors: 200_000 }
+/** In bytes. Every look at a list carries the records of all that is in it, and one could hold a library. */
+const longest_record = 200_000
+
+/** Any account may add people and topics, and every page loads the lists of them. */
+const longest_in_open_list = 20_000
 
 /** As long as a title, a date or a status may be. */
 const short_field = 1000
@@ -52,8 +52,8 @@ const short_field = 1000
 export function demandShortRecord(path_to_list: ContentPath, meta: Fields, stored: Fields = {}) {
   const depth = path_to_list.split('/').length
   if (depth > 4) return
-  const { $can_be_created_by = 'contributors' } = schemaItemOf(path_to_list)
-  const longest = longest_records[depth % 2 === 0 ? 'logged-in' : $can_be_created_by]
+  const is_open_list = depth % 2 === 1 && schemaItemOf(path_to_list).$can_be_created_by !== undefined
+  const longest = is_open_list ? longest_in_open_list : longest_record
   if (lengthOf(meta) <= longest) return
   const hasGrown = (name: string) => lengthOf(meta[name]) > Math.max(short_field, lengthOf(stored[name]))
   if (Object.keys(meta).some(hasGrown))
