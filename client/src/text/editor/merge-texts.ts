@@ -20,8 +20,8 @@ export function mergeTexts({ before, mine, theirs }: Versions<Delta>): Delta {
 
 /** Their text without what was taken out here since the text `before`. Nothing else changes in it. */
 export function withoutRemoved({ before, mine, theirs }: Versions<Delta>): Delta {
-  const removals = new Delta(changeBetween(before, mine).filter(({ insert }) => insert === undefined))
-  return mergeTexts({ before, mine: before.compose(removals), theirs })
+  const removals = new Delta(changeBetween(before, mine).filter(({ insert }) => insert === undefined)).chop()
+  return removals.length() ? mergeTexts({ before, mine: before.compose(removals), theirs }) : theirs
 }
 
 /** The change that makes the next text of the former one: words that are in both stay, and a cursor between them. */
