@@ -25,6 +25,17 @@ test('what others save while the editor is still loading stays', async () => {
   expect(await textOn(page)).toContain('The sea is wide.')
 })
 
+test.each([
+  ['You can no longer work here', () => here.admin.patch(`pages/${story.place}`, { $admins: [] })],
+  ['This text was removed', () => here.admin.delete(story.text)],
+])('whoever presses “Edit” in the last moment of a text reads: %s', async (why, end) => {
+  const page = await open(story.ana)
+  await page.route('**/session-*.js', () => {})
+  await page.getByRole('button', { name: 'Edit' }).last().click()
+  await end()
+  await page.getByText(why).waitFor()
+})
+
 test('people who write at one place keep their words, and take back only their own', async () => {
   const [one, other] = [await edit(), await edit(story.ana)]
   const reader = await open()

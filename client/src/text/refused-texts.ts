@@ -20,11 +20,13 @@ hub.on('hooks.deleteItem', ({ path }) => remember(path))
 hub.on('hooks.deleteItems', ({ path, success }) => success.forEach((name) => remember(`${path}/${name}`)))
 
 const reasons: Partial<Record<number, MessageKey>> = {
+  // no answer came
+  0: 'connection_lost_in',
   [closings.removed]: 'text_was_removed',
   [closings.too_long]: 'text_too_long',
 }
 
-/** Says why nothing more is taken from an editor, and shows what was `unstored` until then. */
+/** Says why nothing more is taken from an editor, or why it doesn't open, and shows what was `unstored` until then. */
 export async function tellRefusal({
   code,
   path,

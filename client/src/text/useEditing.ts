@@ -4,10 +4,8 @@ import { parentPath } from '#common/paths.ts'
 import { closings } from '#common/shared-texts.ts'
 import { api } from '@/core/api.ts'
 import { hub, onHub } from '@/core/hub.ts'
-import { t } from '@/core/i18n/index.ts'
 import { in_hand } from '@/core/page/in-hand.ts'
 import { loadLate, part_is_missing } from '@/core/page/late.ts'
-import { toast } from '@/core/telling/toasts.ts'
 import type { Session, SessionOptions } from './editor/session.ts'
 import { tellRefusal } from './refused-texts.ts'
 
@@ -36,6 +34,7 @@ export function useEditing({ can_edit, path, content, host, ...options }: Option
   async function enableEditor() {
     if (phase.value !== 'reading' || !can_edit()) return
     phase.value = 'opening'
+    was_listed = isListed()
     is_wanted = true
     try {
       const opened = await open()
@@ -84,7 +83,6 @@ export function useEditing({ can_edit, path, content, host, ...options }: Option
   let was_listed: boolean | undefined
 
   async function begin(opened: Session) {
-    was_listed = isListed()
     phase.value = 'editing'
     await nextTick()
     opened.begin()
@@ -136,9 +134,9 @@ export function useEditing({ can_edit, path, content, host, ...options }: Option
   }
 
   function explain(reason: unknown) {
-    if (askFor(reason)) return
-    if (typeof reason === 'number' && reason) tellRefusal({ code: reason, path: path() ?? '', unstored: '' })
-    else if (codeOf(reason) !== part_is_missing) toast.error(t('connection_lost_in'))
+    if (askFor(reason) || codeOf(reason) === part_is_missing) return
+    const code = typeof reason === 'number' ? reason : 0
+    tellRefusal({ code, path: path() ?? '', unstored: '' })
     if (reason instanceof Error) console.error(reason)
   }
 
@@ -149,7 +147,11 @@ export function useEditing({ can_edit, path, content, host, ...options }: Option
 
   onHub(`media.enableEditor.${path() ?? ''}`, startWriting)
   onHub(`media.disableEditor.${path() ?? ''}`, () => disableEditor())
-  watch(can_edit, (may) => may || disableEditor())
+  watch(can_edit, (may) => {
+    if (may) return
+    if (phase.value === 'opening') explain(closings.not_allowed)
+    disableEditor()
+  })
   watch(content, (stored) => {
     if (session.value) session.value.follow(stored)
     // Also while the editor is still loading: it would take the former text for words of its own, and those of others away.
@@ -165,12 +167,12 @@ export function useEditing({ can_edit, path, content, host, ...options }: Option
   )
   onBeforeUnmount(() => {
     is_wanted = false
-    if (phase.value === 'opening') giveUp()
-    if (phase.value !== 'editing') return
-    phase.value = 'ending'
+    if (phase.value !== 'opening' && phase.value !== 'editing') return
     // the screen may hear of a removal before the editor does
     if (was_listed && isListed() === false)
       tellRefusal({ code: closings.removed, path: path() ?? '', unstored: '' })
+    if (phase.value === 'opening') return giveUp()
+    phase.value = 'ending'
     session.value!.end()
     options.onEnd()
     session.value!.remove()
