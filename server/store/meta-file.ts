@@ -21,14 +21,17 @@ export const mayBeSecondMeta = (name: string) =>
 /** No meta file comes near it; a small archive could unfold into more than the memory holds. */
 export const LARGEST_META = 16_000_000
 
-/** More than a request may bring. */
-const most_values = 300_000
+/** What stands between values, and what ends names and begins tables, which takes far longer: no book comes near it. */
+const most_signs: [sign: RegExp, most: number][] = [
+  [/[,[{]/, 300_000],
+  [/[=.\n]/, 200_000],
+]
 
 /** A few kilobytes of an archive have room for millions of values, and everybody would wait while they are read. */
 function parseFew(text: string) {
-  const values = text.length > most_values ? text.split(/[,[{=]/, most_values + 1).length : 0
-  if (values > most_values)
-    throw new CodedError('too_many_values', `More than ${most_values} values are not read`)
+  for (const [sign, most] of most_signs)
+    if (text.length > most && text.split(sign, most + 1).length > most)
+      throw new CodedError('too_many_values', `More than ${most} values are not read`)
   return parse(text)
 }
 
