@@ -6,16 +6,23 @@ import { patiently } from './patience.ts'
 const SLICE_MS = 20
 let slice_ends = 0
 
-/** Lets waiting requests through once a slice of work is used up; called before each small piece of a long job. */
+/**
+ * Lets waiting requests through once a slice of work is used up; called before each small piece of a long job. Of several
+ * jobs that wait, one goes on at a time.
+ */
 export async function giveWay(): Promise<void> {
-  if (performance.now() < slice_ends) return
-  await nextRound()
-  slice_ends = performance.now() + SLICE_MS
+  while (performance.now() >= slice_ends) {
+    const last = slice_ends
+    await nextRound()
+    if (slice_ends === last) slice_ends = performance.now() + SLICE_MS
+  }
 }
 
-/** Reads a small text at once: for hundreds of them that is far quicker than the thread pool, one by one. */
+/**
+ * Reads a small text at once: for hundreds of them that is far quicker than the thread pool, one by one. Whoever reads
+ * hundreds gives way before each.
+ */
 export async function readSmallText(full_path: string): Promise<string> {
-  await giveWay()
   return reading(() => patiently(() => readFileSync(full_path, 'utf8'), ['EBUSY']))
 }
 

@@ -7,7 +7,7 @@ import { dev } from '../../log/dev-log.ts'
 import { copyFlushed } from '../disk/aside.ts'
 import { discard } from '../disk/patience.ts'
 import { moveTree } from '../disk/tree.ts'
-import { readSmallText } from '../disk/slices.ts'
+import { giveWay, readSmallText } from '../disk/slices.ts'
 import { getPathToMedia, getPathToUserContent } from '../paths.ts'
 import { LONGEST_CONTENT } from './texts.ts'
 
@@ -49,6 +49,7 @@ export async function getVersions(media: TextMedia, chosen?: string): Promise<Te
     for (const version of versions.toReversed()) {
       if (chosen !== undefined && version.filename !== chosen) continue
       const full_path = path.join(folder, version.filename)
+      await giveWay()
       left -= statSync(full_path).size
       if (left >= 0) version.content = await readSmallText(full_path)
     }

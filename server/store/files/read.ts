@@ -4,7 +4,7 @@ import type { ContentPath, FileInfos, FileRecord, SourceMedia, Thumbs } from '#c
 import { dev } from '../../log/dev-log.ts'
 import { notices } from '../../notices.ts'
 import { isOutOfReach, reading } from '../disk/out-of-reach.ts'
-import { sideBySide } from '../disk/slices.ts'
+import { giveWay, sideBySide } from '../disk/slices.ts'
 import type { Followed } from '../folders/follow.ts'
 import { mediaMaker, type Media } from '../media-maker.ts'
 import { parseMeta, readMetaText } from '../meta-file.ts'
@@ -102,6 +102,7 @@ async function eachFile<File extends Readonly<FileRecord>>(
     const path_to_meta = joinPath(path_to_folder, name)
     try {
       if (room.left < 0) return outOfReach(path_to_meta) as File
+      if (!cache.kept(path_to_meta)) await giveWay()
       const file = await cache.look(fileAt(path_to_meta))
       room.left -= textOf(file).length
       return await read(path_to_meta, file)

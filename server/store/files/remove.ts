@@ -12,6 +12,7 @@ import { linkOrCopy } from '../disk/aside.ts'
 import { isOutOfReach } from '../disk/out-of-reach.ts'
 import { patiently, rename, rm, rmWhile } from '../disk/patience.ts'
 import { areNeeded, isRemoved, markOf } from '../disk/removed.ts'
+import { giveWay } from '../disk/slices.ts'
 import { readFolderMeta } from '../folders/read.ts'
 import { mediaMaker } from '../media-maker.ts'
 import { parseMeta, readMetaText } from '../meta-file.ts'
@@ -180,6 +181,7 @@ async function isShown(
 async function mediaOf(path_to_meta: ContentPath, sought: string): Promise<unknown> {
   const known = cache.kept<FileRecord>(path_to_meta)
   if (known) return known.$media_filename
+  await giveWay()
   const text = await readMetaText(getPathToMeta(path_to_meta)).catch((error) => {
     if (isOutOfReach(error)) throw error
     return ''

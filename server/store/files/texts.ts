@@ -1,7 +1,7 @@
 import { statSync } from 'node:fs'
 import { parentPath } from '#common/paths.ts'
 import type { FileRecord, SourceMedia } from '#common/records.ts'
-import { readSmallText } from '../disk/slices.ts'
+import { giveWay, readSmallText } from '../disk/slices.ts'
 import { getPathToMedia } from '../paths.ts'
 import { hasReadableContent } from '../records/media-types.ts'
 
@@ -14,8 +14,10 @@ const LONGEST_KEPT = 20_000
 const sizeOf = ({ $path, $media_filename }: FileRecord) =>
   statSync(getPathToMedia(parentPath($path), $media_filename), { throwIfNoEntry: false })?.size
 
-const readText = ({ $path, $media_filename }: FileRecord) =>
-  readSmallText(getPathToMedia(parentPath($path), $media_filename))
+async function readText({ $path, $media_filename }: FileRecord) {
+  await giveWay()
+  return readSmallText(getPathToMedia(parentPath($path), $media_filename))
+}
 
 /** The text of a file as it is kept with its record, when it is short. */
 export async function readShortText(file: FileRecord): Promise<string | undefined> {

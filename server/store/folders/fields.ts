@@ -1,7 +1,7 @@
 import { CodedError } from '#common/errors.ts'
 import { joinPath, lastSegment, ROOT } from '#common/paths.ts'
 import type { ContentPath, Fields } from '#common/records.ts'
-import { sideBySide } from '../disk/slices.ts'
+import { giveWay, sideBySide } from '../disk/slices.ts'
 import { cache } from '../records/memory.ts'
 import { checkFieldUniqueness, uniqueFieldsIn, validateMeta } from '../records/fields.ts'
 import { binName, schemaItemOf } from '../schema.ts'
@@ -78,6 +78,11 @@ async function getSiblings(path_to_type: ContentPath, path_to_folder?: ContentPa
   const paths = (await getFolderSlugs(path_to_type)).map((folder_slug) => joinPath(path_to_type, folder_slug))
   return sideBySide(
     paths.filter((path) => path !== path_to_folder),
-    async (path) => cache.get<Fields>({ key: path }) ?? readFolderMeta(path).catch(() => ({})),
+    async (path) => {
+      const known = cache.get<Fields>({ key: path })
+      if (known) return known
+      await giveWay()
+      return readFolderMeta(path).catch(() => ({}))
+    },
   )
 }

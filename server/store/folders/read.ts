@@ -9,7 +9,7 @@ import { dev } from '../../log/dev-log.ts'
 import { notices } from '../../notices.ts'
 import { getFolderSize } from '../disk/folder-size.ts'
 import { isOutOfReach, reading } from '../disk/out-of-reach.ts'
-import { sideBySide } from '../disk/slices.ts'
+import { giveWay, sideBySide } from '../disk/slices.ts'
 import { latePictures, picturesNow } from '../files/late-pictures.ts'
 import { getRecord, getRecords, roomOfAnswer } from '../files/read.ts'
 import { addTexts } from '../files/texts.ts'
@@ -63,6 +63,7 @@ async function eachFolder<Folder extends Readonly<FolderRecord>>(
   const slugs = await getFolderSlugs(path_to_type)
   const folders = await sideBySide(slugs, async (slug) => {
     try {
+      if (!cache.kept(joinPath(path_to_type, slug))) await giveWay()
       return await read(joinPath(path_to_type, slug))
     } catch (error) {
       if (isOutOfReach(error))
@@ -92,6 +93,7 @@ export async function getFoldersBySlugs({
   const read = await sideBySide([...new Set(folder_slugs)], async (folder_slug) => {
     try {
       const path_to_folder = folderOfType(path_to_type, folder_slug)
+      await giveWay()
       if (!(await can_read_folder({ path_to_folder }))) return { folder_slug, code: 'folder_private' }
       const folder = await getFolder({ path_to_folder, detailed })
       if (!no_files) folder.$files = await getRecords({ path_to_folder, room })

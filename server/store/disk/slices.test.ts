@@ -1,0 +1,20 @@
+import { setImmediate as nextRound } from 'node:timers/promises'
+import { expect, test } from 'vitest'
+import { giveWay } from './slices.ts'
+
+test('requests get through between the pieces of many long jobs', async () => {
+  const order: string[] = []
+  const work = async () => {
+    await giveWay()
+    for (const end = performance.now() + 25; performance.now() < end;);
+    order.push('piece')
+  }
+  const jobs = Promise.all([work(), work(), work(), work()])
+  for (let n = 0; n < 20; n++) {
+    await nextRound()
+    order.push('request')
+  }
+  await jobs
+  expect(order.filter((what) => what === 'piece')).toHaveLength(4)
+  expect(order.join()).not.toContain('piece,piece')
+})
