@@ -3,13 +3,20 @@ import { openBrowser } from '../support/browser.ts'
 import { addModule } from '../support/in-browser.ts'
 
 /** In a real browser, since only its parser tells what markup does. */
-async function expectShown(module: string, name: string, cases: (string | undefined)[][]) {
+async function expectShown(
+  module: string,
+  name: string,
+  cases: (string | undefined)[][],
+  ...settings: string[]
+) {
   const browser = await openBrowser()
   try {
     const page = await browser.newPage()
     await addModule(page, module)
-    for (const [stored, shown] of cases)
-      expect(await page.evaluate(`tested.${name}(${JSON.stringify(stored)})`)).toBe(shown)
+    for (const [stored, shown] of cases) {
+      const given = [stored, ...settings].map((value) => JSON.stringify(value))
+      expect(await page.evaluate(`tested.${name}(${given})`)).toBe(shown)
+    }
   } finally {
     await browser.close()
   }
@@ -45,3 +52,20 @@ test('so do the texts of books, which may hold frames', () =>
     ['<iframe srcdoc="<script>b</script>"></iframe>', ''],
     ['<style>*{display:none}</style><form>a</form>', 'a'],
   ]))
+
+test('no quote or bracket lets a rule out of a book', () => {
+  const rule = 'body { display: none }'
+  const kept = 'p:where(.book, .book *) { top: 0 }'
+  const sheets = [
+    `a[b="\n] {} ${rule} "] {}`,
+    ':is(a[b="\n]), body, :is(c["\n]) { display: none }',
+    `@media all, a("\n) { ${rule} "){ b {} }`,
+    '@font-face { font-family: "Fira Sans"; src: url(a) }',
+  ]
+  return expectShown(
+    'client/src/publications/edition/styles/confine.ts',
+    'confine',
+    sheets.map((sheet) => [`p { top: 0 }${sheet}`, kept]),
+    '.book',
+  )
+})

@@ -1,6 +1,7 @@
-import postcss from 'postcss'
+import postcss, { list } from 'postcss'
 import flatten from 'postcss-nesting'
 import parse from 'postcss-safe-parser'
+import { isReservedFamily } from '@/core/page/typefaces.ts'
 
 export const PAGE = /^(:root|html|body)(?![\w-])/
 export const PSEUDO_ELEMENT = /(::[\w-]+(\([^)]*\))?|:(before|after|first-line|first-letter))?$/
@@ -10,14 +11,44 @@ export const PSEUDO_ELEMENT = /(::[\w-]+(\([^)]*\))?|:(before|after|first-line|f
  * keep their weights, and so their order.
  */
 export function confine(styles: string, box: string): string {
+  const inside = `:where(${box}, ${box} *)`
   const sheet = parse(styles)
   sheet.walkRules((rule) => {
     if ((rule.parent as { name?: string }).name?.endsWith('keyframes')) return
     rule.selectors = rule.selectors.map((selector) =>
-      selector.replace(PAGE, box).replace(PSEUDO_ELEMENT, `:where(${box}, ${box} *)$&`),
+      selector.replace(PAGE, box).replace(PSEUDO_ELEMENT, `${inside}$&`),
     )
   })
+  if (!staysInside(sheet.toString(), inside))
+    for (const rule of [...sheet.nodes]) if (!staysInside(rule.toString(), inside)) rule.remove()
   return sheet.toString()
+}
+
+/** Nothing in it is loaded or drawn. */
+const aside = document.implementation.createHTMLDocument()
+const end = '.end'
+
+/** Whether to the browser, too, a sheet reaches no further: a text that goes on in the next line is over for it. */
+function staysInside(styles: string, inside: string): boolean {
+  const style = aside.createElement('style')
+  style.textContent = `${styles}\n${end} {}`
+  aside.head.replaceChildren(style)
+  const rules = [...style.sheet!.cssRules]
+  const last = rules.pop()
+  return (
+    last instanceof CSSStyleRule && last.selectorText === end && rules.every((rule) => isInside(rule, inside))
+  )
+}
+
+function isInside(rule: CSSRule, inside: string): boolean {
+  if (rule instanceof CSSFontFaceRule) return !isReservedFamily(rule.style.getPropertyValue('font-family'))
+  if (rule instanceof CSSKeyframesRule) return true
+  const selectors = rule instanceof CSSStyleRule ? list.comma(rule.selectorText) : []
+  const held = (rule as Partial<CSSGroupingRule>).cssRules ?? []
+  return (
+    selectors.every((selector) => selector.replace(PSEUDO_ELEMENT, '').endsWith(inside)) &&
+    [...held].every((rule) => isInside(rule, inside))
+  )
 }
 
 /**
