@@ -22,7 +22,7 @@ export function stylesOf(publication: PublicationRecord, style = ''): string {
   return [
     `/* What the book relies on */\n${engine_styles}`,
     `/* Page size: ${size} */\n@page { size: ${size}; }`,
-    `/* Styles: ${(style || 'default').replaceAll('*/', '')} */\n${chosen(files, style)}`,
+    `/* Styles: ${(style || 'default').replaceAll('/', '')} */\n${chosen(files, style)}`,
   ].join('\n\n')
 }
 
