@@ -7,6 +7,8 @@ import { makeBook } from '../support/books.ts'
 import { addressOf, useClass } from '../support/class.ts'
 
 const here = useClass()
+/** One for all screens: whoever comes for the first time waits much longer. */
+let page: Page
 const project = 'spaces/espace-de-test/projects/le-ciel-par-la-fenetre'
 beforeAll(async () => {
   await here.admin.patch('', { enable_chats: true, enable_events: true })
@@ -15,6 +17,7 @@ beforeAll(async () => {
     { section_title: 'Clouds', text: '## They are grey\n\n- on Monday\n\n(image: ../lundi.jpg.meta.txt)' },
     { section_title: 'The week', section_type: 'grid', grid_areas: [area] },
   ])
+  page = await here.visit('/', here.admin)
 })
 
 const sample = createURLFromPath(project)
@@ -93,7 +96,7 @@ const screens: { screen: string; address: string; text: string; open?: (page: Pa
   ]
 
 test.each(screens)('$screen can be read by everybody, whatever they read with', async (screen) => {
-  const page = await here.visit(screen.address, here.admin)
+  await page.goto(here.server.url + screen.address)
   await screen.open?.(page)
   await page.getByText(screen.text).first().waitFor()
   // What still fades in is as pale as letters that nobody can read.

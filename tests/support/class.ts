@@ -1,5 +1,5 @@
 import type { Browser, BrowserContextOptions } from 'playwright-core'
-import { afterAll, afterEach, beforeAll } from 'vitest'
+import { afterAll, beforeAll, beforeEach } from 'vitest'
 import { createURLFromPath } from '../../common/paths.ts'
 import type { ContentPath, Fields } from '../../common/records.ts'
 import type { Settings } from '../../server/runtime.ts'
@@ -31,8 +31,12 @@ export function useClass(settings?: Partial<Settings>) {
     admin = await login(server.url)
     await admin.post('spaces/_create', { title: 'Class', requested_slug: 'class', $status: 'public' })
   })
-  afterEach(async () => {
-    for (const context of browser.contexts()) await context.close()
+  // what was open before stays for all journeys
+  beforeEach(() => {
+    const lasting = new Set(browser.contexts())
+    return async () => {
+      for (const context of browser.contexts()) if (!lasting.has(context)) await context.close()
+    }
   })
   afterAll(async () => {
     await browser.close()
