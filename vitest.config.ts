@@ -29,6 +29,8 @@ export default defineConfig({
           name: 'client',
           ...limits,
           environment: 'happy-dom',
+          // a hundred small files: to start a process for each took as long as all their tests
+          pool: 'threads',
           include: ['client/src/**/*.test.ts'],
         },
       },
