@@ -5,7 +5,8 @@ import { run, start } from './tools.js'
 
 /** `node scripts/run.js <command>` sets up what is missing, then does what the npm script of that name promises. */
 
-const [command, ...args] = process.argv.slice(2)
+// npm keeps a "--" to itself; after it, vitest would read no names
+const [command, ...args] = process.argv.slice(2).filter((word) => word !== '--')
 const commands = {
   start: () => serve('server', args),
   desktop: () => serve('desktop', args),
@@ -30,11 +31,13 @@ function develop() {
 
 /** Checks types and style, runs every test, and closes with the sums. A check that fails counts as one failure. */
 async function test() {
+  // each looks only at what has changed since the last time
+  const cache = 'node_modules/.cache'
   const checks = [
-    'tsc --noEmit',
-    'vue-tsc --noEmit -p client',
-    'eslint .',
-    'prettier --check --log-level warn .',
+    `tsc --noEmit --incremental --tsBuildInfoFile ${cache}/types/server`,
+    `vue-tsc --noEmit -p client --incremental --tsBuildInfoFile ${cache}/types/client`,
+    `eslint --cache --cache-location ${cache}/eslint/ .`,
+    'prettier --check --cache --log-level warn .',
   ]
   const statuses = await Promise.all(
     checks.map((check) => {
