@@ -55,8 +55,7 @@ test('who leaves without a line is asked, and finds the words stored by the next
   // nothing of ours runs there
   await page.goto(`${wire.url}/_api2/authors`)
   await logIn(page, await signUp(here.server.url, 'ben'))
-  await page.goto(wire.url)
-  await wait(3000)
+  await page.goto(wire.url, { waitUntil: 'networkidle' })
   expect(await stored()).toBe('The sea.')
 
   await here.admin.patch(story.text, { $content: '<p>The sea. A storm comes.</p>' })
@@ -64,8 +63,7 @@ test('who leaves without a line is asked, and finds the words stored by the next
   await page.reload()
   await expect.poll(stored).toContain(' It is deep.')
   expect((await stored()).replace(' It is deep.', '')).toBe('The sea. A storm comes.')
-  await page.reload()
-  await wait(2000)
+  await page.reload({ waitUntil: 'networkidle' })
   expect((await stored()).replace(' It is deep.', '')).toBe('The sea. A storm comes.')
   expect(questions).toHaveLength(1)
 })
@@ -92,11 +90,13 @@ test('words whose login has ended are not stored by somebody else who logs in th
   await page.keyboard.type(' It is deep.')
   await here.admin.post('authors/ana/_logout', { token: ana.credentials.token })
   wire.mend()
+  let refused = 0
+  page.on('websocket', (line) => line.url().includes('path_to_meta') && line.on('close', () => refused++))
   await page.getByRole('dialog').getByRole('textbox').waitFor()
-  await wait(6000) // until the text has tried to go on without a login
+  // first with the login that has ended, then without one
+  await expect.poll(() => refused).toBeGreaterThan(1)
   await logIn(page, await signUp(here.server.url, 'ben'))
-  await page.reload()
-  await wait(3000)
+  await page.reload({ waitUntil: 'networkidle' })
   expect(await stored()).toBe('The sea.')
   await logIn(page, await login(here.server.url, 'authors/ana', 'secret'))
   await page.reload()
@@ -105,9 +105,10 @@ test('words whose login has ended are not stored by somebody else who logs in th
 
 test('a break that mends itself rings no alarm', async () => {
   const page = await write()
+  await page.clock.install()
   wire.cut()
   await page.keyboard.type(' It is deep.')
-  await wait(12_000)
+  await page.clock.runFor(12_000)
   expect(await page.locator('._toast').count()).toBe(0)
   wire.mend()
   await expect.poll(stored).toBe('The sea. It is deep.')
