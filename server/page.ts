@@ -145,8 +145,12 @@ async function inlineClient() {
   return `<script>${script(code)}</script>`
 }
 
+let player_icons: Promise<string> | undefined
+
 /** The player would fetch its icons from another site if the page had none. */
-async function playerIcons() {
+const playerIcons = () => (player_icons ??= readPlayerIcons())
+
+async function readPlayerIcons() {
   const file = path.join(runtime.appRoot, 'node_modules/plyr/dist/plyr.svg')
   const sprite = await readFile(file, 'utf8').catch(() => '')
   return sprite.slice(Math.max(0, sprite.indexOf('<svg')))
