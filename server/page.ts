@@ -95,7 +95,7 @@ function firstAnswers(address: string) {
   return `<script>{
       window.first_answers = {}
       const ask = async (path) => {
-        const headers = { Authorization: localStorage.getItem('tokenpath') || '{}' }
+        const headers = { Authorization: (window === top && localStorage.getItem('tokenpath')) || '{}' }
         const answer = await fetch('/_api2/' + path, { headers })
         if (answer.ok) return { headers: Object.fromEntries(answer.headers), data: await answer.json() }
       }

@@ -98,6 +98,12 @@ describe.each([
     await portrait(page, 'Cleo').waitFor()
     await dialog(page).waitFor({ state: 'detached' })
 
+    // somebody's text may hold a frame that nobody sees, under what they click
+    await page.evaluate(`document.body.append(
+      Object.assign(document.createElement('iframe'), { id: 'unseen', src: '/', width: 1000, height: 600 }))`)
+    await page.frameLocator('#unseen').getByRole('button', { name: 'Login' }).waitFor()
+    await page.evaluate(`document.querySelector('#unseen').remove()`)
+
     await portrait(page, 'Cleo').click()
     const stored = await page.evaluate(() => JSON.parse(localStorage.getItem('tokenpath')!))
     await press(page, 'log out')

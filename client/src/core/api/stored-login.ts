@@ -6,8 +6,12 @@ export interface TokenPath {
   token_path: ContentPath
 }
 
-/** The login of the last visit, when there is one that can be read. */
+/**
+ * The login of the last visit, when there is one that can be read. In a frame there is none: somebody's text could hold
+ * one that nobody sees, and whoever clicks on the text would click in there.
+ */
 export function storedToken(): TokenPath | undefined {
+  if (window !== window.top) return undefined
   const text = localStorage.getItem('tokenpath')
   if (!text) return undefined
   try {
