@@ -36,7 +36,6 @@ export async function startServer({ slow_down_after }: { slow_down_after: number
   const { settings, appInfos } = runtime
   dev.logverbose('Starting server 1')
   const app = express()
-  app.use(compression())
   app.use(
     helmet({
       contentSecurityPolicy: false,
@@ -56,6 +55,8 @@ export async function startServer({ slow_down_after }: { slow_down_after: number
   app.use(endSilentUploads(120_000))
   app.use(guard)
   app.use(contentFiles())
+  // not what people sent: it would be done anew for each request, and keep everybody's files waiting
+  app.use(compression())
   app.use('/_client', clientFiles(), (_req, res) => void res.sendStatus(404))
   app.use(express.json({ limit: longest_body, inflate: false, verify: demandReadable }))
   journal.log({ message: 'Server up and running', from: 'server' })
