@@ -105,6 +105,8 @@ test('hostile names stay in their folder and replace nothing', async () => {
   expect(await kept('.htaccess')).toBe('htaccess')
   expect(await kept('..')).toBe('untitled')
   expect(await kept(`${'long'.repeat(200)}.${'ext'.repeat(50)}`)).toHaveLength(100)
+  // nobody could make one any more
+  expect(await kept('publications')).toBe('publications-1')
   expect(await textOf(inFolder('meta.txt'))).toBe(before)
 
   const root = await importFile({ path_to_folder: '.', req: upload('tokens.json', '{}') })

@@ -19,6 +19,7 @@ import {
 } from '../paths.ts'
 import { forgetFile } from '../records/forget.ts'
 import { caseless, numberedFile, slug } from '../records/names.ts'
+import { schemaItemOf } from '../schema.ts'
 
 /**
  * Gives a finished file, which its caller then discards, its name in the folder, or the first free one after it: `a.jpg`, `a-1.jpg`, `a-2.jpg`. Ten
@@ -36,7 +37,9 @@ async function takeFirstFree(
   const folder = getPathToFolder(path_to_folder)
   const present = await readdir(folder)
   const binned = (await readdir(getPathToFolder(binOf(path_to_folder))).catch(unless('ENOENT'))) ?? []
-  const others = [...present, ...binned.filter((name) => !given_back.includes(name))]
+  // a file named "projects" would keep everybody from making one
+  const types = Object.keys(schemaItemOf(path_to_folder).$folders ?? {})
+  const others = [...types, ...present, ...binned.filter((name) => !given_back.includes(name))]
   const taken = new Set(others.map((name) => caseless(removedMedia(name) ?? standsFor(name))))
   for (let n = 0; ; n++) {
     const name = n === 0 ? wished : numbered(wished, n)
