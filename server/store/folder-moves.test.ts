@@ -240,6 +240,12 @@ test('a removed folder waits in the bin and comes back', async () => {
     await expect(removeBinFolder({ path_to_folder_in_bin: place })).rejects.toThrow()
 })
 
+test('who gets the address of a removed folder gets none of its earlier texts', async () => {
+  await mkdir(getPathToUserContent('archives', projects, 'diary/notes'), { recursive: true })
+  expect(await make(projects, 'diary')).toBe('diary')
+  expect(await namesIn(`archives/${projects}`)).not.toContain('diary')
+})
+
 test('a batch removes what it can and never more than it names', async () => {
   await updateFolder({ path_to_folder: '.', data: { remove_permanently: true } })
   await writeFile(getPathToUserContent('archives'), 'in the way of the versions of texts')

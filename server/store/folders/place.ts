@@ -3,6 +3,7 @@ import { joinPath } from '#common/paths.ts'
 import type { ContentPath } from '#common/records.ts'
 import { asideIn } from '../disk/aside.ts'
 import { discard, MOMENT_MS, rename } from '../disk/patience.ts'
+import { removeFolderArchives } from '../files/archives.ts'
 import { mediaMaker } from '../media-maker.ts'
 import { getPathToFolder, getPathToType } from '../paths.ts'
 import { forgetTree } from '../records/forget.ts'
@@ -31,7 +32,9 @@ export async function withFolderAside<T>(
 /** Gives a finished folder its name; to be called in the type's turn. It may `leave` another place for it. */
 export async function placeFolder(full_path: string, wish: WishedSlug, leave?: Leave): Promise<ContentPath> {
   const path_to_folder = joinPath(wish.path_to_type, await allocateNewFolderSlug(wish))
+  // what a crash left of the folder that had this name before, which others may not have been allowed to open
   await mediaMaker.removeFolderThumbs({ path_to_folder })
+  await removeFolderArchives({ path_to_folder })
   const place = () => rename(full_path, getPathToFolder(path_to_folder), leave && MOMENT_MS)
   await (leave ? leave(path_to_folder, place) : place())
   forgetTree(path_to_folder)
