@@ -33,6 +33,7 @@ test('a record that could not be read back is refused', () => {
 test('a text that unfolds into a million values is not even read', () => {
   expect(() => parseMeta(`list = [${'{},'.repeat(500_000)}]`)).toThrow('values')
   expect(() => parseMeta(`${'a.'.repeat(500_000)}a = 1`)).toThrow('values')
+  expect(() => parseMeta(`${'a.'.repeat(500)}a = 1`)).toThrow('levels')
   expect(parseMeta(`caption = "${'a '.repeat(500_000)}"`).caption).toHaveLength(1_000_000)
 })
 

@@ -35,7 +35,10 @@ function parseFew(text: string) {
   return parse(text)
 }
 
-export const parseMeta = (text: string): Fields => copy(parseFew(text) as Fields)
+/** Twice as many as a request may bring: what an archive brings must be no harder to show. */
+const most_levels = 200
+
+export const parseMeta = (text: string): Fields => copy(parseFew(text) as Fields, most_levels)
 
 export const readMetaFile = (...pieces: ContentPath[]) => readMetaAt(getPathToUserContent(...pieces))
 

@@ -1,13 +1,16 @@
+import { CodedError } from '#common/errors.ts'
+
 /** With a record in their place, whoever wants to write the record as a text fails. */
 const isReserved = (name: string) => name in Object.prototype
 
 /** A deep copy of a record as meta files and JSON know it: plain records, lists, dates and single values. */
-export function copy<T>(value: T): T {
+export function copy<T>(value: T, levels = Infinity): T {
   if (typeof value !== 'object' || value === null) return value
-  if (Array.isArray(value)) return value.map(copy) as T
+  if (levels === 0) throw new CodedError('too_many_values', 'A record with so many levels is not read')
+  if (Array.isArray(value)) return value.map((item) => copy(item, levels - 1)) as T
   if (value instanceof Date) return new Date(value) as T
   const copied: Record<string, unknown> = {}
-  for (const key in value) if (!isReserved(key)) copied[key] = copy(value[key])
+  for (const key in value) if (!isReserved(key)) copied[key] = copy(value[key], levels - 1)
   return copied as T
 }
 
