@@ -1,6 +1,6 @@
 import { spawn, type ChildProcess } from 'node:child_process'
 import { existsSync } from 'node:fs'
-import { setPriority, totalmem } from 'node:os'
+import { setPriority } from 'node:os'
 import { delimiter, dirname, isAbsolute, join } from 'node:path'
 import { createInterface } from 'node:readline'
 import { CodedError, type ErrorCode } from '#common/errors.ts'
@@ -66,10 +66,10 @@ const MOST_TRACKS = ['-max_streams', '16']
 const [PIECE_READ, PIECE_MADE] = ['120000000', '300000000']
 
 /**
- * Films in 4K take three gigabytes. One of 3 MB took all there are, by the texts that its pictures held: each piece was
- * small enough.
+ * A phone's film in 4K takes four gigabytes while it is made lighter. One of 3 MB took all there are, by the texts that
+ * its pictures held: each piece was small enough.
  */
-const MOST_KILOBYTES = Math.round(Math.max(4_000_000, totalmem() / 1024 / 6))
+const MOST_KILOBYTES = 6_000_000
 
 /** Each thread that reads a film holds pictures of its own: with one for each core, 100 kB took 2 GB. */
 const FEW_THREADS = ['-threads', '2']

@@ -12,11 +12,15 @@ interface Program {
   allow_non_zero_exit?: boolean
 }
 
-/** How a program is started that may take so much memory and no more; only Linux knows such a limit. */
+/**
+ * How a program is started that may take so much memory and no more. A machine that has less ends it first, before
+ * anything else. Only Linux knows such limits.
+ */
 export function inMemory(kilobytes: number, command: string, args: string[]) {
   // one that isn't installed yet must fail as such
   if (process.platform !== 'linux' || (isAbsolute(command) && !existsSync(command))) return { command, args }
-  return { command: 'sh', args: ['-c', `ulimit -d ${kilobytes}; exec "$0" "$@"`, command, ...args] }
+  const limits = `{ echo 1000 > /proc/self/oom_score_adj; } 2> /dev/null; ulimit -d ${kilobytes}`
+  return { command: 'sh', args: ['-c', `${limits}; exec "$0" "$@"`, command, ...args] }
 }
 
 /** Runs an outside program and gives what it wrote. */

@@ -153,15 +153,20 @@ export function demandFilmLength(seconds: number, { width, height }: Size) {
 
 /** What cameras call 4K. */
 const LARGE = 4096 * 2304
+const FULL_HD = 1920 * 1088
 
-/** H.264 for films of that size. The encoder looks ahead at dozens of pictures: of larger ones they would take 10 GB. */
+/**
+ * H.264 for films of that size. Each thread of the encoder holds pictures of its own, and with one for each core, a
+ * phone's film in 4K takes more memory than it may. Of larger ones, looking ahead alone would take 10 GB.
+ */
 export function h264(size: Size): string[] {
   demandFilmSize(size)
   const few = [
     ...['-threads', '2', '-rc-lookahead', '0', '-refs', '1', '-bf', '0'],
     ...['-x264-params', 'sync-lookahead=0'],
   ]
-  return ['-c:v', 'libx264', ...(size.width * size.height > LARGE ? few : [])]
+  const pixels = size.width * size.height
+  return ['-c:v', 'libx264', ...(pixels > LARGE ? few : pixels > FULL_HD ? ['-threads', '6'] : [])]
 }
 
 /** Even quality (less is better) that never passes the given number of kilobits a second. */
