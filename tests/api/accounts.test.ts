@@ -108,12 +108,12 @@ describe('a lost password', () => {
     const spammer = await signUp(server.url, 'spammer')
     const before = mailbox.mails().length
     let answer
-    for (let n = 0; n < 41; n++) {
+    for (let n = 0; n < 101; n++) {
       await spammer.patch('authors/spammer', { email: `${n}@other.example` })
       answer = await stranger.post('authors/spammer/_recoverPassword')
     }
     expect(answer).toMatchObject({ status: 429, body: { code: 'too_many_mails' } })
-    expect(mailbox.mails().length - before).toBeLessThanOrEqual(40)
+    expect(mailbox.mails().length - before).toBeLessThanOrEqual(100)
   })
 })
 

@@ -13,8 +13,11 @@ const minutes = 60
 const pause = 5 * 60_000
 const sent = new Map<ContentPath, { email: unknown; answer: ReturnType<typeof sendLink> }>()
 
-/** Mails to anybody, by way of accounts with their address, would soon have the school's mail taken for spam. */
-const most_an_hour = 40
+/**
+ * Mails to anybody, by way of accounts with their address, would soon have the school's mail taken for spam. After the
+ * holidays, a whole school asks from one address.
+ */
+const most_an_hour = 100
 const from_household = new LRUCache<string, number>({ max: 10_000, ttl: 60 * 60_000, noUpdateTTL: true })
 
 /** Sends a link with which the account gets a new password. Whoever asks again at once has it in the mail already. */
