@@ -1,6 +1,7 @@
 import { join } from 'node:path'
 import { ffmpegTracker } from '../../media/ffmpeg-tracker.ts'
 import { fitInto, FRAME_RATE } from '../../media/videos.ts'
+import { discard } from '../../store/disk/patience.ts'
 import { pieceOutput, seconds, SOUND_IN_TIME, type Piece } from '../pieces.ts'
 
 /** Fades last a fifth of a second, but never more than a third of a clip. */
@@ -126,8 +127,11 @@ export async function makeCrossfade(film: Film, { number, shared_before: frames 
     `[ends][begins]amix=inputs=2:normalize=0,atrim=end=${d}[a]`,
   ]
   const path = join(film.work_folder, `crossfade-${number}.mov`)
-  const inputs = ['-i', rawFile(film, 'tail', number - 1), '-i', rawFile(film, 'head', number)]
+  const ends = [rawFile(film, 'tail', number - 1), rawFile(film, 'head', number)]
+  const inputs = ends.flatMap((end) => ['-i', end])
   const maps = ['-filter_complex', graph.join(';'), '-map', '[v]', '-map', '[a]']
   await ffmpegTracker.createTrackedFfmpeg({ args: [...inputs, ...maps, ...pieceOutput(film.encoder, path)] })
+  // a film of a thousand clips would fill the disk with them
+  await Promise.all(ends.map(discard))
   return { path, frames }
 }
