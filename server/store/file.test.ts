@@ -158,6 +158,13 @@ test('a list never waits for a picture that is still being made, and tells of it
   expect(await getFiles({ path_to_folder })).toMatchObject([{ caption: 'c', $thumbs }])
 })
 
+test('who sends a link gets an answer while the pictures of others take their time', async () => {
+  await add('a.jpg')
+  cache.init()
+  vi.spyOn(mediaMaker, 'makeThumbForMedia').mockReturnValue(new Promise(() => {}))
+  expect(await getFile({ path_to_meta: inFolder('a.jpg.meta.txt') })).toMatchObject({ $type: 'image' })
+})
+
 test('public pages get the media of the project, or a notice', async () => {
   await add('a.jpg')
   await createFolder({ path_to_type: `${path_to_folder}/publications`, data: { requested_slug: 'b' } })

@@ -1,4 +1,5 @@
 import { readdir } from 'node:fs/promises'
+import { setTimeout as wait } from 'node:timers/promises'
 import { isChat, joinPath, lastSegment, parentPath } from '#common/paths.ts'
 import type { ContentPath, FileInfos, FileRecord, SourceMedia, Thumbs } from '#common/records.ts'
 import { dev } from '../../log/dev-log.ts'
@@ -22,9 +23,17 @@ interface Named {
   path_to_meta: ContentPath
 }
 
-/** The record of a file with its text and its thumbnails, which are made first when they are missing. */
+/** Milliseconds. Most thumbnails are there by then. */
+const PATIENCE = 5000
+
+/**
+ * The record of a file with its text and its thumbnails. Those that others must wait for, such as pictures of slow web
+ * pages, are told later.
+ */
 export async function getFile(file: Named): Promise<FileRecord> {
-  return addText(await getWithPictures(file))
+  if (lacksPictures(await getRecord(file)))
+    await Promise.race([latePictures(file.path_to_meta), wait(PATIENCE, undefined, { ref: false })])
+  return getFileNow(file)
 }
 
 /** The same for a file that came into a folder while `folders` were followed: it may have moved along since. */
@@ -46,9 +55,12 @@ const fileAt = (path_to_meta: ContentPath) => ({
   fromDisk: () => readFileRecord(path_to_meta),
 })
 
+const lacksPictures = (record: FileRecord) => '$thumbs' in record && record.$thumbs === undefined
+
+/** The record with all its thumbnails, however long they take. */
 export async function getWithPictures(file: Named): Promise<FileRecord> {
   const record = await getRecord(file)
-  if (!('$thumbs' in record) || record.$thumbs !== undefined) return record
+  if (!lacksPictures(record)) return record
   await latePictures(file.path_to_meta)
   return getRecord(file)
 }
