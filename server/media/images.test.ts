@@ -104,6 +104,13 @@ test('photos tell where they were taken', async () => {
     longitude: expect.closeTo(-2.2944, 3),
   })
   expect(await getGPSFromFile(at('lying.jpg'))).toBeUndefined()
+  const taken = async (GPSLatitude: string) => {
+    const IFD3 = { GPSLatitude, GPSLatitudeRef: 'S', GPSLongitude: '6/1 30/1 0/1', GPSLongitudeRef: 'E' }
+    await sharp(at('lying.jpg')).withExif({ IFD3 }).toFile(at('taken.jpg'))
+    return getGPSFromFile(at('taken.jpg'))
+  }
+  expect(await taken('46/1 30/1 0/1')).toEqual({ latitude: -46.5, longitude: 6.5 })
+  expect(await taken('4294967263/1 30/1 0/1')).toBeUndefined()
 })
 
 test('a small picture keeps nobody waiting by what it says of itself', async () => {

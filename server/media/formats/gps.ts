@@ -38,7 +38,7 @@ function readPlace(block: Buffer): Place | undefined {
   }
 
   const [latitude, longitude] = [inDegrees(2, 'S'), inDegrees(4, 'W')]
-  // Cameras without a fix write zeros, or zero divided by zero.
-  const is_known = Number.isFinite(latitude + longitude) && Boolean(latitude || longitude)
+  // Cameras without a fix write zeros, or zero divided by zero; some programs write places that no map has.
+  const is_known = Math.abs(latitude) <= 90 && Math.abs(longitude) <= 180 && Boolean(latitude || longitude)
   return is_known ? { latitude, longitude } : undefined
 }
