@@ -351,12 +351,13 @@ test('an archive becomes a folder, whole and inside its place', async () => {
   expect(await readdir(runtime.pathToCache)).toEqual([])
 })
 
-test('an archive says who changed what only where it is believed', async () => {
+test('an archive speaks for others only where it is believed', async () => {
+  await createFolder({ path_to_type: 'authors', data: { name: 'Ana', requested_slug: 'ana' } })
   const change = { ts: '2026-01-01', event: 'updated', field: 'title', value: 'Rude', author: 'authors/a' }
   const deep = `${'['.repeat(5000)}${']'.repeat(5000)}`
   const history = [JSON.stringify(change), 'null', '{"ts":1}', `{"ts":"x","value":${deep}}`].join('\n')
   const entries = {
-    'meta.txt': 'title = "Trip"',
+    'meta.txt': '"$admins" = ["authors/marie", "authors/ana"]',
     'meta_archive.jsonl': history,
     'publications/book/meta.txt': 'title = "Book"',
     'publications/book/META_archive.jsonl': history,
@@ -370,6 +371,8 @@ test('an archive says who changed what only where it is believed', async () => {
     const path_to_folder = await importFolder({ path_to_type: projects, req, is_believed })
     const author = is_believed ? 'authors/a' : ''
     expect(await getEntries({ path_to_folder })).toEqual([{ ...change, author }])
+    const { $admins } = await getFolder({ path_to_folder })
+    expect($admins).toEqual(is_believed ? ['authors/marie', 'authors/ana'] : ['authors/ana'])
     const inner = await textOf(`${path_to_folder}/publications/book/META_archive.jsonl`)
     expect(inner.includes('authors/a')).toBe(is_believed)
     const names = await namesIn(`${path_to_folder}/publications`)

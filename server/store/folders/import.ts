@@ -2,6 +2,7 @@ import { stat } from 'node:fs/promises'
 import type { IncomingMessage } from 'node:http'
 import path from 'node:path'
 import { CodedError } from '#common/errors.ts'
+import { joinPath } from '#common/paths.ts'
 import type { ContentPath, Fields } from '#common/records.ts'
 import { longest_body } from '#common/shared-texts.ts'
 import { dev } from '../../log/dev-log.ts'
@@ -19,6 +20,7 @@ import { handleForm, MO } from '../transfer/upload-form.ts'
 import { cleanFields, demandShortRecord, isOpenToVisitors } from './fields.ts'
 import { followFolders } from './follow.ts'
 import { placeFolder, withFolderAside } from './place.ts'
+import { getFolderSlugs } from './read.ts'
 import { requestedSlug } from './slugs.ts'
 import { newFolderMeta } from './write.ts'
 
@@ -43,7 +45,7 @@ export async function importFolder({
   req: IncomingMessage
   /** Refuses an archive by the fields that came with it, and by where it lands. */
   admit?: (path_to_type: ContentPath, fields: Fields) => Promise<void>
-  /** Whether the archive may say who changed what. */
+  /** Whether the archive may say who changed what, and give rights to people who have no account yet. */
   is_believed?: boolean
   /** Whose wish it is: several people take turns. */
   line?: string
@@ -67,7 +69,8 @@ export async function importFolder({
     const unfold = async (entries: ArchiveEntry[]) => {
       const { meta, top } = findFolder(entries, isOpenToVisitors(path_to_type) ? longest_records : Infinity)
       const name = top ?? path.parse(form.originalFilename).name
-      const fields = { ...(await readMeta(meta)), ...user_additional_meta }
+      const stored = await readMeta(meta)
+      const fields = { ...(is_believed ? stored : await withoutStrangers(stored)), ...user_additional_meta }
       return withFolderAside(path_to_type, async (aside) => {
         const { size } = await stat(form.path_to_temp_file)
         const room = roomOf(entries)
@@ -143,6 +146,15 @@ async function readMeta(entry: ArchiveEntry): Promise<Fields> {
   const meta = Object.entries(parseMeta(await readEntryText(entry)))
   const travels = (name: string) => !name.startsWith('$') || (name in systemFields && name !== '$password')
   return Object.fromEntries(meta.filter(([name]) => travels(name)))
+}
+
+/** Whoever signed up later under a name that was never here would have the rights of its owner elsewhere. */
+async function withoutStrangers(fields: Fields): Promise<Fields> {
+  const people = (await getFolderSlugs('authors')).map((slug) => joinPath('authors', slug))
+  const present = ['$admins', '$contributors']
+    .filter((name) => Array.isArray(fields[name]))
+    .map((name) => [name, (fields[name] as unknown[]).filter((path) => people.includes(path as string))])
+  return { ...fields, ...Object.fromEntries(present) }
 }
 
 /** A folder whose name means something else in an address is left out: what leads to it could lead elsewhere. */
