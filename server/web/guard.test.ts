@@ -33,6 +33,9 @@ test.for([
   '/%5Cchats/a/message-1.txt',
   '/spaces%5C..%5Cchats/a/message-1.txt',
   '/...//chats/a/message-1.txt',
+  // some systems take a backslash for a letter, and see only the last detour
+  '/meta.txt/a%5C..%5C..%5Cb/..',
+  '/chats/a/message-1.txt/a%5C..%5C..%5C..%5C..%5Cb/..',
   '/ch%E2%80%8Cats/a/message-1.txt',
   '/authors/mia/chat-read-index-1.meta.txt',
   '/authors/mia/CHAT-R~1.TXT',

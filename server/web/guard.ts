@@ -78,10 +78,10 @@ function isText(names: string[]): boolean {
 /** The names on the way to the place that an address opens. */
 const namesIn = (address: string): string[] => placesIn(address).map(asOpened)
 
+/** With every detour in it: where `a\..\b/..` leads, each system says otherwise. */
 const placesIn = (address: string): string[] =>
-  path.posix
-    .normalize(`/${decoded(address).replaceAll('\\', '/')}`)
-    .split('/')
+  decoded(address)
+    .split(/[/\\]/)
     .filter((name) => name !== '')
 
 /** The file that a name opens: capitals, some signs and what stands at the end make no difference on some disks. */
