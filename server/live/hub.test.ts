@@ -259,14 +259,13 @@ describe('presence', () => {
   })
 
   it('counts a connection that greets as thousands as nobody', async () => {
-    const { client } = await connect()
+    await connect()
     const { port } = server.address() as AddressInfo
     const address = `http://localhost:${port}/socket.io/?EIO=4&transport=polling`
     const { sid } = JSON.parse((await (await fetch(address)).text()).slice(1))
     const body = Array.from({ length: 5000 }, () => '40').join('\x1e')
     await fetch(`${address}&sid=${sid}`, { method: 'POST', body })
-    const here: Presence[] = await client.emitWithAck('trackUsers')
-    expect(here).toHaveLength(1)
+    await expect.poll(() => getAllUsers()).toHaveLength(1)
   })
 
   it('names an account only for its token', async () => {

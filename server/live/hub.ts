@@ -18,6 +18,7 @@ import { credentialsOf, personOf, type Credentials } from '../rights/credentials
 import { hasInstancePassword } from '../rights/instance-passwords.ts'
 import { visibleTo } from '../rights/shown.ts'
 import { limited } from '../store/disk/queues.ts'
+import { giveWay } from '../store/disk/slices.ts'
 import { getPathToType } from '../store/paths.ts'
 import { binName } from '../store/schema.ts'
 import { isOpen } from '../tasks/exporter.ts'
@@ -74,7 +75,9 @@ export function init(server: WebServer) {
   hub.engine.on('connection', admitOneWindow)
   hub.on('connection', welcome)
   passOnNotices(hub)
-  setInterval(() => sweep(hub), 5000).unref()
+  const sweeping = setInterval(() => sweep(hub), 5000).unref()
+  // or it would take those of the next one for gone
+  server.once('close', () => clearInterval(sweeping))
   dev.log('Sockets module initialized')
 }
 
@@ -206,6 +209,7 @@ function close(socket: Window, room: string) {
 async function mayListen(room: string, credentials: Credentials): Promise<boolean> {
   // what was removed is told to nobody
   if (room.split('/').includes(binName())) return false
+  await giveWay()
   try {
     if (!(await hasInstancePassword(credentials))) return false
     // Of a task from before a restart nobody will ever hear again.
