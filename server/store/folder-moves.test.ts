@@ -356,10 +356,11 @@ test('an archive speaks for others only where it is believed', async () => {
   const change = { ts: '2026-01-01', event: 'updated', field: 'title', value: 'Rude', author: 'authors/a' }
   const deep = `${'['.repeat(5000)}${']'.repeat(5000)}`
   const history = [JSON.stringify(change), 'null', '{"ts":1}', `{"ts":"x","value":${deep}}`].join('\n')
+  const people = '"$admins" = ["authors/marie", "authors/ana"]'
   const entries = {
-    'meta.txt': '"$admins" = ["authors/marie", "authors/ana"]',
+    'meta.txt': people,
     'meta_archive.jsonl': history,
-    'publications/book/meta.txt': 'title = "Book"',
+    'publications/book/meta.txt': people,
     'publications/book/META_archive.jsonl': history,
     'publications/a%2Fb/meta.txt': 'title = "Elsewhere"',
     'publications/.removed-meta.txt': '',
@@ -371,8 +372,10 @@ test('an archive speaks for others only where it is believed', async () => {
     const path_to_folder = await importFolder({ path_to_type: projects, req, is_believed })
     const author = is_believed ? 'authors/a' : ''
     expect(await getEntries({ path_to_folder })).toEqual([{ ...change, author }])
-    const { $admins } = await getFolder({ path_to_folder })
-    expect($admins).toEqual(is_believed ? ['authors/marie', 'authors/ana'] : ['authors/ana'])
+    for (const path of [path_to_folder, `${path_to_folder}/publications/book`])
+      expect((await getFolder({ path_to_folder: path })).$admins).toEqual(
+        is_believed ? ['authors/marie', 'authors/ana'] : ['authors/ana'],
+      )
     const inner = await textOf(`${path_to_folder}/publications/book/META_archive.jsonl`)
     expect(inner.includes('authors/a')).toBe(is_believed)
     const names = await namesIn(`${path_to_folder}/publications`)

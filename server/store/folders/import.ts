@@ -1,4 +1,4 @@
-import { stat } from 'node:fs/promises'
+import { readdir, stat } from 'node:fs/promises'
 import type { IncomingMessage } from 'node:http'
 import path from 'node:path'
 import { CodedError } from '#common/errors.ts'
@@ -11,8 +11,9 @@ import { demandRoom } from '../disk/free-space.ts'
 import { isOfServer } from '../disk/removed.ts'
 import { createUniqueFolderInCache } from '../disk/work-folder.ts'
 import { forgetAuthors } from '../history.ts'
-import { FOLDER_META, parseMeta, storeContent } from '../meta-file.ts'
+import { FOLDER_META, parseMeta, readMetaAt, storeContent } from '../meta-file.ts'
 import { protectPassword } from '../records/fields.ts'
+import { caseless } from '../records/names.ts'
 import { inTurnOfType } from '../records/turns.ts'
 import { schemaItemOf, systemFields } from '../schema.ts'
 import { readEntryText, unpackEntry, withArchive, type ArchiveEntry } from '../transfer/unzip.ts'
@@ -70,7 +71,11 @@ export async function importFolder({
       const { meta, top } = findFolder(entries, isOpenToVisitors(path_to_type) ? longest_records : Infinity)
       const name = top ?? path.parse(form.originalFilename).name
       const stored = await readMeta(meta)
-      const fields = { ...(is_believed ? stored : await withoutStrangers(stored)), ...user_additional_meta }
+      const people = await getFolderSlugs('authors')
+      const fields = {
+        ...(is_believed ? stored : withoutStrangers(stored, people)),
+        ...user_additional_meta,
+      }
       return withFolderAside(path_to_type, async (aside) => {
         const { size } = await stat(form.path_to_temp_file)
         const room = roomOf(entries)
@@ -78,7 +83,10 @@ export async function importFolder({
           throw new CodedError('imported_folder_not_valid', 'Imported folder would take too much room')
         await demandRoom(aside, room)
         await unpack(entries, aside, top)
-        if (!is_believed) await forgetAuthors(aside)
+        if (!is_believed) {
+          await forgetAuthors(aside)
+          await forgetStrangers(aside, people)
+        }
         const place = async (path_to_type: ContentPath) => {
           await admit(path_to_type, user_additional_meta)
           await storeContent({
@@ -149,12 +157,23 @@ async function readMeta(entry: ArchiveEntry): Promise<Fields> {
 }
 
 /** Whoever signed up later under a name that was never here would have the rights of its owner elsewhere. */
-async function withoutStrangers(fields: Fields): Promise<Fields> {
-  const people = (await getFolderSlugs('authors')).map((slug) => joinPath('authors', slug))
+function withoutStrangers(fields: Fields, people: string[]): Fields {
+  const paths = people.map((slug) => joinPath('authors', slug))
   const present = ['$admins', '$contributors']
     .filter((name) => Array.isArray(fields[name]))
-    .map((name) => [name, (fields[name] as unknown[]).filter((path) => people.includes(path as string))])
+    .map((name) => [name, (fields[name] as unknown[]).filter((path) => paths.includes(path as string))])
   return { ...fields, ...Object.fromEntries(present) }
+}
+
+/** The same for the publications and all else in the folder. */
+async function forgetStrangers(full_path_to_folder: string, people: string[]) {
+  for (const name of await readdir(full_path_to_folder, { recursive: true })) {
+    if (caseless(path.basename(name)) !== FOLDER_META) continue
+    const full_path = path.join(full_path_to_folder, name)
+    // what can't be read gives no rights
+    const fields = await readMetaAt(full_path).catch(() => undefined)
+    if (fields) await storeContent({ full_path, meta: withoutStrangers(fields, people) })
+  }
 }
 
 /** A folder whose name means something else in an address is left out: what leads to it could lead elsewhere. */
