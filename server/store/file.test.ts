@@ -6,6 +6,7 @@ import {
   addFileToFolder,
   copyFile,
   getArchives,
+  aMoment,
   getFile,
   getFiles,
   getFilesBin,
@@ -158,11 +159,14 @@ test('a list never waits for a picture that is still being made, and tells of it
   expect(await getFiles({ path_to_folder })).toMatchObject([{ caption: 'c', $thumbs }])
 })
 
-test('who sends a link gets an answer while the pictures of others take their time', async () => {
+test('who sends a link or reads a public page gets an answer while the pictures of others take their time', async () => {
   await add('a.jpg')
+  await add('b.jpg')
   cache.init()
   vi.spyOn(mediaMaker, 'makeThumbForMedia').mockReturnValue(new Promise(() => {}))
+  const page = getFiles({ path_to_folder, embed_source: true, in_time: aMoment() })
   expect(await getFile({ path_to_meta: inFolder('a.jpg.meta.txt') })).toMatchObject({ $type: 'image' })
+  expect(await page).toMatchObject([{ $type: 'image' }, { $type: 'image' }])
 })
 
 test('public pages get the media of the project, or a notice', async () => {

@@ -8,6 +8,7 @@ export { getFilesBin, removeBinFile, restoreFileFromBin } from './files/bin.ts'
 export { addFileToFolder, copyFile } from './files/copy.ts'
 export { importFile, type ImportRequest } from './files/import.ts'
 export {
+  aMoment,
   getFile,
   getFiles,
   getFilesCount,

@@ -9,7 +9,7 @@ import { may, mayOpen } from '../../rights/allow.ts'
 import { hasGeneralPassword } from '../../rights/instance-passwords.ts'
 import { shownTo, withoutPersonal } from '../../rights/shown.ts'
 import { opensCapture } from '../../rights/tokens.ts'
-import { getFiles, lookAtFiles } from '../../store/file.ts'
+import { aMoment, getFiles, lookAtFiles } from '../../store/file.ts'
 import * as store from '../../store/folder.ts'
 import { getEntries } from '../../store/history.ts'
 import { limited } from '../../store/disk/queues.ts'
@@ -68,7 +68,9 @@ export const getPublicFolder = action({
     const folder = await store.getFolder({ path_to_folder })
     if (!(await isPublic(call, folder))) throw new CodedError('folder_not_public')
     try {
-      const $files = await getFiles({ path_to_folder, embed_source: true })
+      // what is printed needs all its pictures
+      const in_time = isCapture(call) ? undefined : aMoment()
+      const $files = await getFiles({ path_to_folder, embed_source: true, in_time })
       const [answer] = await shownTo(call.caller.person, [{ ...folder, $files }])
       return { answer }
     } catch (error) {
@@ -78,13 +80,14 @@ export const getPublicFolder = action({
   },
 })
 
+const isCapture = ({ place, request }: Call) =>
+  opensCapture(place.path_to_folder, request.query.superadmintoken)
+
 /** Publications are made to be shown by their link, also those of private projects. Nothing else that is private is. */
-async function isPublic(
-  { place, caller, request }: Call,
-  { $public, $status }: FolderRecord,
-): Promise<boolean> {
+async function isPublic(call: Call, { $public, $status }: FolderRecord): Promise<boolean> {
+  const { place, caller } = call
   const { path_to_folder } = place
-  if (opensCapture(path_to_folder, request.query.superadmintoken)) return true
+  if (isCapture(call)) return true
   if ($public !== true && (await hasGeneralPassword())) return false
   if (isPublication(path_to_folder)) return true
   const where = { path_to_folder, person: caller.person }

@@ -16,14 +16,14 @@ interface Media {
 
 /**
  * Puts the project's media into the records of a folder that only name them, for pages that can't ask for them: those
- * of a publication's module lie two levels above it.
+ * of a publication's module lie two levels above it. Thumbnails that aren't there `in_time` are left out.
  */
-export function embedder() {
+export function embedder(in_time?: Promise<unknown>) {
   const found = new Map<string, Promise<Media>>()
   let left = longest_together
 
   async function read(path_to_meta: string): Promise<Media> {
-    const record = await getWithPictures({ path_to_meta })
+    const record = await getWithPictures({ path_to_meta }, in_time)
     return { record, length: JSON.stringify(record).length }
   }
 

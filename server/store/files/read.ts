@@ -23,17 +23,15 @@ interface Named {
   path_to_meta: ContentPath
 }
 
-/** Milliseconds. Most thumbnails are there by then. */
-const PATIENCE = 5000
-
 /**
- * The record of a file with its text and its thumbnails. Those that others must wait for, such as pictures of slow web
- * pages, are told later.
+ * For as long does an answer to a person wait for thumbnails. Most are there by then; others, such as pictures of slow web
+ * pages, stand behind those that somebody else wants.
  */
+export const aMoment = () => wait(5000, undefined, { ref: false })
+
+/** The record of a file with its text and its thumbnails. Those that take longer are told later. */
 export async function getFile(file: Named): Promise<FileRecord> {
-  if (lacksPictures(await getRecord(file)))
-    await Promise.race([latePictures(file.path_to_meta), wait(PATIENCE, undefined, { ref: false })])
-  return getFileNow(file)
+  return addText(await getWithPictures(file, aMoment()))
 }
 
 /** The same for a file that came into a folder while `folders` were followed: it may have moved along since. */
@@ -55,13 +53,12 @@ const fileAt = (path_to_meta: ContentPath) => ({
   fromDisk: () => readFileRecord(path_to_meta),
 })
 
-const lacksPictures = (record: FileRecord) => '$thumbs' in record && record.$thumbs === undefined
-
-/** The record with all its thumbnails, however long they take. */
-export async function getWithPictures(file: Named): Promise<FileRecord> {
+/** The record with all its thumbnails, however long they take, or with those that are there `in_time`. */
+export async function getWithPictures(file: Named, in_time?: Promise<unknown>): Promise<FileRecord> {
   const record = await getRecord(file)
-  if (!lacksPictures(record)) return record
-  await latePictures(file.path_to_meta)
+  if (!('$thumbs' in record) || record.$thumbs !== undefined) return record
+  const late = latePictures(file.path_to_meta)
+  await (in_time ? Promise.race([late, in_time]) : late)
   return getRecord(file)
 }
 
@@ -69,6 +66,8 @@ interface Listed {
   path_to_folder: ContentPath
   /** For pages that hear of no change afterwards: they get everything they show, thumbnails included. */
   embed_source?: boolean
+  /** Ends the waiting for those thumbnails. */
+  in_time?: Promise<unknown>
   /** What others of the same answer leave. */
   room?: ReturnType<typeof roomOfAnswer>
 }
@@ -85,11 +84,16 @@ export async function lookAtFiles(path_to_folder: ContentPath): Promise<Readonly
 }
 
 /** The same for answers that hold more files, whose texts are added together. */
-export function getRecords({ path_to_folder, embed_source = false, room }: Listed): Promise<FileRecord[]> {
+export function getRecords({
+  path_to_folder,
+  embed_source = false,
+  in_time,
+  room,
+}: Listed): Promise<FileRecord[]> {
   dev.logfunction({ path_to_folder, embed_source })
-  const embedSourceMedias = embedder()
+  const embedSourceMedias = embedder(in_time)
   const read = async (path_to_meta: ContentPath, file: Readonly<FileRecord>) =>
-    embed_source ? embedSourceMedias({ meta: await getWithPictures({ path_to_meta }) }) : copy(file)
+    embed_source ? embedSourceMedias({ meta: await getWithPictures({ path_to_meta }, in_time) }) : copy(file)
   return eachFile(path_to_folder, read, room)
 }
 
