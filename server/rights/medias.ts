@@ -1,4 +1,5 @@
-import { unless } from '#common/errors.ts'
+import { existsSync } from 'node:fs'
+import { codeOf } from '#common/errors.ts'
 import { isChat, parentPath, ROOT } from '#common/paths.ts'
 import type { ContentPath } from '#common/records.ts'
 import { isRemoved } from '../store/disk/removed.ts'
@@ -31,8 +32,19 @@ export async function demandOpenMedias(instructions: unknown, person: ContentPat
     if (isChat(parentPath(path)) || path.split('/').includes(binName())) paths.add(path)
     return value
   })
-  // words such as `chats/cows/pigs` only look like one
-  for (const path of paths) await demandOpenMedia(path, person).catch(unless('ENOENT'))
+  for (const path of paths)
+    await demandOpenMedia(path, person).catch((error) => {
+      // words such as `chats/cows/pigs` only look like one, unless the disk takes `cows` for `Cows`
+      if (codeOf(error) !== 'ENOENT' || isThere(parentPath(path))) throw error
+    })
+}
+
+function isThere(path: ContentPath): boolean {
+  try {
+    return existsSync(getPathToUserContent(path))
+  } catch {
+    return false
+  }
 }
 
 /** It may still lie in its place, for films that began before. */

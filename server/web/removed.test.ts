@@ -1,10 +1,11 @@
 import { existsSync } from 'node:fs'
-import { readdir, readFile, writeFile } from 'node:fs/promises'
+import { readdir, readFile, symlink, writeFile } from 'node:fs/promises'
 import { setTimeout as pause } from 'node:timers/promises'
 import type { Request, Response } from 'express'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { guard } from './guard.ts'
 import { demandOpenMedias } from '../rights/medias.ts'
+import { runtime } from '../runtime.ts'
 import { binCleanup } from '../store/disk/bin-cleanup.ts'
 import { withMedias } from '../store/disk/removed.ts'
 import { getFiles, importFile, removeFile, restoreFileFromBin, updateFile } from '../store/file.ts'
@@ -97,6 +98,17 @@ test('a film that is being made keeps its medias to the end', async () => {
   })
   await binCleanup.cleanupBins()
   expect(await left()).toEqual(['_bin', 'meta.txt'])
+})
+
+test('no film shows what was removed, also where the disk takes other names for the same', async () => {
+  await removeFile({ path_to_meta })
+  // links open things by another name, as Windows and macOS do
+  await symlink('meta.txt', getPathToUserContent('META.TXT'))
+  runtime.pathToUserContent += '/' // a disk is looked at once
+  await symlink('s', getPathToUserContent('spaces/S'))
+  const use = (base_media_path: string) => demandOpenMedias({ base_media_path }, undefined)
+  for (const space of ['s', 'S']) await expect(use(`spaces/${space}/projects/p/_bin/a.jpg`)).rejects.toThrow()
+  await use('chats/cows/pigs')
 })
 
 test('what is removed again while a film is being made goes in the end, too', async () => {
