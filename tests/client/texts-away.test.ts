@@ -145,6 +145,22 @@ test('words that were written and ended without a connection join those of who s
   wire.remove()
 })
 
+test('who begins to write without a line joins the others later', async () => {
+  const wire = await layWire(here.server.url)
+  const [away, page] = [await edit(story.ana, wire.url), await edit()]
+  await away.getByRole('button', { name: 'Save' }).click()
+  await away.getByRole('toolbar').waitFor({ state: 'detached' })
+  wire.cut()
+  await beginToWrite(away)
+  await away.keyboard.type(' It is deep.')
+  await page.keyboard.press('Control+Home')
+  await page.keyboard.type('Look! ')
+  wire.mend()
+  for (const one of [away, page]) await eventually(() => textOn(one)).toBe('Look! The sea. It is deep.')
+  await eventually(stored).toBe('Look! The sea. It is deep.')
+  wire.remove()
+})
+
 test('a word that was taken out without a line stays out, though its writer had finished and goes on', async () => {
   const wire = await layWire(here.server.url)
   const [away, page] = [await edit(story.ana, wire.url), await edit()]

@@ -33,7 +33,7 @@ interface Options {
   onRefused: (code: number) => void
 }
 
-const PATIENCE = 10_000
+const PATIENCE = 4000
 const WAIT_FOR_OTHERS = 2000
 const longest_pause = 5000
 const MOST_SILENCES = 2
@@ -83,12 +83,15 @@ export class SharedText {
     this.options = options
   }
 
-  /** Resolves once the editor shows what everybody writes; fails with a code when it can't. */
+  /**
+   * Resolves once the editor shows what everybody writes, or when no answer comes: whoever has no line writes all the
+   * same, and joins the others later. Fails with a code when the person may not write.
+   */
   async start() {
     if (!this.is_over) return
     this.is_over = false
     const started = new Promise<void>((resolve, reject) => (this.started = { resolve, reject }))
-    const timer = setTimeout(() => this.started?.reject(0), PATIENCE)
+    const timer = setTimeout(() => this.started?.resolve(), PATIENCE)
     this.connect()
     try {
       await started
