@@ -69,9 +69,10 @@ test('who leaves without a line is asked, and finds the words stored by the next
 })
 
 test.each(['without a line', 'on an open page'])(
-  'words whose login has ended %s are stored after the next',
+  'words whose login has ended %s are stored after the next, and friends who write on keep them',
   async (how) => {
     const page = await write()
+    const friend = await story.edit()
     if (how === 'without a line') wire.cut()
     await page.keyboard.type(' It is deep.')
     await here.admin.post('authors/ana/_logout', { token: ana.credentials.token })
@@ -81,6 +82,9 @@ test.each(['without a line', 'on an open page'])(
     expect(await page.getByRole('alert').allTextContents()).toEqual([])
     await page.keyboard.press('Enter')
     await expect.poll(stored).toBe('The sea. It is deep.')
+    await friend.keyboard.type(' Look!')
+    await expect.poll(stored).toContain('Look!')
+    expect(await stored()).toContain(' It is deep.')
   },
 )
 

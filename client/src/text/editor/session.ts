@@ -85,9 +85,10 @@ export function createSession(host: HTMLElement, options: SessionOptions) {
 
   /**
    * Keeps what was typed here beside what others have saved. Those who share the text bring their words themselves, and
-   * would overwrite what they don't get from here.
+   * would overwrite what they don't get from here: whose login had ended joins them again.
    */
   async function takeIn(theirs: string) {
+    if (!saver!.is_over) await shared?.start().catch(() => {})
     if (shared && !shared.is_over) return shared.settle()
     if (theirs === saver!.known) return true
     const mine = quill.getContents()

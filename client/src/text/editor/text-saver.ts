@@ -63,7 +63,8 @@ export class TextSaver {
   private known_as_written = ''
   private failures = 0
   private is_closed = false
-  private is_over = false
+  /** Nothing is stored from here any more. */
+  is_over = false
   private readonly id = `${Date.now()} ${Math.random()}`
   /** Whose words these are; nothing while they are those of whoever logs in next. */
   private writer: ContentPath | undefined = api.tokenpath.token_path
