@@ -133,10 +133,8 @@ export function createSession(host: HTMLElement, options: SessionOptions) {
     /** Resolves when the last words are stored, which the page need not wait for. */
     async end() {
       editor.rest()
-      if (saver) {
-        await saver.save()
-        saver.close()
-      } else {
+      if (saver) await saver.close()
+      else {
         handOver()
         await shared?.settle()
         shared?.close()

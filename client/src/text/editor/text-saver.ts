@@ -183,16 +183,16 @@ export class TextSaver {
     this.is_closed = false
   }
 
-  /** To be called when the editor closes. What isn't stored yet still will be. */
+  /** To be called when the editor closes. What can't be stored now still will be, also while somebody writes on. */
   close() {
     this.is_closed = true
-    if (!this.is_unsaved) this.end()
+    return this.save()
   }
 
   /** Visitors may not write here any more, unless they log in. Whoever was logged in has to come back. */
   waitForLogin() {
     this.writer ||= undefined
-    this.close()
+    void this.close()
   }
 
   /** Gives up what isn't stored. */
