@@ -61,6 +61,8 @@ test('no quote or bracket lets a rule out of a book', () => {
     ':is(a[b="\n]), body, :is(c["\n]) { display: none }',
     `@media all, a("\n) { ${rule} "){ b {} }`,
     '@font-face { font-family: "Fira Sans"; src: url(a) }',
+    // the colours and distances of the whole page would be gone
+    '@property --gap-things { syntax: "*"; inherits: false }',
   ]
   return expectShown(
     'client/src/publications/edition/styles/confine.ts',

@@ -43,6 +43,8 @@ function staysInside(styles: string, inside: string): boolean {
 function isInside(rule: CSSRule, inside: string): boolean {
   if (rule instanceof CSSFontFaceRule) return !isReservedFamily(rule.style.getPropertyValue('font-family'))
   if (rule instanceof CSSKeyframesRule) return true
+  // it declares a variable for the whole page, such as one of ours
+  if (rule.cssText.startsWith('@property')) return false
   const selectors = rule instanceof CSSStyleRule ? list.comma(rule.selectorText) : []
   const held = (rule as Partial<CSSGroupingRule>).cssRules ?? []
   return (
