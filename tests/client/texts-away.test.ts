@@ -33,27 +33,32 @@ test('everybody types on while the Wi-Fi is away, and while the server starts ag
   const wire = await layWire(here.server.url)
   const [one, other] = [await edit(story.ana, wire.url), await edit(here.admin, wire.url)]
   await other.keyboard.press('Control+Home')
-  const count = { one: 0, other: 0 }
   const typed = { one: '', other: '' }
   let is_over = false
   const write = async (page: Page, name: 'one' | 'other') => {
-    while (!is_over) {
-      const word = `${name}${count[name]++} `
+    for (let count = 0; !is_over; count++) {
+      const word = `${name}${count} `
       typed[name] += word
       await page.keyboard.type(word, { delay: 15 })
     }
   }
   const writing = [write(one, 'one'), write(other, 'other')]
   const whole = () => `${typed.other}The sea.${typed.one}`
-  await wait(3000)
+  /** Until each has read what the other had typed by now, and some more is typed. */
+  const meet = async () => {
+    const { one: ones, other: others } = { ...typed }
+    await eventually(() => textOn(one)).toContain(others)
+    await eventually(() => textOn(other)).toContain(ones)
+    await eventually(() => typed.one.length).toBeGreaterThan(ones.length + 30)
+  }
+  await meet()
   wire.cut()
-  await wait(12_000)
+  await eventually(wire.vain).toBeGreaterThan(25)
   wire.mend()
-  await wait(4000)
+  await meet()
   const startAgain = await here.kill()
-  await wait(1000)
   await startAgain()
-  await wait(6000)
+  await meet()
   is_over = true
   await Promise.all(writing)
   for (const page of [one, other])

@@ -8,8 +8,12 @@ export async function layWire(url: string) {
   let is_cut = false
   let losing: RegExp | undefined
   const lost: string[] = []
+  let vain = 0
   const server = createServer((near) => {
-    if (is_cut) return near.destroy()
+    if (is_cut) {
+      vain++
+      return near.destroy()
+    }
     const far = connect(Number(port), 'localhost')
     for (const [end, other] of [
       [near, far],
@@ -33,10 +37,13 @@ export async function layWire(url: string) {
     url: `http://localhost:${(server.address() as AddressInfo).port}`,
     cut() {
       is_cut = true
+      vain = 0
       for (const end of ends) end.destroy()
       ends.clear()
     },
     mend: () => (is_cut = false),
+    /** How often somebody has tried to connect since the cut. */
+    vain: () => vain,
     /** Lets the next request that matches arrive, and resets the connection in place of its answer, as proxies do. */
     loseAnswer: (request: RegExp) => void (losing = request),
     /** The requests whose answers got lost. */
