@@ -30,6 +30,7 @@ import {
   removeFolder,
   removeFolders,
   restoreFromBin,
+  retireFormerSlugs,
   readDepartures,
   updateFolder,
   whereIs,
@@ -269,6 +270,19 @@ test('the path of an account never passes to somebody else', async () => {
   await removeBinFolder({ path_to_folder_in_bin: 'authors/_bin/ana' })
   await removeFolder({ path_to_folder: 'authors/ana-1' })
   expect(await join()).toBe('ana-2')
+})
+
+test('nor does that of somebody who left before this was noted', async () => {
+  const join = (name: string) =>
+    createFolder({ path_to_type: 'authors', data: { name, requested_slug: name } })
+  await writeFile(getPathToUserContent('meta.txt'), '"$admins" = [ "authors/marie" ]')
+  await writeFile(getPathToUserContent(`${projects}/trip/meta.txt`), "'$contributors' = ['authors/leo']")
+  await retireFormerSlugs()
+  for (const name of ['marie', 'leo']) expect(await join(name)).toBe(`${name}-1`)
+  // whoever is named later may still come, with an archive of last year
+  await writeFile(getPathToUserContent('meta.txt'), '"$admins" = [ "authors/nina" ]')
+  await retireFormerSlugs()
+  expect(await join('nina')).toBe('nina')
 })
 
 /** The library that packs archives cleans their names, so `UP` stands for `..` and `@` for a first slash. */

@@ -1,10 +1,15 @@
-import { appendFile, mkdir, readFile } from 'node:fs/promises'
+import { existsSync } from 'node:fs'
+import { appendFile, mkdir, readdir, readFile } from 'node:fs/promises'
 import path from 'node:path'
 import { unless } from '#common/errors.ts'
+import { ROOT } from '#common/paths.ts'
 import type { ContentPath } from '#common/records.ts'
+import { dev } from '../../log/dev-log.ts'
 import { writeWhole } from '../disk/aside.ts'
 import { patiently } from '../disk/patience.ts'
-import { binOf, getPathToType } from '../paths.ts'
+import { sideBySide } from '../disk/slices.ts'
+import { FOLDER_META } from '../meta-file.ts'
+import { binOf, getPathToType, getPathToUserContent } from '../paths.ts'
 import { firstFree, slug } from '../records/names.ts'
 import { schemaItemOf } from '../schema.ts'
 import { getFolderSlugs } from './read.ts'
@@ -40,6 +45,33 @@ export async function retireSlug(path_to_type: ContentPath, folder_slug: string)
   if (path_to_type !== ACCOUNTS) return
   const full_path = path.join(getPathToType(path_to_type), RETIRED_FILENAME)
   await patiently(() => appendFile(full_path, `${folder_slug}\n`))
+}
+
+/**
+ * Before this was noted, people left whom folders and messages still name. Whoever signed up under such a name would be
+ * taken for them, even for an administrator. To be called before anybody can.
+ */
+export async function retireFormerSlugs() {
+  const retired = path.join(getPathToType(ACCOUNTS), RETIRED_FILENAME)
+  if (existsSync(retired)) return
+  const named = new Set<string>()
+  // one damaged file is no reason not to start
+  const skip = (error: unknown) =>
+    void dev.error('People who are named there may come back as somebody else:', error)
+  const readNames = async (full_path: string) => {
+    const text = await patiently(() => readFile(full_path, 'utf8')).catch(skip)
+    for (const [, name] of text?.matchAll(/["']authors\/([^"'/\s]+)["']/g) ?? []) named.add(name!)
+  }
+  await readNames(getPathToUserContent(FOLDER_META))
+  for (const type of Object.keys(schemaItemOf(ROOT).$folders ?? {})) {
+    const folder = getPathToType(type)
+    const files = existsSync(folder) ? await readdir(folder, { recursive: true }).catch(skip) : []
+    const isMeta = type === 'chats' ? /meta\.txt$/ : /(^|[/\\])meta\.txt$/
+    const metas = files?.filter((name) => isMeta.test(name)) ?? []
+    await sideBySide(metas, (name) => readNames(path.join(folder, name)))
+  }
+  await mkdirOfType(ACCOUNTS)
+  await writeWhole(retired, [...named, ''].join('\n'))
 }
 
 async function getRetiredSlugs(path_to_type: ContentPath): Promise<string[]> {
