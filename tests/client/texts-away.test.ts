@@ -150,6 +150,27 @@ test('words that were written and ended without a connection join those of who s
   wire.remove()
 })
 
+test('a tablet that slept brings no words again that another page has stored for it', async () => {
+  const wire = await layWire(here.server.url)
+  const asleep = await edit(story.ana, wire.url)
+  const tablet = await asleep.context().newCDPSession(asleep)
+  wire.cut()
+  await asleep.keyboard.type(' It is deep.')
+  await asleep.evaluate(`Object.defineProperty(document, 'visibilityState', { value: 'hidden' })`)
+  await asleep.evaluate(`document.dispatchEvent(new Event('visibilitychange'))`)
+  await tablet.send('Debugger.enable')
+  await tablet.send('Debugger.pause')
+  await wait(300)
+  wire.mend()
+  const page = await asleep.context().newPage()
+  await page.goto(wire.url)
+  await eventually(stored).toBe('The sea. It is deep.')
+  await tablet.send('Debugger.disable')
+  await asleep.keyboard.type(' And wide.')
+  await eventually(stored).toBe('The sea. It is deep. And wide.')
+  wire.remove()
+})
+
 test('who begins to write without a line joins the others later', async () => {
   const wire = await layWire(here.server.url)
   const [away, page] = [await edit(story.ana, wire.url), await edit()]

@@ -18,15 +18,24 @@ export interface WaitingText {
 }
 
 const mark = 'waiting text '
+/** Those that this page left, and has not stored since. */
+const kept = new Set<string>()
 
 export function keepText(id: string, text: WaitingText) {
   try {
     localStorage.setItem(mark + id, JSON.stringify(text))
+    kept.add(id)
   } catch (error) {
     console.error('This browser keeps no text:', error)
   }
 }
-export const forgetText = (id: string) => localStorage.removeItem(mark + id)
+export function forgetText(id: string) {
+  localStorage.removeItem(mark + id)
+  kept.delete(id)
+}
+
+/** Another page brings those words to the others, since this one slept. */
+export const isTaken = (id: string) => kept.has(id) && localStorage.getItem(mark + id) === null
 
 /** Each goes on in an editor of its own, which nobody sees, and which keeps it again should this page go, too. */
 export async function storeWaitingTexts() {

@@ -65,6 +65,7 @@ export function createSession(host: HTMLElement, options: SessionOptions) {
       ? new SharedText(quill, {
           id: idNow,
           open: (id) => api.openSharedText(id),
+          isTaken: () => saver?.is_taken ?? false,
           known: () => (hasOwnWords() ? editor.read(saver?.known ?? known) : quill.getContents()),
           readStored,
           onChange: () => saver?.saveSoon(),

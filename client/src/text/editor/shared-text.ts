@@ -17,6 +17,8 @@ interface Options {
   /** It changes when the text goes elsewhere with its folder. */
   id: () => string
   open: (id: string) => WebSocket
+  /** Whether another page brings the words to the others that still wait here: sent from here, too, they would double. */
+  isTaken: () => boolean
   /** The text that was last known to be stored, from which all have started. */
   known: () => Delta
   /** The text as it is stored now; nothing when that is the known one. Who asks hears of a move of its folder. */
@@ -156,7 +158,7 @@ export class SharedText {
 
   private connect = () => {
     if (this.is_over) return
-    if (this.id !== this.options.id()) this.leave()
+    if (this.id !== this.options.id() || this.options.isTaken()) this.leave()
     this.id = this.options.id()
     const socket = (this.socket = this.options.open(this.id))
     socket.addEventListener('close', ({ code }) => socket === this.socket && this.lose(code))

@@ -13,7 +13,7 @@ import { saveBeforeReload } from '@/core/page/late.ts'
 import { tellFailure } from '@/core/telling/tell-failure.ts'
 import { wait } from '@/core/values/wait.ts'
 import { changeMeta } from '@/kit/saving/change-meta.ts'
-import { forgetText, keepText, type WaitingText } from '../waiting-texts.ts'
+import { forgetText, isTaken, keepText, type WaitingText } from '../waiting-texts.ts'
 
 interface Options extends Pick<
   WaitingText,
@@ -98,6 +98,10 @@ export class TextSaver {
     if (this.options.isHeldBack()) return true
     const text = this.options.write()
     return text !== this.known && text !== this.known_as_written
+  }
+
+  get is_taken() {
+    return isTaken(this.id)
   }
 
   get is_waiting() {
