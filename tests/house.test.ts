@@ -142,7 +142,7 @@ describe('a running server', () => {
     }
     expect(statuses).toEqual({
       'notes.jsonl': 200,
-      '..%2Fx.jsonl': 400,
+      '..%2Fx.jsonl': 403,
       'notes.txt': 400,
       'notes.JSONL': 400,
       'none.jsonl': 404,
