@@ -18,3 +18,21 @@ test('requests get through between the pieces of many long jobs', async () => {
   expect(order.filter((what) => what === 'piece')).toHaveLength(4)
   expect(order.join()).not.toContain('piece,piece')
 })
+
+test('whoever always has another piece ready holds up nobody', async () => {
+  let is_over = false
+  let pieces = 0
+  const greedy = async () => {
+    for (; !is_over && pieces < 50; pieces++) {
+      await giveWay()
+      for (const end = performance.now() + 25; performance.now() < end;);
+    }
+  }
+  const jobs = [greedy(), greedy()]
+  await nextRound()
+  const before = pieces
+  await giveWay()
+  is_over = true
+  expect(pieces - before).toBeLessThan(4)
+  await Promise.all(jobs)
+})

@@ -5,17 +5,18 @@ import { patiently } from './patience.ts'
 
 const SLICE_MS = 20
 let slice_ends = 0
+let line = Promise.resolve()
 
 /**
- * Lets waiting requests through once a slice of work is used up; called before each small piece of a long job. Of several
- * jobs that wait, one goes on at a time.
+ * Lets waiting requests through once a slice of work is used up; called before each small piece of a long job. Jobs take
+ * turns, piece by piece: whoever always has another one ready holds up nobody.
  */
-export async function giveWay(): Promise<void> {
-  while (performance.now() >= slice_ends) {
-    const last = slice_ends
-    await nextRound()
-    if (slice_ends === last) slice_ends = performance.now() + SLICE_MS
-  }
+export const giveWay = (): Promise<void> => (line = line.then(nextSlice))
+
+async function nextSlice() {
+  if (performance.now() < slice_ends) return
+  await nextRound()
+  slice_ends = performance.now() + SLICE_MS
 }
 
 /**
