@@ -12,6 +12,7 @@ import {
   getFilesBin,
   getFilesCount,
   importFile,
+  lookAtFiles,
   removeBinFile,
   removeFile,
   restoreFileFromBin,
@@ -317,7 +318,13 @@ test('the texts of one answer stay within what a browser takes; the longest are 
   await Promise.all([add('a.md', `${long}x`), add('b.md', long), add('c.md', 'short')])
   const lengths = (await getFiles({ path_to_folder })).map(({ $content }) => $content?.length)
   expect(lengths).toEqual([undefined, long.length, 5])
-  expect((await getFile({ path_to_meta: inFolder('a.md.meta.txt') })).$content).toHaveLength(9_000_001)
+  // pages fetch them as files
+  expect((await getFile({ path_to_meta: inFolder('a.md.meta.txt') })).$content).toBeUndefined()
+  expect((await lookAtFiles(path_to_folder)).map(({ $content }) => $content?.length)).toEqual([
+    undefined,
+    undefined,
+    5,
+  ])
 })
 
 test('a record that shows another media takes its type, and the media stays while somebody shows it', async () => {

@@ -10,6 +10,7 @@ import { followFolders } from '../../store/folder.ts'
 import { isMetaFilename } from '../../store/paths.ts'
 import { action, named } from '../handling/action.ts'
 import { namesIn, outcomeOf } from '../handling/batches.ts'
+import { readInTurn } from '../handling/sender.ts'
 import { signed, unsigned } from './messages.ts'
 import { tellFileCreated, tellFileRemoved, tellFilesRemoved, tellFileUpdated } from '../handling/tell.ts'
 
@@ -50,13 +51,15 @@ export const getFile = action({
   about: named('path_to_meta'),
   failure: ({ place }) => `Failed to get file ${place.path_to_meta}`,
   any_origin: true,
-  async run({ place: { path_to_folder, path_to_meta }, caller: { person }, request }) {
-    const { version } = request.query
+  async run(call) {
+    const { path_to_folder, path_to_meta } = call.place
+    const { person } = call.caller
+    const { version } = call.request.query
     const chosen = typeof version === 'string' ? version : undefined
-    const [file, $archives] = await Promise.all([
-      store.getFile({ path_to_meta }),
-      store.getArchives({ path_to_meta, chosen }),
-    ])
+    const in_time = store.aMoment()
+    const [file, $archives] = await readInTurn(call, () =>
+      Promise.all([store.getFile({ path_to_meta, in_time }), store.getArchives({ path_to_meta, chosen })]),
+    )
     // a text of a private folder opens by its address, but not what somebody took back
     const where = { path_to_folder, person }
     const tells_archives = await (isChat(path_to_folder) ? may('admin', where) : mayOpen(where))

@@ -18,7 +18,7 @@ import { textOf } from '../../store/records/memory.ts'
 import { action, named, type Outcome } from '../handling/action.ts'
 import { namesIn, outcomeOf } from '../handling/batches.ts'
 import type { Call } from '../handling/router.ts'
-import { senderOf } from '../handling/sender.ts'
+import { readInTurn, senderOf } from '../handling/sender.ts'
 
 /** So that a window which joins the room meanwhile knows whether it missed a change, or the folder itself moves. */
 const noteBeginning = ({ response }: Call) =>
@@ -52,7 +52,7 @@ export const getFolder = action({
     const folder = await store.getFolder({ path_to_folder, detailed: query.detailed === 'true' })
     const [answer] = await shownTo(caller.person, [folder])
     if (query.no_files === 'true') return { answer }
-    const files = await shownTo(caller.person, await lookAtFiles(path_to_folder))
+    const files = await shownTo(caller.person, await readInTurn(call, () => lookAtFiles(path_to_folder)))
     return { json: `${JSON.stringify(answer).slice(0, -1)},"$files":[${files.map(textOf).join()}]}` }
   },
 })
@@ -68,9 +68,10 @@ export const getPublicFolder = action({
     const folder = await store.getFolder({ path_to_folder })
     if (!(await isPublic(call, folder))) throw new CodedError('folder_not_public')
     try {
+      const read = (in_time?: Promise<unknown>) => getFiles({ path_to_folder, embed_source: true, in_time })
+      const in_time = aMoment()
       // what is printed needs all its pictures
-      const in_time = isCapture(call) ? undefined : aMoment()
-      const $files = await getFiles({ path_to_folder, embed_source: true, in_time })
+      const $files = await (isCapture(call) ? read() : readInTurn(call, () => read(in_time)))
       const [answer] = await shownTo(call.caller.person, [{ ...folder, $files }])
       return { answer }
     } catch (error) {

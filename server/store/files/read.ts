@@ -17,21 +17,26 @@ import { forgetFile } from '../records/forget.ts'
 import { hasReadableContent } from '../records/media-types.ts'
 import { embedder } from './embed.ts'
 import { latePictures, picturesNow } from './late-pictures.ts'
-import { addText, addTexts, LONGEST_CONTENT, readShortText } from './texts.ts'
+import { addText, addTexts, LONGEST_CONTENT, LONGEST_SHOWN, readShortText } from './texts.ts'
 
 interface Named {
   path_to_meta: ContentPath
 }
 
+interface InTime {
+  /** Ends the waiting for thumbnails. */
+  in_time?: Promise<unknown>
+}
+
 /**
- * For as long does an answer to a person wait for thumbnails. Most are there by then; others, such as pictures of slow web
- * pages, stand behind those that somebody else wants.
+ * An answer to a person waits for thumbnails no longer than this. Most are there by then; others, such as pictures of slow
+ * web pages, stand behind those that somebody else wants.
  */
 export const aMoment = () => wait(5000, undefined, { ref: false })
 
 /** The record of a file with its text and its thumbnails. Those that take longer are told later. */
-export async function getFile(file: Named): Promise<FileRecord> {
-  return addText(await getWithPictures(file, aMoment()))
+export async function getFile({ in_time = aMoment(), ...file }: Named & InTime): Promise<FileRecord> {
+  return addText(await getWithPictures(file, in_time), LONGEST_SHOWN)
 }
 
 /** The same for a file that came into a folder while `folders` were followed: it may have moved along since. */
@@ -62,25 +67,26 @@ export async function getWithPictures(file: Named, in_time?: Promise<unknown>): 
   return getRecord(file)
 }
 
-interface Listed {
+interface Listed extends InTime {
   path_to_folder: ContentPath
   /** For pages that hear of no change afterwards: they get everything they show, thumbnails included. */
   embed_source?: boolean
-  /** Ends the waiting for those thumbnails. */
-  in_time?: Promise<unknown>
   /** What others of the same answer leave. */
   room?: ReturnType<typeof roomOfAnswer>
 }
 
 /** The records of a folder's files in the order of their names; a damaged one is left out. */
 export async function getFiles(listed: Listed): Promise<FileRecord[]> {
-  return addTexts(await getRecords(listed))
+  return addTexts(await getRecords(listed), listed.in_time && LONGEST_SHOWN)
 }
 
 /** The same for those who only look at them. */
 export async function lookAtFiles(path_to_folder: ContentPath): Promise<Readonly<FileRecord>[]> {
   const files = await eachFile(path_to_folder, async (_path_to_meta, file) => file)
-  return addTexts(files.map((file) => (hasReadableContent(file.$media_filename ?? '') ? copy(file) : file)))
+  return addTexts(
+    files.map((file) => (hasReadableContent(file.$media_filename ?? '') ? copy(file) : file)),
+    LONGEST_SHOWN,
+  )
 }
 
 /** The same for answers that hold more files, whose texts are added together. */

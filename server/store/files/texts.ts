@@ -8,6 +8,12 @@ import { hasReadableContent } from '../records/media-types.ts'
 /** The texts of one answer together. Those beyond it are there to be fetched one by one, as they are shown. */
 export const LONGEST_CONTENT = 16_000_000
 
+/**
+ * The same for pages, which fetch those beyond it as files. Nobody else is answered while long ones are written out, and
+ * somebody may ask for them all the time.
+ */
+export const LONGEST_SHOWN = 1_000_000
+
 /** Longer ones are no part of kept records nor of previews, and read for each answer that has room for them. */
 const LONGEST_KEPT = 20_000
 
@@ -26,13 +32,13 @@ export async function readShortText(file: FileRecord): Promise<string | undefine
 }
 
 /** Gives the records of one answer their texts, the shortest first, as long as there is room. */
-export async function addTexts(files: FileRecord[]): Promise<FileRecord[]> {
+export async function addTexts(files: FileRecord[], longest = LONGEST_CONTENT): Promise<FileRecord[]> {
   const texts = files
     .flatMap(withMedias)
     .filter(({ $media_filename }) => $media_filename && hasReadableContent($media_filename))
     .map((file) => ({ file, size: file.$content?.length ?? sizeOf(file) ?? 0 }))
     .sort((one, other) => one.size - other.size)
-  let left = LONGEST_CONTENT
+  let left = longest
   for (const { file, size } of texts) {
     left -= size
     if (left < 0) delete file.$content
@@ -41,7 +47,7 @@ export async function addTexts(files: FileRecord[]): Promise<FileRecord[]> {
   return files
 }
 
-export const addText = async (file: FileRecord) => (await addTexts([file]))[0]!
+export const addText = async (file: FileRecord, longest?: number) => (await addTexts([file], longest))[0]!
 
 /** A record and those that are embedded in it. */
 function withMedias(file: FileRecord): FileRecord[] {

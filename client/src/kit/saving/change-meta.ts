@@ -44,8 +44,10 @@ export function heldRecord(path: ContentPath): FolderRecord | FileRecord | undef
   return getFromCache(parentPath(path))?.$files?.find(({ $path }) => $path === path)
 }
 
-/** The record as it is stored now, however old the one on screen is. */
-export const readNow = (path: ContentPath, patience?: Patience): Promise<Fields> =>
-  path.endsWith('.meta.txt')
-    ? api.getFile({ path, patience })
-    : api.getFolder({ path, patience, no_files: true })
+/** The record as it is stored now, however old the one on screen is. Long texts don't come with it. */
+export async function readNow(path: ContentPath, patience?: Patience): Promise<Fields> {
+  if (!path.endsWith('.meta.txt')) return api.getFolder({ path, patience, no_files: true })
+  const file = await api.getFile({ path, patience })
+  const is_long = file.$content === undefined && ['text', 'table'].includes(file.$type ?? '')
+  return is_long ? { ...file, $content: await api.getText({ media: file }) } : file
+}
