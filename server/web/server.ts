@@ -22,6 +22,7 @@ import { oneAtATime } from './one-at-a-time.ts'
 import { endSilentUploads } from './silence.ts'
 import { slowEachAddress } from './slow-down.ts'
 import { clientFiles, contentFiles } from './static-files.ts'
+import { forgetUnread } from './unread.ts'
 
 const timeouts = {
   // by default a request may last five minutes, but a film on a slow network takes longer
@@ -45,6 +46,7 @@ export async function startServer({ slow_down_after }: { slow_down_after: number
     }),
   )
   app.use(keepDevices)
+  app.use(forgetUnread())
   app.use('/_api2', slowEachAddress(slow_down_after))
   app.get(mark_address, (_req, res) => void res.type('text').send(own_mark))
 
