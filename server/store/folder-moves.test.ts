@@ -365,7 +365,7 @@ test('an archive becomes a folder, whole and inside its place', async () => {
   expect(await readdir(runtime.pathToCache)).toEqual([])
 })
 
-test('an archive speaks for others only where it is believed', async () => {
+test('an archive gives rights to nobody who is not here, and speaks for others only where it is believed', async () => {
   await createFolder({ path_to_type: 'authors', data: { name: 'Ana', requested_slug: 'ana' } })
   const change = { ts: '2026-01-01', event: 'updated', field: 'title', value: 'Rude', author: 'authors/a' }
   const deep = `${'['.repeat(5000)}${']'.repeat(5000)}`
@@ -387,9 +387,7 @@ test('an archive speaks for others only where it is believed', async () => {
     const author = is_believed ? 'authors/a' : ''
     expect(await getEntries({ path_to_folder })).toEqual([{ ...change, author }])
     for (const path of [path_to_folder, `${path_to_folder}/publications/book`])
-      expect((await getFolder({ path_to_folder: path })).$admins).toEqual(
-        is_believed ? ['authors/marie', 'authors/ana'] : ['authors/ana'],
-      )
+      expect((await getFolder({ path_to_folder: path })).$admins).toEqual(['authors/ana'])
     const inner = await textOf(`${path_to_folder}/publications/book/META_archive.jsonl`)
     expect(inner.includes('authors/a')).toBe(is_believed)
     const names = await namesIn(`${path_to_folder}/publications`)

@@ -46,7 +46,7 @@ export async function importFolder({
   req: IncomingMessage
   /** Refuses an archive by the fields that came with it, and by where it lands. */
   admit?: (path_to_type: ContentPath, fields: Fields) => Promise<void>
-  /** Whether the archive may say who changed what, and give rights to people who have no account yet. */
+  /** Whether the archive may say who changed what. */
   is_believed?: boolean
   /** Whose wish it is: several people take turns. */
   line?: string
@@ -72,10 +72,7 @@ export async function importFolder({
       const name = top ?? path.parse(form.originalFilename).name
       const stored = await readMeta(meta)
       const people = await getFolderSlugs('authors')
-      const fields = {
-        ...(is_believed ? stored : withoutStrangers(stored, people)),
-        ...user_additional_meta,
-      }
+      const fields = { ...withoutStrangers(stored, people), ...user_additional_meta }
       return withFolderAside(path_to_type, async (aside) => {
         const { size } = await stat(form.path_to_temp_file)
         const room = roomOf(entries)
@@ -83,10 +80,8 @@ export async function importFolder({
           throw new CodedError('imported_folder_not_valid', 'Imported folder would take too much room')
         await demandRoom(aside, room)
         await unpack(entries, aside, top)
-        if (!is_believed) {
-          await forgetAuthors(aside)
-          await forgetStrangers(aside, people)
-        }
+        if (!is_believed) await forgetAuthors(aside)
+        await forgetStrangers(aside, people)
         const place = async (path_to_type: ContentPath) => {
           await admit(path_to_type, user_additional_meta)
           await storeContent({
