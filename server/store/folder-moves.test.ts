@@ -1,4 +1,4 @@
-import { appendFile, mkdir, readdir, readFile, symlink, utimes, writeFile } from 'node:fs/promises'
+import { appendFile, mkdir, readdir, readFile, symlink, truncate, utimes, writeFile } from 'node:fs/promises'
 import path from 'node:path'
 import { buffer } from 'node:stream/consumers'
 import { ZipArchive } from 'archiver'
@@ -131,6 +131,17 @@ test('where folders went is known after a restart, also when the server was kill
   await make('spaces/other/projects', 'Trip')
   await readDepartures()
   expect(await whereabouts()).toEqual([undefined, trip, undefined])
+})
+
+test('the server starts however often somebody has removed folders', async () => {
+  const notes = getPathToUserContent('archives', 'moves.jsonl')
+  const heard = heardNow()
+  await mkdir(path.dirname(notes), { recursive: true })
+  await appendFile(notes, '')
+  await truncate(notes, 600_000_000)
+  await appendFile(notes, `\n${JSON.stringify({ number: heard + 1, from: 'spaces/a', to: 'spaces/b' })}\n`)
+  await readDepartures()
+  expect(await whereIs('spaces/a', heard)).toBe('spaces/b')
 })
 
 test('what fails because its folder went away for a moment is done again', async () => {

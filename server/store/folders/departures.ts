@@ -1,13 +1,14 @@
-import { existsSync } from 'node:fs'
-import { mkdir, readFile } from 'node:fs/promises'
+import { createReadStream, existsSync } from 'node:fs'
+import { mkdir, stat } from 'node:fs/promises'
 import path from 'node:path'
+import { text } from 'node:stream/consumers'
 import { unless } from '#common/errors.ts'
-import { inTurn } from '#common/in-turn.ts'
 import { isWithin, movedAlong } from '#common/paths.ts'
 import type { ContentPath } from '#common/records.ts'
 import { dev } from '../../log/dev-log.ts'
 import { appendFlushed } from '../disk/aside.ts'
 import { patiently } from '../disk/patience.ts'
+import { limited } from '../disk/queues.ts'
 import { getPathToUserContent } from '../paths.ts'
 import { binName } from '../schema.ts'
 
@@ -26,10 +27,17 @@ const file = () => getPathToUserContent('archives', 'moves.jsonl')
 const LEFT = '\n'
 const STAYED = ' stayed'
 
+/** Bytes: some hundred thousand moves. A file that somebody made endless would keep the server from starting. */
+const longest_read = 16_000_000
+
+async function readEnd() {
+  const { size } = await stat(file())
+  return text(createReadStream(file(), { start: Math.max(0, size - longest_read) }))
+}
+
 /** Reads those from before this start. */
 export async function init() {
-  const text = (await patiently(() => readFile(file(), 'utf8')).catch(unless('ENOENT'))) ?? ''
-  const lines = text.split('\n')
+  const lines = ((await patiently(readEnd).catch(unless('ENOENT'))) ?? '').split('\n')
   departures = lines.flatMap(read)
   // the server was ended meanwhile
   const [unsure] = read(lines.at(-1)!)
@@ -51,9 +59,16 @@ function read(line: string): Departure[] {
 /** Up to which number somebody has heard of departures who reads a folder now. */
 export const heardNow = () => departures.at(-1)?.number ?? 0
 
-/** Lets a folder leave its place, one at a time. */
-export const leavePlace = (from: ContentPath, to: ContentPath | undefined, leave = async () => {}) =>
-  inTurn('departures', async () => {
+const one_at_a_time = limited(1)
+
+/** Lets a folder leave its place, one at a time. People take turns, each in a `line` of their own. */
+export const leavePlace = (
+  from: ContentPath,
+  to: ContentPath | undefined,
+  leave = async () => {},
+  line?: string,
+) => {
+  const depart = async () => {
     const departure = { number: heardNow() + 1, from, to }
     await note(`\n${JSON.stringify(departure)}`)
     try {
@@ -64,12 +79,14 @@ export const leavePlace = (from: ContentPath, to: ContentPath | undefined, leave
     }
     await note(LEFT)
     departures.push(departure)
-  })
+  }
+  return one_at_a_time(depart, { line })
+}
 
-async function note(text: string) {
+async function note(words: string) {
   try {
     await mkdir(path.dirname(file()), { recursive: true })
-    await appendFlushed(file(), text)
+    await appendFlushed(file(), words)
   } catch (error) {
     dev.error('After a restart nobody will know where folders went that leave now:', error)
   }

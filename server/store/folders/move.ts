@@ -61,8 +61,10 @@ export async function moveFolder({
       await moveThumbs(path_to_folder, moved)
       return moved
     })
-  return departure(path_to_folder, (leave) =>
-    inTurnOfBoth([path_to_type, path_to_destination_type], () => move(leave), line),
+  return departure(
+    path_to_folder,
+    (leave) => inTurnOfBoth([path_to_type, path_to_destination_type], () => move(leave), line),
+    line,
   )
 }
 

@@ -58,7 +58,7 @@ export async function removeFolder({
     const path_to_binned = await placeInBin(path_to_folder)
     await removeTree(getPathToFolder(path_to_binned)).catch(unless('ENOENT'))
     await leave(path_to_binned, () => rename(full_path, getPathToFolder(path_to_binned), MOMENT_MS))
-    if (moved_to) await leavePlace(path_to_binned, moved_to)
+    if (moved_to) await leavePlace(path_to_binned, moved_to, undefined, line)
     await moveThumbs(path_to_folder, path_to_binned)
   }
   // In the type's turn, so that no new folder takes the slug before everything about the old one is gone.
@@ -67,7 +67,11 @@ export async function removeFolder({
     await forgetAll(path_to_folder)
     await removeFolderArchives({ path_to_folder })
   }
-  await departure(path_to_folder, (leave) => inTurnOfType(path_to_type, () => removeInTurn(leave), line))
+  await departure(
+    path_to_folder,
+    (leave) => inTurnOfType(path_to_type, () => removeInTurn(leave), line),
+    line,
+  )
 }
 
 async function placeInBin(path_to_folder: ContentPath): Promise<ContentPath> {
@@ -132,7 +136,7 @@ export async function restoreFromBin({
     const wished = lastSegment(path_to_folder_in_bin)
     const wish = { path_to_type, mode: 'restore', wished } as const
     return placeFolder(getPathToFolder(path_to_folder_in_bin), wish, (to, leave) =>
-      leavePlace(path_to_folder_in_bin, to, leave),
+      leavePlace(path_to_folder_in_bin, to, leave, line),
     )
   }
   const path_to_folder = await inTurnOfType(path_to_type, restore, line)
