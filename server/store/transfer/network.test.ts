@@ -1,8 +1,9 @@
-import { writeFile } from 'node:fs/promises'
+import { stat, writeFile } from 'node:fs/promises'
 import type { IncomingMessage } from 'node:http'
 import path from 'node:path'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { runtime } from '../../runtime.ts'
+import { getPathToUserContent } from '../paths.ts'
 import { makeTestContent } from '../testing/content.ts'
 import { addressOf, admitLink, comesFromNetwork, isAdmitted, isClosed } from './network.ts'
 
@@ -70,10 +71,13 @@ test.for<[string, string, boolean, boolean]>([
 
 test('a link into the network is known once somebody in it stored it, and no other address there', async () => {
   const link = path.join(runtime.pathToCache, 'link.txt')
-  for (const address of ['192.168.1.5/menu\n', 'http://80.1.2.3/']) {
+  const menu = `192.168.1.5/menu?${'x'.repeat(50_000)}`
+  for (const address of [`${menu}\n`, 'http://80.1.2.3/']) {
     await writeFile(link, address)
     await admitLink(link)
   }
-  const asked = ['http://192.168.1.5/menu', 'http://192.168.1.5/', 'http://80.1.2.3/']
+  const asked = [`http://${menu}`, 'http://192.168.1.5/', 'http://80.1.2.3/']
   expect(await Promise.all(asked.map(isAdmitted))).toEqual([true, false, false])
+  // all of them are read each time
+  expect((await stat(getPathToUserContent('.network-links.txt'))).size).toBeLessThan(100)
 })

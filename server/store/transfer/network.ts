@@ -1,3 +1,4 @@
+import { createHash } from 'node:crypto'
 import { lookup } from 'node:dns/promises'
 import { appendFile, readFile, stat } from 'node:fs/promises'
 import type { IncomingMessage } from 'node:http'
@@ -132,6 +133,9 @@ export async function readLink(full_path: string): Promise<string> {
 
 const ADMITTED = '.network-links.txt'
 
+/** All marks are read for each link, and a link may be as long as a book. */
+const markOf = (link: string) => createHash('sha256').update(link).digest('base64url')
+
 /** Remembers a link into the network that somebody in it stores: all who see the link may see its preview. */
 export async function admitLink(full_path: string) {
   const link = await readLink(full_path).catch(() => undefined)
@@ -139,10 +143,10 @@ export async function admitLink(full_path: string) {
   const host = new URL(link).hostname.replace(/^\[|\]$/g, '')
   const found = await lookup(host, { all: true }).catch(() => [])
   if (found.some(({ address }) => lies(own_network, address)))
-    await appendFile(getPathToUserContent(ADMITTED), `${link}\n`)
+    await appendFile(getPathToUserContent(ADMITTED), `${markOf(link)}\n`)
 }
 
 export async function isAdmitted(link: string): Promise<boolean> {
   const links = await readFile(getPathToUserContent(ADMITTED), 'utf8').catch(unless('ENOENT'))
-  return links?.split('\n').includes(link) ?? false
+  return links?.split('\n').includes(markOf(link)) ?? false
 }
