@@ -115,6 +115,28 @@ test('a long chapter draws what is near the window, and all of it for a printer'
   await expect.poll(() => modules(page).count()).toBe(60)
 })
 
+test('words that could not be saved yet are still there for whoever comes back to them', async () => {
+  const { open } = await makeStory(Array.from({ length: 40 }, (_, place) => `m${place}.`))
+  const page = await open()
+  await page.route('**/*.meta.txt', (route) =>
+    route.request().method() === 'PATCH' ? route.abort() : route.continue(),
+  )
+  for (const text of ['m0.', 'm1.']) {
+    await edit(page, text)
+    await editor(page).pressSequentially('Mine ')
+    await press(page, 'Save')
+    await editor(page).waitFor({ state: 'detached' })
+  }
+  for (const place of [30, 0]) {
+    await page
+      .locator('[data-entry]')
+      .nth(place)
+      .evaluate((entry) => entry.scrollIntoView())
+    await module(page, `m${place}.`).waitFor()
+  }
+  expect(await module(page, 'm0.').innerText()).toContain('Mine')
+})
+
 test('what one scrolled to stays there while things above it appear, also where the browser doesn’t see to it', async () => {
   const { open } = await makeStory(
     Array.from({ length: 40 }, (_, place) => `m${place}. ${'bees '.repeat(place * 7)}`),
