@@ -103,3 +103,15 @@ test('films that others send hold up no answer', async () => {
   await Promise.all(others)
   vi.restoreAllMocks()
 })
+
+test('who sends film after film leaves a place to others', async () => {
+  const { promise: long_films_are_read, resolve } = Promise.withResolvers<string[]>()
+  vi.spyOn(ffmpegTracker, 'sizes').mockImplementation(async (path) =>
+    path.endsWith('long.mp4') ? long_films_are_read : [],
+  )
+  const long_films = [1, 2, 3].map(() => indexRecording(at('long.mp4'), 'authors/mia'))
+  await indexRecording(at('short.mp4'), 'authors/ben')
+  resolve([])
+  await Promise.all(long_films)
+  vi.restoreAllMocks()
+})

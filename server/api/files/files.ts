@@ -10,7 +10,7 @@ import { followFolders } from '../../store/folder.ts'
 import { isMetaFilename } from '../../store/paths.ts'
 import { action, named } from '../handling/action.ts'
 import { namesIn, outcomeOf } from '../handling/batches.ts'
-import { readInTurn } from '../handling/sender.ts'
+import { readInTurn, senderOf } from '../handling/sender.ts'
 import { signed, unsigned } from './messages.ts'
 import { tellFileCreated, tellFileRemoved, tellFilesRemoved, tellFileUpdated } from '../handling/tell.ts'
 
@@ -18,7 +18,9 @@ export const uploadFile = action({
   event: 'upload_file',
   about: named('path_to_folder'),
   failure: ({ place }) => `Failed to upload file to ${place.path_to_folder}`,
-  async run({ place: { path_to_folder }, caller, request }) {
+  async run(call) {
+    const { caller, request } = call
+    const { path_to_folder } = call.place
     const admin_meta = signed(path_to_folder, caller.person)
     const folders = followFolders()
     const { meta_filename } = await store
@@ -27,6 +29,7 @@ export const uploadFile = action({
         req: request,
         admin_meta,
         admit: admits('contribute', caller.person),
+        line: senderOf(call),
       })
       .catch((error) => {
         if (error instanceof Refusal) throw error

@@ -39,6 +39,7 @@ export async function importFile({
   req,
   admin_meta = {},
   admit,
+  line,
 }: {
   path_to_folder: ContentPath
   req: ImportRequest
@@ -46,6 +47,8 @@ export async function importFile({
   admin_meta?: Fields
   /** Refuses what may not be added to the folder where it lands. */
   admit?: (path_to_folder: ContentPath) => Promise<void>
+  /** Who sends it: films of several people take turns. */
+  line?: string
 }): Promise<{ meta: FileRecord; meta_filename: string }> {
   const { fields } = schemaItemOf(path_to_folder).$files ?? {}
   const { stay } = followFolders()
@@ -55,7 +58,7 @@ export async function importFile({
     if (received && additional_meta.$type === 'url' && comesFromNetwork(req))
       await admitLink(received.full_path)
     if (received && isRecorded(received.name, additional_meta))
-      await mediaMaker.indexRecording(received.full_path)
+      await mediaMaker.indexRecording(received.full_path, line)
     const kept = await protectPassword(
       validateMeta({ fields, new_meta: additional_meta }),
       `files of ${path_to_folder}`,
