@@ -75,12 +75,15 @@ export const updateFile = action({
   event: 'update_file',
   about: named('path_to_meta'),
   failure: ({ place }) => `Failed to update file ${place.path_to_meta}`,
-  async run({ place: { path_to_folder, path_to_meta }, caller, body, request }) {
+  async run(call) {
+    const { caller, body, request } = call
+    const { path_to_folder, path_to_meta } = call.place
     const changed_data = await store.updateFile({
       path_to_meta,
       data: unsigned(path_to_folder, body),
       known: request.headers['if-match'],
       admit: admits('contribute', caller.person),
+      line: senderOf(call),
     })
     return {
       answer: { status: 'ok', changed_data, path_to_meta },

@@ -61,7 +61,7 @@ export async function importFile({
       await mediaMaker.indexRecording(received.full_path, line)
     const kept = await protectPassword(
       validateMeta({ fields, new_meta: additional_meta }),
-      `files of ${path_to_folder}`,
+      line ?? `files of ${path_to_folder}`,
     )
     let meta: Fields = {}
     const meta_filename = await stay(path_to_folder, async (path_to_folder) => {

@@ -29,6 +29,7 @@ export async function updateFile({
   data = {},
   known,
   admit,
+  line,
 }: {
   path_to_meta: ContentPath
   data?: Fields
@@ -36,6 +37,8 @@ export async function updateFile({
   known?: string
   /** Refuses the change when its turn comes. */
   admit?: (path_to_folder: ContentPath) => Promise<void>
+  /** Whose wish it is: several people take turns. */
+  line?: string
 }): Promise<Fields> {
   dev.logfunction({ path_to_meta, data })
   const { $content, $media_filename, ...fields } = data
@@ -46,7 +49,10 @@ export async function updateFile({
     await demandKnown(known, () => getFileNow({ path_to_meta }))
     const stored = await readFileMeta(path_to_meta)
     const given = cleanFileFields(path_to_meta, fields)
-    const meta: FileRecord = { ...stored, ...(await protectPassword(given, `files of ${path_to_folder}`)) }
+    const meta: FileRecord = {
+      ...stored,
+      ...(await protectPassword(given, line ?? `files of ${path_to_folder}`)),
+    }
     demandShortRecord(path_to_folder, meta, stored)
     if ($media_filename) await showMedia(meta, path_to_folder, $media_filename)
     if ($content !== undefined) await updateTextContent({ path_to_folder, meta, $content })

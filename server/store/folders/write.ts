@@ -33,7 +33,7 @@ export async function createFolder({
   const create = async () => {
     await admit?.(path_to_type)
     const fields = await cleanFields({ meta: given, path_to_type })
-    const meta = newFolderMeta(await protectPassword(fields, path_to_type))
+    const meta = newFolderMeta(await protectPassword(fields, line ?? path_to_type))
     demandShortRecord(path_to_type, meta)
     const path_to_folder = await withFolderAside(path_to_type, async (aside) => {
       await storeContent({ full_path: path.join(aside, FOLDER_META), meta })
@@ -85,7 +85,7 @@ export async function updateFolder({
       const fields = await cleanFields({ meta: data, path_to_type, path_to_folder, context: 'update' })
       const meta = {
         ...stored,
-        ...(await protectPassword(fields, path_to_folder)),
+        ...(await protectPassword(fields, line ?? path_to_folder)),
         ...(typeof admin_meta === 'function' ? await admin_meta(stored) : admin_meta),
         $date_modified: new Date(),
       }
