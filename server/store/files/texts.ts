@@ -1,6 +1,7 @@
 import { statSync } from 'node:fs'
 import { parentPath } from '#common/paths.ts'
 import type { FileRecord, SourceMedia } from '#common/records.ts'
+import { longest_body } from '#common/shared-texts.ts'
 import { giveWay, readSmallText } from '../disk/slices.ts'
 import { getPathToMedia } from '../paths.ts'
 import { hasReadableContent } from '../records/media-types.ts'
@@ -9,10 +10,10 @@ import { hasReadableContent } from '../records/media-types.ts'
 export const LONGEST_CONTENT = 16_000_000
 
 /**
- * The same for pages, which fetch those beyond it as files. Nobody else is answered while long ones are written out, and
- * somebody may ask for them all the time.
+ * Longer ones, which nobody can edit, don't come to pages with their record: nobody else is answered while they are written
+ * out. All that people write in a book comes with it.
  */
-export const LONGEST_SHOWN = 1_000_000
+export const LONGEST_SHOWN = longest_body
 
 /** Longer ones are no part of kept records nor of previews, and read for each answer that has room for them. */
 const LONGEST_KEPT = 20_000
@@ -38,10 +39,10 @@ export async function addTexts(files: FileRecord[], longest = LONGEST_CONTENT): 
     .filter(({ $media_filename }) => $media_filename && hasReadableContent($media_filename))
     .map((file) => ({ file, size: file.$content?.length ?? sizeOf(file) ?? 0 }))
     .sort((one, other) => one.size - other.size)
-  let left = longest
+  let left = LONGEST_CONTENT
   for (const { file, size } of texts) {
     left -= size
-    if (left < 0) delete file.$content
+    if (left < 0 || size > longest) delete file.$content
     else file.$content ??= await readText(file).catch(() => undefined) // it may just have been removed
   }
   return files
