@@ -60,9 +60,9 @@ export const getFile = action({
     const { version } = call.request.query
     const chosen = typeof version === 'string' ? version : undefined
     const in_time = store.aMoment()
-    const [file, $archives] = await readInTurn(call, () =>
-      Promise.all([store.getFile({ path_to_meta, in_time }), store.getArchives({ path_to_meta, chosen })]),
-    )
+    const read = () =>
+      Promise.all([store.getFile({ path_to_meta, in_time }), store.getArchives({ path_to_meta, chosen })])
+    const [file, $archives] = await readInTurn(call, read, { with_pictures: true })
     // a text of a private folder opens by its address, but not what somebody took back
     const where = { path_to_folder, person }
     const tells_archives = await (isChat(path_to_folder) ? may('admin', where) : mayOpen(where))

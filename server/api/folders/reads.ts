@@ -71,7 +71,9 @@ export const getPublicFolder = action({
       const read = (in_time?: Promise<unknown>) => getFiles({ path_to_folder, embed_source: true, in_time })
       const in_time = aMoment()
       // what is printed needs all its pictures
-      const $files = await (isCapture(call) ? read() : readInTurn(call, () => read(in_time)))
+      const $files = await (isCapture(call)
+        ? read()
+        : readInTurn(call, () => read(in_time), { with_pictures: true }))
       const [answer] = await shownTo(call.caller.person, [{ ...folder, $files }])
       return { answer }
     } catch (error) {

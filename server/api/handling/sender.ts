@@ -9,13 +9,17 @@ const reading = limited(Infinity, 2)
 
 /**
  * Reads what may hold millions of letters: who asks for it a hundred times at once gets one after the other, and holds up
- * nobody else.
+ * nobody else. A school without accounts is one sender, so what may wait for pictures has a line of its own.
  */
-export const readInTurn = <Result>(call: Call, read: () => Promise<Result>): Promise<Result> =>
+export const readInTurn = <Result>(
+  call: Call,
+  read: () => Promise<Result>,
+  { with_pictures = false } = {},
+): Promise<Result> =>
   reading(
     () => {
       if (call.request.socket.destroyed) throw new Refusal(499, 'unknown_error', 'Nobody waits for it')
       return read()
     },
-    { line: senderOf(call) },
+    { line: `${senderOf(call)}${with_pictures ? ' with pictures' : ''}` },
   )
