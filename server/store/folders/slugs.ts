@@ -64,11 +64,16 @@ export async function retireFormerSlugs() {
   }
   await readNames(getPathToUserContent(FOLDER_META))
   for (const type of Object.keys(schemaItemOf(ROOT).$folders ?? {})) {
-    const folder = getPathToType(type)
-    const files = existsSync(folder) ? await readdir(folder, { recursive: true }).catch(skip) : []
-    const isMeta = type === 'chats' ? /meta\.txt$/ : /(^|[/\\])meta\.txt$/
-    const metas = files?.filter((name) => isMeta.test(name)) ?? []
-    await sideBySide(metas, (name) => readNames(path.join(folder, name)))
+    const isMeta = type === 'chats' ? /meta\.txt$/ : /^meta\.txt$/
+    // each folder by itself: a network drive keeps some of its own there, which nobody else may open
+    const readFolder = async (folder: string): Promise<void> => {
+      const entries = (await readdir(folder, { withFileTypes: true }).catch(skip)) ?? []
+      const metas = entries.filter((entry) => !entry.isDirectory() && isMeta.test(entry.name))
+      await sideBySide(metas, ({ name }) => readNames(path.join(folder, name)))
+      const folders = entries.filter((entry) => entry.isDirectory())
+      await sideBySide(folders, ({ name }) => readFolder(path.join(folder, name)))
+    }
+    if (existsSync(getPathToType(type))) await readFolder(getPathToType(type))
   }
   await mkdirOfType(ACCOUNTS)
   await writeWhole(retired, [...named, ''].join('\n'))
