@@ -3,7 +3,7 @@ import type { Page } from 'playwright-core'
 import { beforeEach, expect, test } from 'vitest'
 import { login, signUp, type Visitor } from '../support/api.ts'
 import { useClass } from '../support/class.ts'
-import { addTask, beginToWrite, useText, writeNote } from '../support/text.ts'
+import { addTask, beginToWrite, textOn, useText, writeNote } from '../support/text.ts'
 import { layWire } from '../support/wire.ts'
 
 /** Words that somebody has typed and that nobody has stored yet. */
@@ -87,6 +87,25 @@ test.each(['without a line', 'on an open page'])(
     expect(await stored()).toContain(' It is deep.')
   },
 )
+
+test('a word whose login ended in the middle of it is whole after the next, also where friends wrote on', async () => {
+  const page = await write()
+  const friend = await story.edit()
+  await page.keyboard.type(' It is de')
+  await expect.poll(() => textOn(friend)).toBe('The sea. It is de')
+  wire.cut()
+  await page.keyboard.type('ep.')
+  await here.admin.post('authors/ana/_logout', { token: ana.credentials.token })
+  wire.mend()
+  const dialog = page.getByRole('dialog')
+  await dialog.getByRole('textbox').fill('secret')
+  await friend.keyboard.type(' Look!')
+  await page.keyboard.press('Enter')
+  await expect.poll(stored).toBe('The sea. It is deep. Look!')
+  await wait(1000) // nothing comes a second time
+  for (const text of [stored(), textOn(page), textOn(friend)])
+    expect(await text).toBe('The sea. It is deep. Look!')
+})
 
 test('words whose login has ended are not stored by somebody else who logs in there', async () => {
   const page = await write()

@@ -158,7 +158,7 @@ export function createSession(host: HTMLElement, options: SessionOptions) {
 
     /** Ends with words that are stored as soon as their writer has logged in. */
     waitForLogin() {
-      shared?.close()
+      shared?.pause()
       saver?.waitForLogin()
       quill.off('text-change', tell)
     },

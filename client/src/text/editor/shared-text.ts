@@ -91,10 +91,11 @@ export class SharedText {
    */
   async start() {
     if (!this.is_over) return
-    this.is_over = false
+    this.is_over = this.is_locked = false
     const started = new Promise<void>((resolve, reject) => (this.started = { resolve, reject }))
     const timer = setTimeout(() => this.started?.resolve(), PATIENCE)
     this.connect()
+    if (this.doc) this.started?.resolve()
     try {
       await started
       this.quill.history.clear()
@@ -142,11 +143,19 @@ export class SharedText {
   }
 
   close() {
+    this.pause()
+    this.leave()
+  }
+
+  /** Until its writer has logged in: the others then get what they lack, also the rest of a word. */
+  pause() {
+    const { socket } = this
     this.is_over = true
     this.started?.reject(0)
     this.quill.off('text-change', this.send)
     this.quill.off('composition-end', this.takeIn)
-    this.leave()
+    this.socket = undefined
+    socket?.close()
   }
 
   private leave() {
@@ -186,7 +195,7 @@ export class SharedText {
     if (code === closings.removed) await this.options.readStored().catch(() => {})
     if (this.is_over) return
     if (link && this.options.id() !== id) return this.startAgain(link, 'moved')
-    this.close()
+    this.pause()
     this.options.onRefused(code)
   }
 
