@@ -126,6 +126,19 @@ test('words whose login has ended are not stored by somebody else who logs in th
   await expect.poll(stored).toBe('The sea. It is deep.')
 })
 
+test('whoever closes the question for a login reads that their words are not saved', async () => {
+  const page = await write()
+  await page.clock.install()
+  wire.cut()
+  await page.keyboard.type(' It is deep.')
+  await here.admin.post('authors/ana/_logout', { token: ana.credentials.token })
+  wire.mend()
+  await page.getByRole('dialog').getByRole('textbox').waitFor()
+  await page.keyboard.press('Escape')
+  const notice = page.locator('._toast', { hasText: 'You must register or log in' })
+  await expect.poll(async () => (await page.clock.runFor(1000), notice.count())).toBe(1)
+})
+
 test('a break that mends itself rings no alarm', async () => {
   const page = await write()
   await page.clock.install()

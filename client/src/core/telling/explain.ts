@@ -8,6 +8,7 @@ const texts: Partial<Record<ErrorCode, MessageKey>> = {
   ETIMEDOUT: 'connection_lost_in',
   not_allowed: 'action_not_allowed',
   folder_private: 'action_not_allowed',
+  no_token_submitted: 'you_must_login_to_contribute',
   EACCES: 'is_open_elsewhere',
   EBUSY: 'is_open_elsewhere',
   EPERM: 'is_open_elsewhere',

@@ -175,10 +175,12 @@ export class TextSaver {
 
   private fail(code: ErrorCode) {
     if (this.is_over) return
-    if (!this.is_writer_here || refusals_of_password.includes(code)) return void this.saveLater()
-    const refusal = refusals[code]
+    const waits_for_login = !this.is_writer_here || refusals_of_password.includes(code)
+    const refusal = waits_for_login ? undefined : refusals[code]
     if (refusal) return this.options.onRefused(refusal)
-    if (++this.failures === FAILURES_TOLD) tellFailure({ code }, 'text_isnt_saved_yet')
+    // whoever has logged in after the writer isn't told
+    const is_told = this.is_writer_here || !api.tokenpath.token
+    if (++this.failures === FAILURES_TOLD && is_told) tellFailure({ code }, 'text_isnt_saved_yet')
     this.saveLater()
   }
 
