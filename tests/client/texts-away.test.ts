@@ -187,13 +187,19 @@ test('who begins to write without a line joins the others later', async () => {
   wire.remove()
 })
 
-test('a word that was taken out without a line stays out, though its writer had finished and goes on', async () => {
+/** Ana's friend still reads a word that Ana has taken out since her line was cut. */
+async function takeOutWithoutLine() {
   const wire = await layWire(here.server.url)
   const [away, page] = [await edit(story.ana, wire.url), await edit()]
   await away.keyboard.type(' bad')
   await eventually(() => textOn(page)).toBe('The sea. bad')
   wire.cut()
   for (const _letter of ' bad') await away.keyboard.press('Backspace')
+  return { wire, away, page }
+}
+
+test('a word that was taken out without a line stays out, though its writer had finished and goes on', async () => {
+  const { wire, away, page } = await takeOutWithoutLine()
   await away.getByRole('button', { name: 'Save' }).click()
   await away.getByRole('toolbar').waitFor({ state: 'detached' })
   await beginToWrite(away)
@@ -207,12 +213,7 @@ test('a word that was taken out without a line stays out, though its writer had 
 })
 
 test('a word that was taken out without a line stays out of a file that others have stored with it, and changed', async () => {
-  const wire = await layWire(here.server.url)
-  const [away, page] = [await edit(story.ana, wire.url), await edit()]
-  await away.keyboard.type(' bad')
-  await eventually(() => textOn(page)).toBe('The sea. bad')
-  wire.cut()
-  for (const _letter of ' bad') await away.keyboard.press('Backspace')
+  const { wire, away, page } = await takeOutWithoutLine()
   await away.keyboard.type(' It is deep.')
   await page.getByRole('button', { name: 'Save' }).click()
   await eventually(stored).toBe('The sea. bad')
