@@ -164,7 +164,7 @@ async function join(socket: Window, request: unknown): Promise<number | false> {
   const { rooms, credentials } = socket.data
   if (!room || room.length > 1000 || rooms.size >= rooms_of_a_window) return false
   const { token, token_path } = credentialsOf(request, socket.request)
-  const isOpen = (room: string) => judging(() => mayListen(room, credentials), { line: credentials.from })
+  const judge = (room: string) => judging(() => mayListen(room, credentials), { line: credentials.from })
   const shows_another = token && credentials.token && token !== credentials.token
   if (shows_another && !mayAsk(socket, 'login')) return false
   if (token) Object.assign(credentials, { token, token_path })
@@ -173,10 +173,10 @@ async function join(socket: Window, request: unknown): Promise<number | false> {
     for (const opened of rooms)
       inBackground(
         'closing rooms',
-        isOpen(opened).then((stays) => stays || close(socket, opened)),
+        judge(opened).then((stays) => stays || close(socket, opened)),
       )
   rooms.add(room)
-  if (!(await isOpen(room))) leave(socket, room)
+  if (!(await judge(room))) leave(socket, room)
   if (!rooms.has(room) || !socket.connected) return false
   dev.logrooms(`ROOMS — socket ${socket.id} is joining ${room}`)
   await socket.join(contentRoom(room))
