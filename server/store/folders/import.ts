@@ -22,7 +22,7 @@ import { cleanFields, demandShortRecord, isOpenToVisitors } from './fields.ts'
 import { followFolders } from './follow.ts'
 import { placeFolder, withFolderAside } from './place.ts'
 import { getFolderSlugs } from './read.ts'
-import { requestedSlug } from './slugs.ts'
+import { ACCOUNTS, requestedSlug } from './slugs.ts'
 import { newFolderMeta } from './write.ts'
 
 /** In megabytes: a class's year with all its films, and an account with its portrait, which any visitor may import. */
@@ -71,7 +71,7 @@ export async function importFolder({
       const { meta, top } = findFolder(entries, isOpenToVisitors(path_to_type) ? longest_records : Infinity)
       const name = top ?? path.parse(form.originalFilename).name
       const stored = await readMeta(meta)
-      const people = await getFolderSlugs('authors')
+      const people = await getFolderSlugs(ACCOUNTS)
       const fields = { ...withoutStrangers(stored, people), ...user_additional_meta }
       return withFolderAside(path_to_type, async (aside) => {
         const { size } = await stat(form.path_to_temp_file)
@@ -153,7 +153,7 @@ async function readMeta(entry: ArchiveEntry): Promise<Fields> {
 
 /** Whoever signed up later under a name that was never here would have the rights of its owner elsewhere. */
 function withoutStrangers(fields: Fields, people: string[]): Fields {
-  const paths = people.map((slug) => joinPath('authors', slug))
+  const paths = people.map((slug) => joinPath(ACCOUNTS, slug))
   const present = ['$admins', '$contributors']
     .filter((name) => Array.isArray(fields[name]))
     .map((name) => [name, (fields[name] as unknown[]).filter((path) => paths.includes(path as string))])
