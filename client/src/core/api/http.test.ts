@@ -34,6 +34,18 @@ it('tells a request that was given up from one that was lost', async () => {
   await expect(http.post('spaces', {}, upload)).rejects.toMatchObject({ code: 'ERR_CANCELED' })
 })
 
+it.each(['..', '%2e%2E\\chats\\x', 'x/../../chats/x', 'a\\b', '.\t./chats', '.. ', '..?x'])(
+  'sends nothing for a page at %j, which browsers take for a detour',
+  async (slug) => {
+    const send = vi.fn()
+    const http = createHttp({ base_url: '/_api2', send })
+    await expect(http.post(`pages/${slug}`)).rejects.toMatchObject({
+      response: { data: { code: 'not_found' } },
+    })
+    expect(send).not.toHaveBeenCalled()
+  },
+)
+
 it('asks again when it was refused for a password that has changed meanwhile', async () => {
   const http = createHttp({
     base_url: '/_api2',

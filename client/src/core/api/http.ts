@@ -128,6 +128,10 @@ export function createHttp({ base_url, send }: { base_url: string; send: Sender 
   }
 
   async function ask<Data>(asked: HttpRequest): Promise<HttpAnswer<Data>> {
+    if (settings.base_url && asked.base_url === undefined && makesDetour(asked.url)) {
+      const data = { code: 'not_found' }
+      throw new HttpError('ERR_BAD_REQUEST', { status: 404, headers: {}, data })
+    }
     const known = settings.knownFolder(asked.url)
     const request = { ...asked, headers: { ...headersFor(asked.url, known), ...asked.headers } }
     settings.listener?.sent(request)
@@ -183,6 +187,13 @@ function sentAfter(
     data: isFile(data) ? data : data && withPaths(JSON.stringify(data)),
   }
 }
+
+/**
+ * A path may come from a link, or from what somebody else stored. Browsers follow `..` in it, also as `%2e%2E`, and take
+ * `\` for `/`: whoever only opened a page would write in another folder.
+ */
+const makesDetour = (path: string) =>
+  /(^|\/)(\.|%2e){1,2}[\0- ]*(\/|$)|[\\\t\n\r]/i.test(path.split(/[?#]/)[0]!)
 
 /** What stands before the server says in its place that it can't be reached. */
 const isFromBetween = ({ status, data }: HttpAnswer) => status > 501 && typeof data !== 'object'
