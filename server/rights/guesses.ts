@@ -1,22 +1,13 @@
 import { createHash } from 'node:crypto'
 import { LRUCache } from 'lru-cache'
+import { allowance } from './allowance.ts'
 import { Refusal } from './refusal.ts'
 
-/** So many different wrong passwords may come from one address at once: a class has its slips. */
-const free = 50
-/** And then another one in this time, which the sentence that people read names as well. */
-const pause = 5000
+/** A class has its slips. The sentence that people read names the pause as well. */
+const guesses = allowance({ free: 50, pause: 5000 })
 
-interface Guesser {
-  /** Marks of its last wrong passwords. Whoever sends one again learns nothing new, as tablets do that know an old one. */
-  wrong: number[]
-  left: number
-  at: number
-}
-
-const guessers = new LRUCache<string, Guesser>({ max: 10_000 })
-/** Marks of browsers that gave the right password, and so don't wait for those who guess at the same address. */
-const admitted = new LRUCache<number, true>({ max: 20_000 })
+/** Marks of wrong passwords. Whoever sends one again learns nothing new, as tablets do that know an old one. */
+const wrong = new LRUCache<number, true>({ max: 100_000 })
 
 /** A few bytes in which no two texts that matter are alike. */
 const markOf = (...texts: string[]) =>
@@ -30,42 +21,28 @@ export async function guess({
   from = '',
   submitted,
   stored,
-  browser,
   isRight,
 }: {
   /** Whose password it is. */
   of: string
-  /** Who tries it, or the household that it comes from. */
+  /** The household that it comes from. */
   from?: string
   submitted: string
   /** What is known of wrong ones ends with it. */
   stored: string
-  /** What only the sender's browser knows. */
-  browser?: string
   isRight: () => boolean | Promise<boolean>
 }): Promise<boolean> {
-  const known = browser && markOf(browser, submitted, stored)
-  if (known && admitted.has(known)) return isRight()
-
-  const key = `${of} ${from}`
-  const now = performance.now()
-  const guesser = guessers.get(key) ?? { wrong: [], left: free, at: now }
-  const mark = markOf(submitted, stored)
-  if (guesser.wrong.includes(mark)) return false
-  guesser.left = Math.min(free, guesser.left + (now - guesser.at) / pause)
-  guesser.at = now
-  if (guesser.left < 1) throw tooMany()
-
+  const whom = `${of} ${from}`
+  const mark = markOf(whom, submitted, stored)
+  if (wrong.has(mark)) return false
   // taken before the test, or a thousand could be tested at once
-  guesser.left--
-  guessers.set(key, guesser)
+  if (!guesses.take(whom)) throw tooMany()
   let is_wrong = false
   try {
     is_wrong = !(await isRight())
-    if (is_wrong) guesser.wrong = [...guesser.wrong, mark].slice(-free)
-    else if (known) admitted.set(known, true)
+    if (is_wrong) wrong.set(mark, true)
     return !is_wrong
   } finally {
-    if (!is_wrong) guesser.left++
+    if (!is_wrong) guesses.giveBack(whom)
   }
 }

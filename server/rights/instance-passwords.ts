@@ -1,9 +1,17 @@
+import { LRUCache } from 'lru-cache'
 import { ROOT } from '#common/paths.ts'
 import { readFolderMeta } from '../store/folders/read.ts'
 import { personOf, type Caller, type Credentials } from './credentials.ts'
 import { guess } from './guesses.ts'
 import { Refusal } from './refusal.ts'
 import { sameSecret } from './secrets.ts'
+import { hasGiven, noteGiven } from './tokens.ts'
+
+/**
+ * The password that each browser has given, so that visitors don't wait for those who guess at the same address. Logins
+ * remember theirs also after a restart.
+ */
+const given = new LRUCache<string, string>({ max: 20_000 })
 
 /** As text, since somebody who writes it into the file by hand may give a number. */
 async function readPassword(name: 'general_password' | 'signup_password'): Promise<string> {
@@ -23,15 +31,18 @@ export async function demandInstancePassword(caller: Caller) {
   if (caller.header === 'unreadable') throw new Refusal(401, 'invalid_authorization_header')
   if (!caller.general_password)
     throw new Refusal(401, 'no_general_password_submitted', 'General password missing')
-  const { general_password: submitted, sessionID: browser } = caller
-  // whoever is logged in doesn't wait for those who guess at the same address
-  const from = personOf(caller) ?? caller.from
-  const is_right = await guess({
-    ...{ of: 'place', from, submitted, stored: general_password, browser },
-    isRight: () => sameSecret(submitted, general_password),
-  })
+  const { general_password: submitted, from, token = '', sessionID = '' } = caller
+  const isRight = () => sameSecret(submitted, general_password)
+  const knows_it = hasGiven(token, general_password) || given.get(sessionID) === general_password
+  // visitors who guess keep nobody waiting who is logged in, even if the password has just changed
+  const of = personOf(caller) ? 'place for people' : 'place'
+  const is_right = await (knows_it
+    ? isRight()
+    : guess({ of, from, submitted, stored: general_password, isRight }))
   if (!is_right)
     throw new Refusal(401, 'submitted_general_password_is_wrong', 'Submitted general password is wrong')
+  noteGiven(token, general_password)
+  if (sessionID) given.set(sessionID, general_password)
 }
 
 export const hasGeneralPassword = async () => (await readPassword('general_password')) !== ''

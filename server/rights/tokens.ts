@@ -19,6 +19,8 @@ interface TokenRecord {
   issued: number
   purpose?: Purpose
   expires_in_minutes?: number
+  /** The digest of the last password of the place that came with it. */
+  given?: string
 }
 
 interface Claim {
@@ -113,6 +115,17 @@ export function checkTokenValidity({ token, token_path, purpose }: Claim) {
   if (record.token_path !== token_path) throw new CodedError('token_path_mismatch')
   if (purpose && purposeOf(record) !== purpose) throw new CodedError('token_purpose_mismatch')
   if (hasExpired(record)) throw new CodedError('token_expired')
+}
+
+/** Whether the password of the place came with this login before: its holder has nothing to guess. */
+export const hasGiven = (token: string, password: string) =>
+  tokens.get(digestOf(token))?.given === digestOf(password)
+
+export function noteGiven(token: string, password: string) {
+  const record = tokens.get(digestOf(token))
+  if (!record || hasGiven(token, password)) return
+  record.given = digestOf(password)
+  saveSoon()
 }
 
 /**

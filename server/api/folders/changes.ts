@@ -8,7 +8,7 @@ import { demandSignupPassword } from '../../rights/instance-passwords.ts'
 import { demandOpenMedia } from '../../rights/medias.ts'
 import { Refusal } from '../../rights/refusal.ts'
 import { shownTo } from '../../rights/shown.ts'
-import { endLogins } from '../../rights/tokens.ts'
+import { endLogins, noteGiven } from '../../rights/tokens.ts'
 import * as store from '../../store/folder.ts'
 import { appendCreated, appendUpdated } from '../../store/history.ts'
 import { getPathToMeta, isFolderSlug } from '../../store/paths.ts'
@@ -111,6 +111,9 @@ export const updateFolder = action({
           })
         : await save()
     if ('$password' in changed_data) await endLogins(path_to_folder, { except: caller.token })
+    // or whoever changes it since somebody guesses would wait behind them
+    const { general_password } = changed_data
+    if (general_password && caller.token) noteGiven(caller.token, String(general_password))
     return {
       answer: { status: 'ok', changed_data, path_to_folder },
       afterwards() {

@@ -1,0 +1,55 @@
+import { expect, test } from 'vitest'
+import { updateFolder } from '../store/folder.ts'
+import { useTestContent } from '../store/testing/setup.ts'
+import type { Credentials } from './credentials.ts'
+import { demandInstancePassword } from './instance-passwords.ts'
+import { createAndStoreToken, init as start, updateTokensFile } from './tokens.ts'
+
+useTestContent(async () => {
+  await start()
+  await setPassword('4711')
+})
+
+const setPassword = (general_password: string) =>
+  updateFolder({ path_to_folder: '.', data: { general_password } })
+const logIn = (name: string) => {
+  const token_path = `authors/${name}`
+  return { token: createAndStoreToken({ path_to_folder: token_path }), token_path }
+}
+const give = (general_password: string, credentials: Credentials = {}) =>
+  demandInstancePassword({ header: 'read', from: 'here', general_password, ...credentials }).then(
+    () => 'in',
+    ({ code }) => code as string,
+  )
+
+async function guessWith(accounts: Credentials[]) {
+  const pins = Array.from({ length: 4000 }, (_, pin) => `${pin}`)
+  const codes = await Promise.all(pins.map((pin, n) => give(pin, accounts[n % accounts.length])))
+  return codes.filter((code) => code !== 'too_many_guesses').length
+}
+
+test('many accounts guess no more than one, and nobody who knows the password notices', async () => {
+  const ana = logIn('ana')
+  const visitor = { sessionID: 'a tablet' }
+  const prepared = Array.from({ length: 200 }, (_, n) => logIn(`n${n}`))
+  for (const person of [ana, visitor]) expect(await give('4711', person)).toBe('in')
+  expect(await guessWith(prepared)).toBe(50)
+  expect(await give('4711', prepared[0])).toBe('too_many_guesses')
+  for (const person of [ana, visitor]) expect(await give('4711', person)).toBe('in')
+
+  await updateTokensFile()
+  await start()
+  expect(await give('4711', ana)).toBe('in')
+  expect(await give('4712', ana)).toBe('submitted_general_password_is_wrong')
+
+  // who knew the former one guesses like everybody
+  await setPassword('1999')
+  expect(await give('1999', ana)).toBe('too_many_guesses')
+})
+
+test('a new password lets in who is logged in, while visitors go on guessing', async () => {
+  expect(await guessWith([{ from: 'there' }])).toBe(50)
+  await setPassword('1999')
+  expect(await give('1999', { from: 'there' })).toBe('too_many_guesses')
+  expect(await give('1999', { ...logIn('ben'), from: 'there' })).toBe('in')
+})
