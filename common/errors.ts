@@ -56,6 +56,7 @@ export const errorCodes = [
   'token_not_allowed_must_admin',
   'token_path_mismatch',
   'token_purpose_mismatch',
+  'too_many_additions',
   'too_many_files',
   'too_many_guesses',
   'too_many_mails',

@@ -54,7 +54,8 @@ async function standingOf({ path_to_folder, path_to_type, person }: Where): Prom
   return { instance, line: line ?? [instance], person, policy: policyOf(type) }
 }
 
-function policyOf(path_to_type: ContentPath): SchemaItem['$can_be_created_by'] {
+/** Who may create folders of the type, besides those who contribute to the folder that holds it. */
+export function policyOf(path_to_type: ContentPath): SchemaItem['$can_be_created_by'] {
   try {
     return parseAndCheckSchema({ relative_path: path_to_type })?.$can_be_created_by
   } catch {
@@ -65,6 +66,3 @@ function policyOf(path_to_type: ContentPath): SchemaItem['$can_be_created_by'] {
 async function readStored(path_to_folder: ContentPath): Promise<FolderRecord> {
   return { ...(await readFolderMeta(path_to_folder)), $path: path_to_folder }
 }
-
-/** Whether everybody may create folders of the type, as only accounts are. */
-export const makesAccounts = (path_to_type: ContentPath) => policyOf(path_to_type) === 'everyone'

@@ -173,3 +173,23 @@ describe('secrets', () => {
     expect(server.log()).not.toContain('sesame')
   })
 })
+
+// last, since nobody signs up from here for a minute
+it('nobody fills the list of people, whichever way the accounts come about', async () => {
+  await admin.patch('', { signup_password: '' })
+  const eve = await signUp(server.url, 'eve', { $can_be_remixed: true })
+  const zip = (await eve.get('authors/eve.zip')).body as Buffer<ArrayBuffer>
+  await Promise.all(Array.from({ length: 310 }, () => stranger.post('authors/_create')))
+
+  const before = (await admin.get('authors')).body.length
+  const ways = [
+    stranger.post('authors/_create', { name: 'one more' }),
+    stranger.upload('authors/_import', 'eve.zip', zip, { name: 'one more' }),
+    eve.post('authors/eve/_copy', { new_meta: { name: 'one more' } }),
+    eve.post('authors/eve/_remix', { new_meta: { name: 'one more' } }),
+  ]
+  for (const { body } of await Promise.all(ways)) expect(body.code).toBe('too_many_additions')
+  expect((await admin.get('authors')).body).toHaveLength(before)
+  // what administrators make is not counted
+  expect((await admin.post('authors/_create', { name: 'Fay' })).status).toBe(200)
+})

@@ -1,6 +1,6 @@
-import { LRUCache } from 'lru-cache'
 import { CodedError } from '#common/errors.ts'
 import type { ContentPath, Fields } from '#common/records.ts'
+import { allowance } from '../../rights/allowance.ts'
 import { Refusal } from '../../rights/refusal.ts'
 import { createAndStoreToken, endLogins, spendToken } from '../../rights/tokens.ts'
 import { runtime } from '../../runtime.ts'
@@ -17,8 +17,7 @@ const sent = new Map<ContentPath, { email: unknown; answer: ReturnType<typeof se
  * Mails to anybody, by way of accounts with their address, would soon have the school's mail taken for spam. After the
  * holidays, a whole school asks from one address.
  */
-const most_an_hour = 100
-const from_household = new LRUCache<string, number>({ max: 10_000, ttl: 60 * 60_000, noUpdateTTL: true })
+const mails = allowance({ free: 100, pause: 60_000 })
 
 /** Sends a link with which the account gets a new password. Whoever asks again at once has it in the mail already. */
 export async function recoverPassword({
@@ -32,9 +31,7 @@ export async function recoverPassword({
   const { email } = await readFolderMeta(path_to_folder)
   const last = sent.get(path_to_folder)
   if (last && last.email === email) return last.answer
-  const others = from_household.get(from) ?? 0
-  if (others >= most_an_hour) throw new Refusal(429, 'too_many_mails')
-  from_household.set(from, others + 1)
+  if (!mails.take(from)) throw new Refusal(429, 'too_many_mails')
   const mail = { email, answer: sendLink(path_to_folder, email) }
   const forget = () => sent.get(path_to_folder) === mail && sent.delete(path_to_folder)
   sent.set(path_to_folder, mail)

@@ -3,9 +3,9 @@ import type { ContentPath } from '#common/records.ts'
 import { inBackground } from '../../log/background.ts'
 import { dev } from '../../log/dev-log.ts'
 import { demandAdministrator, inTurnOfAdmins, lastAdministratorAmong } from '../../rights/administrators.ts'
-import { admits, admitsNew, makesAccounts, may } from '../../rights/allow.ts'
-import { demandSignupPassword } from '../../rights/instance-passwords.ts'
+import { admits, admitsNew, may } from '../../rights/allow.ts'
 import { demandOpenMedia } from '../../rights/medias.ts'
+import { demandAddition } from '../../rights/open-lists.ts'
 import { Refusal } from '../../rights/refusal.ts'
 import { shownTo } from '../../rights/shown.ts'
 import { endLogins, noteGiven } from '../../rights/tokens.ts'
@@ -28,7 +28,7 @@ export const createFolder = action({
     const { place, caller, body } = call
     const { path_to_type } = place
     const { signup_password, ...data } = body
-    if (makesAccounts(path_to_type)) await demandSignupPassword(signup_password, caller)
+    await demandAddition(path_to_type, signup_password, caller)
     const new_folder_slug = await store.createFolder({
       path_to_type,
       data,
@@ -66,9 +66,9 @@ export const importFolder = action({
       req: request,
       line: senderOf(call),
       is_believed: await may('admin', { path_to_folder: ROOT, person: caller.person }),
-      async admit(path_to_type, { signup_password }) {
+      async admit(path_to_type, fields) {
         await admitsNew(caller.person)(path_to_type)
-        if (makesAccounts(path_to_type)) await demandSignupPassword(signup_password, caller)
+        if (fields) await demandAddition(path_to_type, fields.signup_password, caller)
       },
     })
     const folder = await store.getFolder({ path_to_folder: path_to_new_folder })

@@ -1,8 +1,8 @@
 import { CodedError } from '#common/errors.ts'
 import { folderAbove, parentPath, ROOT } from '#common/paths.ts'
 import type { ContentPath, Fields } from '#common/records.ts'
-import { admits, admitsNew, makesAccounts, may, mayOpen } from '../../rights/allow.ts'
-import { demandSignupPassword } from '../../rights/instance-passwords.ts'
+import { admits, admitsNew, may, mayOpen } from '../../rights/allow.ts'
+import { demandAddition } from '../../rights/open-lists.ts'
 import { Refusal } from '../../rights/refusal.ts'
 import { endLogins } from '../../rights/tokens.ts'
 import * as store from '../../store/folder.ts'
@@ -30,8 +30,7 @@ async function copy(
   { added = {}, opens }: { added?: Fields; opens?: (path_to_folder: ContentPath) => Promise<boolean> } = {},
 ) {
   const { signup_password, ...new_meta } = asRecord(call.body.new_meta)
-  if (makesAccounts(path_to_destination_type))
-    await demandSignupPassword(call.body.signup_password ?? signup_password, call.caller)
+  await demandAddition(path_to_destination_type, call.body.signup_password ?? signup_password, call.caller)
   return store.copyFolder({
     path_to_source_folder: call.place.path_to_folder,
     path_to_destination_type,

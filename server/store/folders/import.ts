@@ -44,8 +44,8 @@ export async function importFolder({
 }: {
   path_to_type: ContentPath
   req: IncomingMessage
-  /** Refuses an archive by the fields that came with it, and by where it lands. */
-  admit?: (path_to_type: ContentPath, fields: Fields) => Promise<void>
+  /** Refuses an archive by the fields that came with it and, once it is unpacked, by where it lands. */
+  admit?: (path_to_type: ContentPath, fields?: Fields) => Promise<void>
   /** Whether the archive may say who changed what. */
   is_believed?: boolean
   /** Whose wish it is: several people take turns. */
@@ -83,7 +83,7 @@ export async function importFolder({
         if (!is_believed) await forgetAuthors(aside)
         await forgetStrangers(aside, people)
         const place = async (path_to_type: ContentPath) => {
-          await admit(path_to_type, user_additional_meta)
+          await admit(path_to_type)
           await storeContent({
             full_path: path.join(aside, FOLDER_META),
             meta: await cleaned(fields, path_to_type, name),
