@@ -99,10 +99,8 @@ test('an update answers with what changed', async () => {
   })
   expect(await getFolder({ path_to_folder })).not.toHaveProperty('subtitle')
   expect(await update({ $password: '' })).toEqual({ $password: '', $date_modified })
-  await expect(update({ title: 'Two' })).rejects.toMatchObject({
-    code: 'unique_field_taken',
-    err_infos: 'title',
-  })
+  for (const title of ['Two', 'Two ', 'T\u200bwo'])
+    await expect(update({ title })).rejects.toMatchObject({ code: 'unique_field_taken', err_infos: 'title' })
 
   await updateFolder({ path_to_folder: '.', data: { name_of_instance: 'Our school' } })
   expect(await getFolder({ path_to_folder: '' })).toMatchObject({

@@ -5,7 +5,7 @@ import type { FieldDeclaration } from '#common/schema.ts'
 import { dev } from '../../log/dev-log.ts'
 import { systemFields } from '../schema.ts'
 import { storable } from './copy.ts'
-import { firstFree } from './names.ts'
+import { asSeen, firstFree } from './names.ts'
 import { hashPassword } from './passwords.ts'
 
 type Declarations = Record<string, FieldDeclaration>
@@ -103,8 +103,9 @@ export function checkFieldUniqueness({
 }): Fields {
   const checked = { ...meta }
   for (const name of uniqueFieldsIn({ fields, meta })) {
-    const isTaken = (value: unknown) =>
-      siblings_folders.some((sibling) => isDeepStrictEqual(sibling[name], value))
+    const compared = (value: unknown) => (typeof value === 'string' ? asSeen(value) : value)
+    const taken = siblings_folders.map((sibling) => compared(sibling[name]))
+    const isTaken = (value: unknown) => taken.some((other) => isDeepStrictEqual(other, compared(value)))
     if (!isTaken(meta[name])) continue
     if (handle_duplicates === 'throw')
       throw new CodedError(

@@ -16,6 +16,14 @@ export function slug(term: unknown): string {
 /** The same for names that some disks take for one: those that differ in their letters' case, or in how accents are stored. */
 export const caseless = (name: string) => name.normalize().toUpperCase().toLowerCase()
 
+/** A name as people see it: nobody tells `Anna` from one with a space behind it, or with letters that don't show. */
+export const asSeen = (name: string) =>
+  name
+    .normalize()
+    .replace(/\p{Default_Ignorable_Code_Point}/gu, '')
+    .replace(/\s+/g, ' ')
+    .trim()
+
 /** The first of the wished name, `name-1`, `name-2` and so on that nobody has. */
 export function firstFree(wished: string, isTaken: (name: string) => boolean, numbered = suffixed): string {
   let name = wished
