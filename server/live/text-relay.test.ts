@@ -435,6 +435,18 @@ describe('writers', () => {
     expect(await outcome((answer) => doc.del({}, answer))).toBe('not_allowed')
   })
 
+  it('never learn by which id the changes of another are known', async () => {
+    const [one, other] = [await edit(), await edit()]
+    const heard: string[] = []
+    other.socket.on('message', (message) => heard.push(String(message)))
+    await create(one.doc, 'sea')
+    await type(one.doc, 0, 'The ')
+    await expect.poll(() => textOf(other.doc)).toBe('The sea')
+    const { id } = one.doc.connection as unknown as { id: string }
+    expect(id).toBeTruthy()
+    expect(heard.join()).not.toContain(id)
+  })
+
   it('store their text before it is taken from them, and nobody waits long for one who does not answer', async () => {
     const { socket } = await edit()
     const asked = once(socket, 'message').then(([data]) => JSON.parse(String(data)))

@@ -287,12 +287,16 @@ function inFairTurn({ line }: Writer, take: () => void) {
 /** The messages of a connection as the document server reads and writes them. */
 function streamOf(writer: Writer): Duplex {
   const { id, socket } = writer
+  /** By which its changes are known: whoever learnt it could make the next ones pass for repeated. */
+  let own_id: string | undefined
   const stream = new Duplex({
     objectMode: true,
     read() {},
     write(message, _encoding, done) {
+      own_id = message.id ?? own_id
+      const told = message.src === own_id ? message : { ...message, src: undefined }
       if (socket.bufferedAmount > longest_backlog) socket.terminate()
-      if (socket.readyState === socket.OPEN) socket.send(JSON.stringify(message))
+      if (socket.readyState === socket.OPEN) socket.send(JSON.stringify(told))
       done()
     },
     final(done) {
