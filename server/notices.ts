@@ -8,6 +8,8 @@ type Events = {
 } & { [Name in keyof PresenceNotices]: [notice: PresenceNotices[Name]] } & {
   /** Whoever keeps a connection looks whether its login still holds. An account is named that shuts all others out. */
   loginsEnded: [account?: ContentPath]
+  /** With everything in it. Others hear of a removal, and ask where it went: not everybody may know. */
+  folderMoved: [from: ContentPath, to: ContentPath]
   restartApp: []
 }
 

@@ -5,13 +5,13 @@ import {
   mkdirSync,
   readdirSync,
   readFileSync,
+  renameSync,
   statSync,
   utimesSync,
   writeFileSync,
 } from 'node:fs'
 import { uptime } from 'node:os'
 import path from 'node:path'
-import { folderLine, parentPath } from '#common/paths.ts'
 import type { ContentPath } from '#common/records.ts'
 import { fileOfSharedText } from '#common/shared-texts.ts'
 import { inBackground } from '../log/background.ts'
@@ -25,8 +25,11 @@ export const digestOf = (text: string) => createHash('sha256').update(text).dige
 export const placeOfLog = () =>
   path.join(path.dirname(runtime.pathToCache), `texts-${digestOf(runtime.pathToUserContent)}`)
 
-/** The name of each file has one for the text and for every folder around it. */
-const markOf = (place: ContentPath) => digestOf(place).slice(0, 24)
+/** The names of all that lies in a folder begin with that of the folder. */
+function nameOf(path: ContentPath): string {
+  const steps = path.match(/[^/]+(\/[^/]+)?/g) ?? []
+  return steps.map((step) => digestOf(step).slice(0, 24)).join('-')
+}
 
 /** Longer than two weeks of holidays. */
 const longest_absence = 16 * 24 * 3_600_000
@@ -43,9 +46,7 @@ export class TextLog {
   }
 
   private file(id: string) {
-    const path_to_meta = fileOfSharedText(id)!
-    const places = [path_to_meta, ...folderLine(parentPath(path_to_meta))]
-    return path.join(this.folder, `${places.map(markOf).join('-')}.jsonl`)
+    return path.join(this.folder, `${nameOf(fileOfSharedText(id)!)}.jsonl`)
   }
 
   /** Nothing from before the machine started: a power cut takes the last lines away. */
@@ -85,11 +86,24 @@ export class TextLog {
 
   /** Whoever makes another folder there must not read what was written in this one. */
   forgetWithin(path_to_folder: ContentPath) {
-    this.empty(() => {
-      const names = existsSync(this.folder) ? readdirSync(this.folder) : []
-      const own = names.filter((name) => name.includes(markOf(path_to_folder)))
-      return own.map((name) => path.join(this.folder, name))
-    })
+    this.empty(() => this.filesWithin(path_to_folder))
+  }
+
+  /** The texts of a folder go on at its new place. */
+  move(from: ContentPath, to: ContentPath) {
+    this.forgetWithin(to)
+    const [start, next] = [from, to].map((place) => path.join(this.folder, nameOf(place)))
+    try {
+      for (const file of this.filesWithin(from)) renameSync(file, next + file.slice(start!.length))
+    } catch (error) {
+      dev.error('A shared text begins anew where its folder went:', error)
+    }
+  }
+
+  private filesWithin(path_to_folder: ContentPath) {
+    const names = existsSync(this.folder) ? readdirSync(this.folder) : []
+    const own = names.filter((name) => name.startsWith(`${nameOf(path_to_folder)}-`))
+    return own.map((name) => path.join(this.folder, name))
   }
 
   /** The removal of a file might come after the same text began anew. */

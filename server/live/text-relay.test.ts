@@ -1,5 +1,5 @@
 import { once } from 'node:events'
-import { mkdir, rm, writeFile } from 'node:fs/promises'
+import { cp, mkdir, rm, writeFile } from 'node:fs/promises'
 import { createServer, type Server } from 'node:http'
 import { createConnection, type AddressInfo } from 'node:net'
 import path from 'node:path'
@@ -11,7 +11,7 @@ import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { WebSocket } from 'ws'
 import { CodedError } from '#common/errors.ts'
 import type { ContentPath } from '#common/records.ts'
-import { longest_body, shared_texts, sharedTextId, store_now } from '#common/shared-texts.ts'
+import { closings, longest_body, shared_texts, sharedTextId, store_now } from '#common/shared-texts.ts'
 import { notices } from '../notices.ts'
 import type { Credentials } from '../rights/credentials.ts'
 import * as tokens from '../rights/tokens.ts'
@@ -190,6 +190,22 @@ describe('a shared text', () => {
     await restart()
     await store(`${project}/poem.txt`, 'Thrice')
     cache.deleteBelow({ path: project })
+    expect((await edit()).doc.type).toBeNull()
+  })
+
+  it('goes on where its project has moved, and is read by nobody where it was', async () => {
+    const { doc, socket } = await edit()
+    await create(doc, 'The sea\n')
+    await type(doc, 7, ' is deep')
+    const moved = 'spaces/s/projects/moved'
+    const full_path = (place: ContentPath) => path.join(runtime.pathToUserContent, place)
+    await cp(full_path(project), full_path(moved), { recursive: true })
+    notices.emit('folderMoved', project, moved)
+    expect((await once(socket, 'close'))[0]).toBe(closings.removed)
+
+    const id = sharedTextId(`${moved}/poem.txt.meta.txt`)
+    const next = await open(connect(by_ana, id).connection.get(shared_texts, id))
+    expect([textOf(next), next.version]).toEqual(['The sea is deep\n', doc.version])
     expect((await edit()).doc.type).toBeNull()
   })
 

@@ -96,8 +96,9 @@ function noteAnswer(writer: Writer) {
  *   relay keeps each text's changes on the disk for longer than a holiday.
  * - The server is killed: the same. Only a power cut, or a file that somebody changed in another way, makes the text
  *   begin anew from what is stored; the pages then merge theirs with it, paragraph by paragraph.
- * - A right ends, or the text is removed or moved: the file. The writers store the text just before (`storeOpenTexts`);
- *   who had no line keeps their words on the screen, to copy them.
+ * - The text moves with its folder: the page. The document has a new address, and its writers go on there.
+ * - A right ends, or the text is removed: the file. The writers store the text just before (`storeOpenTexts`); who had
+ *   no line keeps their words on the screen, to copy them.
  * - A login ends: the page, until the same person has logged in again.
  */
 export function serverRTC(server: Server) {
@@ -221,6 +222,10 @@ export function serverRTC(server: Server) {
   notices.on('fileRemoved', (_room, { path_to_meta }) => endText(path_to_meta))
   notices.on('filesRemoved', (_room, { paths_to_meta }) => paths_to_meta.forEach(endText))
   // the pages of those who write in it ask where it went, and go on there
+  notices.on('folderMoved', (from, to) => {
+    endAt(from)
+    texts.move(from, to)
+  })
   notices.on('folderRemoved', (_room, { path_to_folder }) => {
     endAt(path_to_folder)
     texts.forgetWithin(path_to_folder)

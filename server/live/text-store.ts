@@ -89,9 +89,19 @@ export class TextStore extends ShareDB.DB {
   }
 
   forgetWithin(path_to_folder: ContentPath) {
+    this.restWithin(path_to_folder)
+    this.log.forgetWithin(path_to_folder)
+  }
+
+  /** A folder has moved: its texts have new addresses, and are still the same documents. */
+  move(from: ContentPath, to: ContentPath) {
+    this.restWithin(from)
+    this.log.move(from, to)
+  }
+
+  private restWithin(path_to_folder: ContentPath) {
     for (const id of this.documents.keys())
       if (isWithin(fileOfSharedText(id)!, path_to_folder)) this.documents.delete(id)
-    this.log.forgetWithin(path_to_folder)
   }
 
   /** Leaves to the log what nobody edits. */

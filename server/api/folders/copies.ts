@@ -1,6 +1,7 @@
 import { CodedError } from '#common/errors.ts'
 import { folderAbove, parentPath, ROOT } from '#common/paths.ts'
 import type { ContentPath, Fields } from '#common/records.ts'
+import { notices } from '../../notices.ts'
 import { admits, admitsNew, may, mayOpen } from '../../rights/allow.ts'
 import { demandAddition } from '../../rights/open-lists.ts'
 import { Refusal } from '../../rights/refusal.ts'
@@ -70,6 +71,8 @@ async function move(call: Call, path_to_destination_type: ContentPath) {
       await admitsNew(caller.person)(path_to_destination_type)
     },
   })
+  // before anybody knows of its new place
+  notices.emit('folderMoved', path_to_folder, moved_to)
   return {
     answer: { copy_folder_path: moved_to },
     details: { path_to_source_folder: path_to_folder, path_to_destination_type, moved_to },

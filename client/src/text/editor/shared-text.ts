@@ -167,8 +167,9 @@ export class SharedText {
 
   private connect = () => {
     if (this.is_over) return
-    if (this.id !== this.options.id() || this.options.isTaken()) this.leave()
+    if (this.options.isTaken()) this.leave()
     this.id = this.options.id()
+    if (this.link) moveTo(this.id, this.link)
     const socket = (this.socket = this.options.open(this.id))
     socket.addEventListener('close', ({ code }) => socket === this.socket && this.lose(code))
     if (this.link) return this.link.bindToSocket(socket)
@@ -189,12 +190,12 @@ export class SharedText {
     }
   }
 
-  /** Who was away while the folder of the text moved goes on at its new place. */
+  /** A text that has moved with its folder goes on at its new place. */
   private async end(code: number) {
-    const { link, id } = this
+    const { id } = this
     if (code === closings.removed) await this.options.readStored().catch(() => {})
     if (this.is_over) return
-    if (link && this.options.id() !== id) return this.startAgain(link, 'moved')
+    if (this.options.id() !== id) return this.connectLater()
     this.pause()
     this.options.onRefused(code)
   }
@@ -315,6 +316,14 @@ export class SharedText {
       else if (doc === this.doc && !doc.hasWritePending()) this.agreed = undefined
     })
     this.options.onChange()
+  }
+}
+
+/** The document has a new address: its folder has moved. */
+function moveTo(id: string, { collections }: Link) {
+  for (const doc of Object.values(collections[shared_texts] ?? {})) {
+    doc.id = id
+    collections[shared_texts] = { [id]: doc }
   }
 }
 
