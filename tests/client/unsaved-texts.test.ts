@@ -139,6 +139,24 @@ test('whoever closes the question for a login reads that their words are not sav
   await expect.poll(async () => (await page.clock.runFor(1000), notice.count())).toBe(1)
 })
 
+test('whose login ends where everybody may write goes on as a visitor', async () => {
+  await here.admin.patch(`pages/${story.place}`, { $admins: 'everyone' })
+  const page = await write()
+  wire.cut()
+  await page.keyboard.type(' It is deep.')
+  await here.admin.post('authors/ana/_logout', { token: ana.credentials.token })
+  wire.mend()
+  await page.getByRole('dialog').getByRole('textbox').waitFor()
+  await page.keyboard.press('Escape')
+  await expect.poll(stored).toBe('The sea. It is deep.')
+  const friend = await story.edit()
+  await friend.keyboard.type(' Look!')
+  await page.keyboard.press('Control+Home')
+  await page.keyboard.type('Oh! ')
+  await expect.poll(stored).toBe('Oh! The sea. It is deep. Look!')
+  expect(await page.getByRole('alert').allTextContents()).toEqual([])
+})
+
 test('a break that mends itself rings no alarm', async () => {
   const page = await write()
   await page.clock.install()

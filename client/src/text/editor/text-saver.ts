@@ -66,8 +66,10 @@ export class TextSaver {
   /** Nothing is stored from here any more. */
   is_over = false
   private readonly id = `${Date.now()} ${Math.random()}`
-  /** Whose words these are; nothing while they are those of whoever logs in next. */
-  private writer: ContentPath | undefined = api.tokenpath.token_path
+  /** Whose words these are; nothing while they are those of a visitor. */
+  private readonly writer = api.tokenpath.token_path
+  /** Visitors may not write here, or not any more. */
+  private needs_login = false
   private readonly pathNow: () => ContentPath
   private readonly letGo = [
     // whoever logs in after somebody else isn't asked about their words
@@ -108,10 +110,10 @@ export class TextSaver {
     return this.is_unsaved && !this.is_over && this.is_writer_here
   }
 
-  /** Nobody stores the words of somebody else. Visitors may log in meanwhile. */
+  /** Nobody stores the words of somebody else. Visitors may log in, and whose login has ended goes on as a visitor. */
   private get is_writer_here() {
     const { token_path } = api.tokenpath
-    return this.writer === undefined ? Boolean(token_path) : !this.writer || this.writer === token_path
+    return token_path ? !this.writer || this.writer === token_path : !this.needs_login
   }
 
   private get would_get_lost() {
@@ -197,7 +199,7 @@ export class TextSaver {
 
   /** Visitors may not write here any more, unless they log in. Whoever was logged in has to come back. */
   waitForLogin() {
-    this.writer ||= undefined
+    this.needs_login = true
     void this.close()
   }
 
@@ -217,7 +219,7 @@ export class TextSaver {
   /** Leaves what isn't stored to the next page on which its writer is there. */
   private keep() {
     const { field, formats, save_format, is_collaborative, write } = this.options
-    const { path, known: stored, writer = '' } = this
+    const { path, known: stored, writer } = this
     keepText(this.id, { path, field, formats, save_format, is_collaborative, text: write(), stored, writer })
   }
 
