@@ -39,6 +39,7 @@ const day_in_minutes = 60 * 24
 const tokens = new Map<string, TokenRecord>()
 let file: string | undefined
 let clean_up: NodeJS.Timeout | undefined
+let waiting: Promise<void> | undefined
 
 /** Reads the tokens of the content folder and keeps them free of expired ones. */
 export async function init() {
@@ -185,11 +186,15 @@ async function removeTokens(
   return ended.length
 }
 
-/** Writes all tokens as they stand when the file's turn comes, so that the last of several writes has them all. */
+/** Writes all tokens as they stand when the file's turn comes: one write serves all who ask for it until then. */
 export async function updateTokensFile() {
   if (!file) throw new Error('Auth module not initialized. Call auth.init() first.')
   const full_path = file
-  await inTurn(full_path, () => writeWhole(full_path, JSON.stringify(Object.fromEntries(tokens), null, 2)))
+  waiting ??= inTurn(full_path, () => {
+    waiting = undefined
+    return writeWhole(full_path, JSON.stringify(Object.fromEntries(tokens), null, 2))
+  })
+  await waiting
 }
 
 const complain = (error: unknown) => dev.error('Failed to save tokens:', error)
