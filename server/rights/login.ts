@@ -28,7 +28,7 @@ async function test(
   }
 }
 
-/** Fails unless the folder has a password and this is it. */
+/** Fails unless the folder has a password and this is it. Answers with its stored form. */
 export async function login({
   path_to_folder,
   submitted_password,
@@ -38,7 +38,7 @@ export async function login({
   submitted_password: string
   /** The household that it comes from: its tests wait for each other, and hold up nobody elsewhere. */
   from?: string
-}): Promise<void> {
+}): Promise<string> {
   const { $password } = await readFolderMeta(path_to_folder)
   if (!$password) throw new CodedError('no_password_for_folder', "Folder doesn't have password")
   const stored = String($password)
@@ -48,4 +48,5 @@ export async function login({
     (await readFolderMeta(path_to_folder)).$password === $password
   if (!(await guess({ of: path_to_folder, from, submitted: submitted_password, stored, isRight })))
     throw new CodedError('submitted_password_is_wrong', "Submitted password doesn't match")
+  return stored
 }

@@ -3,6 +3,7 @@ import path from 'node:path'
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { codeOf } from '#common/errors.ts'
 import { runtime } from '../runtime.ts'
+import { saveMetaAtPath } from '../store/meta-file.ts'
 import { makeTestContent } from '../store/testing/content.ts'
 import * as tokens from './tokens.ts'
 
@@ -10,7 +11,10 @@ const ana = 'authors/ana'
 const minute = 60_000
 const file = () => path.join(runtime.pathToUserContent, 'tokens.json')
 const stored = async () => JSON.parse(await readFile(file(), 'utf8')) as Record<string, object>
-const login = (path_to_folder = ana) => tokens.createAndStoreToken({ path_to_folder })
+const login = (path_to_folder = ana, password?: string) =>
+  tokens.createAndStoreToken({ path_to_folder, password })
+const setPassword = (account: string, $password: string) =>
+  saveMetaAtPath({ relative_path: account, meta: { $password } })
 const resetToken = () =>
   tokens.createAndStoreToken({ path_to_folder: ana, purpose: 'password_reset', expires_in_minutes: 60 })
 
@@ -31,6 +35,10 @@ beforeEach(async () => {
     path.join(runtime.pathToUserContent, '.bin-purge.json'),
     JSON.stringify({ seen: Date.now() }),
   )
+  for (const account of [ana, 'authors/ben']) {
+    await mkdir(path.join(runtime.pathToUserContent, account), { recursive: true })
+    await setPassword(account, 'old')
+  }
   await tokens.init()
 })
 afterEach(async () => {
@@ -124,6 +132,24 @@ describe('tokens', () => {
     expect([kept, other].map((token) => problem(token))).toEqual([undefined, 'token_does_not_exist'])
     expect(problem(bens, 'authors/ben')).toBeUndefined()
     expect(Object.keys(await stored())).toHaveLength(2)
+  })
+
+  it('end at the next start when the server was killed before, or somebody changed the account by hand', async () => {
+    const bens = login('authors/ben')
+    const [kept, other] = [login(ana, 'old'), login(ana, 'old')]
+    const who_is_in = async () => {
+      await tokens.init()
+      return [!problem(kept), !problem(other), !problem(bens, 'authors/ben')]
+    }
+    await tokens.updateTokensFile()
+    expect(await who_is_in()).toEqual([true, true, true])
+    const before = await readFile(file())
+    await setPassword(ana, 'new')
+    await tokens.endLogins(ana, { except: kept })
+    await rm(path.join(runtime.pathToUserContent, 'authors/ben'), { recursive: true })
+    expect(await who_is_in()).toEqual([true, false, false])
+    await writeFile(file(), before)
+    expect(await who_is_in()).toEqual([false, false, false])
   })
 
   it('end with their folder, also when that can’t be written down', async () => {

@@ -1,6 +1,6 @@
 import { createHmac, randomBytes } from 'node:crypto'
 import path from 'node:path'
-import { CodedError } from '#common/errors.ts'
+import { CodedError, codeOf } from '#common/errors.ts'
 import { inTurn } from '#common/in-turn.ts'
 import { isAccount } from '#common/paths.ts'
 import type { ContentPath } from '#common/records.ts'
@@ -10,6 +10,8 @@ import { runtime } from '../runtime.ts'
 import { writeWhole } from '../store/disk/aside.ts'
 import { readOfRoot } from '../store/disk/content-folder.ts'
 import { isClockTrusted, noteDate } from '../store/disk/purge-clock.ts'
+import { sideBySide } from '../store/disk/slices.ts'
+import { readFolderMeta } from '../store/folder.ts'
 import { digest_mark, digestOf, sameSecret } from './secrets.ts'
 
 type Purpose = 'auth' | 'password_reset'
@@ -21,6 +23,8 @@ interface TokenRecord {
   expires_in_minutes?: number
   /** The digest of the last password of the place that came with it. */
   given?: string
+  /** Of the password with which somebody logged in, or which they set since. */
+  password_digest?: string
 }
 
 interface Claim {
@@ -70,6 +74,23 @@ async function load(full_path: string) {
     changed ||= !digested || !opens
   }
   if (changed) await updateTokensFile()
+  const records = [...tokens.values()]
+  const are_over = await sideBySide(records, isOver)
+  const over = new Set(records.filter((_record, place) => are_over[place]))
+  await removeTokens((record) => over.has(record))
+}
+
+const digestOfPassword = async (account: ContentPath) =>
+  digestOf(String((await readFolderMeta(account)).$password))
+
+/** An account may have gone or got another password by hand, or just before a crash that left its logins. */
+async function isOver({ token_path, password_digest }: TokenRecord): Promise<boolean> {
+  try {
+    const digest = await digestOfPassword(token_path)
+    return password_digest !== undefined && password_digest !== digest
+  } catch (error) {
+    return codeOf(error) === 'ENOENT'
+  }
 }
 
 function parse(text: string, full_path: string): Record<string, TokenRecord> {
@@ -91,17 +112,22 @@ export function createAndStoreToken({
   path_to_folder,
   purpose = 'auth',
   expires_in_minutes,
+  password,
 }: {
   path_to_folder: ContentPath
   purpose?: Purpose
   expires_in_minutes?: number
+  /** In its stored form. */
+  password?: string
 }): string {
   const token = drawToken()
   const token_path = path_to_folder.replaceAll('\\', '/')
-  tokens.set(digestOf(token), { token_path, issued: Date.now(), purpose, expires_in_minutes })
+  const record: TokenRecord = { token_path, issued: Date.now(), purpose, expires_in_minutes }
+  if (password) record.password_digest = digestOf(password)
+  tokens.set(digestOf(token), record)
   dev.logfunction('New token for', { path_to_folder, purpose })
   const logins = [...tokens].filter(
-    ([, record]) => record.token_path === token_path && purposeOf(record) === 'auth',
+    ([, other]) => other.token_path === token_path && purposeOf(other) === 'auth',
   )
   const oldest = new Set(logins.slice(0, -most_logins).map(([digest]) => digest))
   if (oldest.size) removeTokens((_record, digest) => oldest.has(digest)).catch(complain)
@@ -172,6 +198,13 @@ export async function endLogins(token_path: ContentPath, { except }: { except?: 
   const isEnded = (record: TokenRecord, digest: string) => record.token_path === token_path && digest !== kept
   const count = await removeTokens(isEnded, token_path).catch(complain)
   if (count) dev.log(`Ended ${count} login(s) of ${token_path}`)
+  const own = kept ? tokens.get(kept) : undefined
+  if (own?.token_path !== token_path) return
+  const goOn = async () => {
+    own.password_digest = await digestOfPassword(token_path)
+    await updateTokensFile()
+  }
+  await goOn().catch(complain)
 }
 
 async function removeTokens(
