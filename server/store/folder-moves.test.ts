@@ -1,4 +1,14 @@
-import { appendFile, mkdir, readdir, readFile, symlink, truncate, utimes, writeFile } from 'node:fs/promises'
+import {
+  appendFile,
+  mkdir,
+  readdir,
+  readFile,
+  rename,
+  symlink,
+  truncate,
+  utimes,
+  writeFile,
+} from 'node:fs/promises'
 import path from 'node:path'
 import { buffer } from 'node:stream/consumers'
 import { ZipArchive } from 'archiver'
@@ -131,6 +141,22 @@ test('where folders went is known after a restart, also when the server was kill
   await make('spaces/other/projects', 'Trip')
   await readDepartures()
   expect(await whereabouts()).toEqual([undefined, trip, undefined])
+})
+
+test('earlier versions of texts are where their folder went, also when the server was killed meanwhile', async () => {
+  await make('spaces', 'other')
+  const to = 'spaces/other/projects/trip'
+  const archives = (place: string) => getPathToUserContent('archives', place)
+  await mkdir(path.dirname(getPathToUserContent(to)))
+  await mkdir(archives(`${projects}/trip/a`), { recursive: true })
+  await appendFile(archives(`${projects}/trip/a/1.md`), 'earlier')
+  await rename(getPathToUserContent(projects, 'trip'), getPathToUserContent(to))
+  const line = `\n${JSON.stringify({ number: heardNow() + 1, from: `${projects}/trip`, to })}`
+  for (let kills = 0; kills < 2; kills++) {
+    await appendFile(archives('moves.jsonl'), line)
+    await readDepartures()
+    expect(await textOf(`archives/${to}/a/1.md`)).toBe('earlier')
+  }
 })
 
 test('the server starts however often somebody has removed folders', async () => {

@@ -1,4 +1,4 @@
-import { statSync } from 'node:fs'
+import { existsSync, statSync } from 'node:fs'
 import { mkdir, readdir, rmdir } from 'node:fs/promises'
 import path from 'node:path'
 import { codeOf } from '#common/errors.ts'
@@ -78,10 +78,12 @@ export async function moveFolderArchives({
   path_to_folder: ContentPath
   path_to_destination_folder: ContentPath
 }): Promise<void> {
-  await moveTree(
-    getPathToUserContent('archives', path_to_folder),
-    getPathToUserContent('archives', path_to_destination_folder),
-  ).catch((error) => dev.error('Old versions of texts were left behind:', error))
+  const archives = getPathToUserContent('archives', path_to_folder)
+  // they may have moved before the server was killed
+  if (!existsSync(archives)) return
+  await moveTree(archives, getPathToUserContent('archives', path_to_destination_folder)).catch((error) =>
+    dev.error('Old versions of texts were left behind:', error),
+  )
 }
 
 /** Never fails: the folder itself is gone by then. */

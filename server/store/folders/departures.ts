@@ -9,6 +9,7 @@ import { dev } from '../../log/dev-log.ts'
 import { appendFlushed } from '../disk/aside.ts'
 import { patiently } from '../disk/patience.ts'
 import { limited } from '../disk/queues.ts'
+import { moveFolderArchives, removeFolderArchives } from '../files/archives.ts'
 import { getPathToUserContent } from '../paths.ts'
 import { binName } from '../schema.ts'
 
@@ -44,7 +45,16 @@ export async function init() {
   if (!unsure) return
   const has_stayed = existsSync(getPathToUserContent(unsure.from))
   if (has_stayed) departures.pop()
+  else await bringArchives(unsure)
   await note(has_stayed ? STAYED : LEFT)
+}
+
+/** The earlier versions of its texts, unless they went with it. */
+async function bringArchives({ from, to }: Departure) {
+  const path_to_destination_folder = follow(from, [{ number: 0, from, to }])
+  if (path_to_destination_folder)
+    await moveFolderArchives({ path_to_folder: from, path_to_destination_folder })
+  else await removeFolderArchives({ path_to_folder: from })
 }
 
 /** A power cut may leave half a line. */

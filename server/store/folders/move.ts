@@ -56,8 +56,12 @@ export async function moveFolder({
       await saveMetaAtPath({ relative_path: path_to_folder, meta })
       const wished = lastSegment(path_to_folder)
       const wish = { path_to_type: path_to_destination_type, mode: 'move', wished } as const
-      const moved = await placeFolder(getPathToFolder(path_to_folder), wish, leave)
-      await moveFolderArchives({ path_to_folder, path_to_destination_folder: moved })
+      const leaveWithArchives: Leave = (moved, go) =>
+        leave(moved, async () => {
+          await go()
+          await moveFolderArchives({ path_to_folder, path_to_destination_folder: moved! })
+        })
+      const moved = await placeFolder(getPathToFolder(path_to_folder), wish, leaveWithArchives)
       await moveThumbs(path_to_folder, moved)
       return moved
     })
