@@ -338,6 +338,7 @@ test('a record that shows another media takes its type, and the media stays whil
 
   await removeFile({ path_to_meta: inFolder('b.mp4.meta.txt') })
   expect(await textOf(inFolder('b.mp4'))).toBe('film')
+  await expect(updateFile({ path_to_meta, data: { $media_filename: '_bin' } })).rejects.toThrow()
   await removeFile({ path_to_meta })
   expect(await namesIn(path_to_folder)).toEqual(['_bin', 'a.jpg', 'meta.txt'])
   expect(await restoreFileFromBin({ path_to_folder, meta_filename: 'b.mp4.meta.txt' })).toBe('b.mp4.meta.txt')

@@ -61,6 +61,10 @@ test('everything else is refused', () => {
       [
         'meta.txt',
         'META.txt',
+        'meta.txt. ',
+        'meta.txt::$DATA',
+        'me\u200dta.txt',
+        ' ',
         'a.jpg.meta.txt',
         'meta_archive.jsonl',
         'tokens.json',

@@ -3,6 +3,7 @@ import { CodedError } from '#common/errors.ts'
 import { joinPath, lastSegment, parentPath, ROOT } from '#common/paths.ts'
 import type { ContentPath } from '#common/records.ts'
 import { runtime } from '../runtime.ts'
+import { asOpened } from './records/names.ts'
 import { binName, schemaItemOf } from './schema.ts'
 
 /**
@@ -19,10 +20,11 @@ export const isFolderSlug = (name: unknown): name is string => isSegment(name) &
 export const isMetaFilename = (name: unknown): name is string =>
   isSegment(name) && !name.startsWith('.') && name.endsWith('.meta.txt')
 
-/** Names that hold fields, secrets or histories, whatever their letter case: some disks don't tell it apart. */
-const reserved = /^\.|^meta\.txt$|\.meta\.txt$|^meta_archive\.jsonl$|^tokens\.json$/i
+/** Names that hold fields, secrets or histories. */
+const reserved = /^$|^\.|^meta\.txt$|\.meta\.txt$|^meta_archive\.jsonl$|^tokens\.json$/
 
-export const isMediaFilename = (name: unknown): name is string => isSegment(name) && !reserved.test(name)
+export const isMediaFilename = (name: unknown): name is string =>
+  isSegment(name) && !reserved.test(asOpened(name))
 
 /** The absolute path of anything below the content folder. */
 export function getPathToUserContent(...pieces: ContentPath[]): string {

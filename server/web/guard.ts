@@ -8,6 +8,7 @@ import { binAround, opensBin } from '../store/bin-keys.ts'
 import { isRemoved } from '../store/disk/removed.ts'
 import { mayBeSecondMeta } from '../store/meta-file.ts'
 import { getPathToUserContent } from '../store/paths.ts'
+import { asOpened } from '../store/records/names.ts'
 
 /** Far more than lead anywhere: each takes its time. */
 const most_places = 100
@@ -83,18 +84,6 @@ const placesIn = (address: string): string[] =>
   decoded(address)
     .split(/[/\\]/)
     .filter((name) => name !== '')
-
-/** The file that a name opens: capitals, some signs and what stands at the end make no difference on some disks. */
-const asOpened = (name: string) =>
-  name
-    .replace(/\p{Default_Ignorable_Code_Point}/gu, '')
-    // `meta.txt::$DATA`
-    .replace(/:.*/s, '')
-    // `meta.txt. `; begun anew at each of a thousand points, the search would take as long as a film
-    .replace(/(?<![. ])[. ]+$/, '')
-    // by way of capitals, as disks do that take `ſ` for `s`
-    .toUpperCase()
-    .toLowerCase()
 
 function decoded(address: string): string {
   try {

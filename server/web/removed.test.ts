@@ -105,9 +105,11 @@ test('no film shows what was removed, also where the disk takes other names for 
   // links open things by another name, as Windows and macOS do
   await symlink('meta.txt', getPathToUserContent('META.TXT'))
   runtime.pathToUserContent += '/' // a disk is looked at once
-  await symlink('s', getPathToUserContent('spaces/S'))
+  const others = ['S', 's. ', 's\u200d']
+  for (const other of others) await symlink('s', getPathToUserContent(`spaces/${other}`))
   const use = (base_media_path: string) => demandOpenMedias({ base_media_path }, undefined)
-  for (const space of ['s', 'S']) await expect(use(`spaces/${space}/projects/p/_bin/a.jpg`)).rejects.toThrow()
+  for (const space of ['s', ...others])
+    await expect(use(`spaces/${space}/projects/p/_bin/a.jpg`)).rejects.toThrow()
   await use('chats/cows/pigs')
 })
 

@@ -3,38 +3,50 @@ import path from 'node:path'
 import { CodedError, codeOf } from '#common/errors.ts'
 import type { SchemaItem } from '#common/schema.ts'
 import { runtime } from '../../runtime.ts'
-import { caseless } from '../records/names.ts'
+import { asOpened } from '../records/names.ts'
 
 let looked_at = ''
 let is_exact = true
+/** Linux gives back whatever name it was asked for. */
+let tells_names = true
 
 /** Whether names count on the disk of the content as they are written. */
 function isExact(): boolean {
   const { pathToUserContent } = runtime
-  if (looked_at !== pathToUserContent) is_exact = !existsSync(path.join(pathToUserContent, 'META.TXT'))
+  if (looked_at === pathToUserContent) return is_exact
+  const names = ['meta.txt', 'META.TXT'].map((name) => path.join(pathToUserContent, name))
+  is_exact = !existsSync(names[1]!)
+  tells_names = is_exact || new Set(names.map(realNameOf)).size === 1
   looked_at = pathToUserContent
   return is_exact
+}
+
+function realNameOf(full_path: string): string | undefined {
+  try {
+    return realpathSync.native(full_path)
+  } catch (error) {
+    if (codeOf(error) === 'ENOENT') throw error
+    return undefined
+  }
 }
 
 const typesIn = ({ $folders = {} }: SchemaItem): string[] =>
   Object.entries($folders).flatMap(([type, item]) => [type, ...typesIn(item)])
 
-/** Windows opens `my-space` also as `my-space.` and `MY-SPA~1`. */
-const other_names = /~\d|[. ]$|:/
+/** Windows opens `my-space` also as `MY-SPA~1`. */
+const short_name = /~\d/
 
-/** As the disk writes them. Some school drives, encrypted drives and RAM disks don't tell, but list them all the same. */
+/**
+ * As the disk writes them. Linux, and some school drives, encrypted drives and RAM disks don't tell, but list them all
+ * the same.
+ */
 function namesOnDisk(full_path: string, asked: string[]): string[] {
-  try {
-    return realpathSync.native(full_path).normalize().split(path.sep).slice(-asked.length)
-  } catch (error) {
-    if (codeOf(error) === 'ENOENT') throw error
-  }
+  const real = tells_names ? realNameOf(full_path) : undefined
+  if (real !== undefined) return real.normalize().split(path.sep).slice(-asked.length)
   return asked.map((name, place) => {
     const listed = readdirSync(path.join(runtime.pathToUserContent, ...asked.slice(0, place)))
-    const names = listed.map((other) => other.normalize())
-    return (
-      names.find((other) => other === name) ?? names.find((other) => caseless(other) === caseless(name)) ?? ''
-    )
+    if (listed.includes(name)) return name
+    return listed.map((other) => other.normalize()).find((other) => asOpened(other) === asOpened(name)) ?? ''
   })
 }
 
@@ -47,7 +59,7 @@ export function demandOwnName(full_path: string) {
   const asked = path.relative(runtime.pathToUserContent, full_path).normalize().split(path.sep)
   const real = namesOnDisk(full_path, asked)
   const isOther = (name: string, place: number) =>
-    name !== real[place] && (caseless(name) === caseless(real[place] ?? '') || other_names.test(name))
+    name !== real[place] && (asOpened(name) === asOpened(real[place] ?? '') || short_name.test(name))
   const others = asked.filter(isOther)
   if (others.length === 0) return
   // nobody can ask for these otherwise than they are, while copies from old disks may have them in capitals

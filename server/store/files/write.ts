@@ -1,4 +1,4 @@
-import { access, stat } from 'node:fs/promises'
+import { stat } from 'node:fs/promises'
 import { CodedError } from '#common/errors.ts'
 import { parentPath } from '#common/paths.ts'
 import type { ContentPath, Fields, FileRecord } from '#common/records.ts'
@@ -79,7 +79,8 @@ function cleanFileFields(path_to_meta: ContentPath, new_meta: Fields): Fields {
 
 async function showMedia(meta: FileRecord, path_to_folder: ContentPath, $media_filename: unknown) {
   const full_path = getPathToMedia(path_to_folder, $media_filename)
-  await access(full_path)
+  // whatever folder a file shows would go with it
+  if (!(await stat(full_path)).isFile()) throw new CodedError('ENOENT', 'This is no media')
   if (isRemoved(full_path)) throw new CodedError('ENOENT', 'This media was removed')
   const type = typeByExtension($media_filename as string)
   // A link stays a link, and a table a table, as long as another text stands for it.

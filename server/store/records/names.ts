@@ -13,7 +13,10 @@ export function slug(term: unknown): string {
   return devices.test(name) ? `${name}-1` : name
 }
 
-/** The same for names that some disks take for one: those that differ in their letters' case, or in how accents are stored. */
+/**
+ * The same for names that some disks take for one: those that differ in their letters' case, or in how accents are
+ * stored. It goes by way of capitals, as disks do that take `ſ` for `s`.
+ */
 export const caseless = (name: string) => name.normalize().toUpperCase().toLowerCase()
 
 /** A name as people see it: nobody tells `Anna` from one with a space behind it, or with letters that don't show. */
@@ -23,6 +26,17 @@ export const asSeen = (name: string) =>
     .replace(/\p{Default_Ignorable_Code_Point}/gu, '')
     .replace(/\s+/g, ' ')
     .trim()
+
+/** The file that a name opens, wherever that is: some signs and what stands at the end make no difference on some disks. */
+export const asOpened = (name: string) =>
+  caseless(
+    name
+      .replace(/\p{Default_Ignorable_Code_Point}/gu, '')
+      // `meta.txt::$DATA`
+      .replace(/:.*/s, '')
+      // `meta.txt. `; begun anew at each of a thousand points, the search would take as long as a film
+      .replace(/(?<![. ])[. ]+$/, ''),
+  )
 
 /** The first of the wished name, `name-1`, `name-2` and so on that nobody has. */
 export function firstFree(wished: string, isTaken: (name: string) => boolean, numbered = suffixed): string {
