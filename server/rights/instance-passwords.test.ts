@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { updateFolder } from '../store/folder.ts'
+import { createFolder, updateFolder } from '../store/folder.ts'
 import { useTestContent } from '../store/testing/setup.ts'
 import type { Credentials } from './credentials.ts'
 import { demandInstancePassword } from './instance-passwords.ts'
@@ -29,6 +29,7 @@ async function guessWith(accounts: Credentials[]) {
 }
 
 test('many accounts guess no more than one, and nobody who knows the password notices', async () => {
+  await createFolder({ path_to_type: 'authors', data: { name: 'Ana', requested_slug: 'ana' } })
   const ana = logIn('ana')
   const visitor = { sessionID: 'a tablet' }
   const prepared = Array.from({ length: 200 }, (_, n) => logIn(`n${n}`))
