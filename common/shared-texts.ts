@@ -78,8 +78,15 @@ const lengthOf = (words: Piece[]) =>
 /** Whether it goes on with the word before it. */
 const isBegun = ([first]: Piece[]) => typeof first?.insert === 'string' && /^\S/.test(first.insert)
 
-/** A picture, say. Editors fail on anything else that stands among the letters, and nobody could open the text. */
-const isEmbed = (insert: unknown) => typeof insert === 'object' && insert !== null && !Array.isArray(insert)
+const shown_medias = ['image', 'video', 'audio', 'text']
+
+/** A media, or a line across the page. Editors fail on anything else that stands among the letters. */
+function isEmbed(insert: Piece['insert'] | null) {
+  const { media, ...others } = { ...(insert as Record<string, unknown>) }
+  if (media === undefined) return Object.keys(others).join() === 'divider'
+  const { type, meta_filename } = { ...(media as Record<string, unknown>) }
+  return !Object.keys(others).length && shown_medias.includes(type as string) && Boolean(meta_filename)
+}
 
 /** The type of the documents, for either half's own copy of the delta library. */
 export function richText<Text extends Delta<Text>>(Delta: DeltaLibrary<Text>) {

@@ -248,26 +248,30 @@ describe('a shared text', () => {
     expect(await outcome((answer) => returning.subscribe(answer))).toBe('not_found')
   })
 
-  it.each([{ retain: 99 }, { insert: null }, { insert: ['x'] }])(
-    'takes no change that leaves something else than a text: %o',
-    async (piece) => {
-      const { doc } = await edit()
-      await create(doc, 'Short\n')
-      const { connection } = connect(by_ana)
-      const other = await open(connection.get(shared_texts, doc.id))
-      connection.send({
-        a: 'op',
-        c: shared_texts,
-        d: doc.id,
-        v: other.version,
-        seq: 1,
-        x: {},
-        op: [piece],
-      })
-      await once(connection, 'receive')
-      expect(textOf((await edit()).doc)).toBe('Short\n')
-    },
-  )
+  const media = { type: 'image', meta_filename: 'hen.jpg.meta.txt' }
+  it.each([
+    { retain: 99 },
+    ...[null, ['x'], {}, { video: 'x' }, { media, x: 1 }, { media: { ...media, type: 'map' } }].map(
+      (insert) => ({ insert }),
+    ),
+  ])('takes no change that leaves something else than a text: %o', async (piece) => {
+    const { doc } = await edit()
+    await create(doc, 'Short\n')
+    await outcome((answer) => doc.submitOp([{ insert: { media } }] as never, {}, answer))
+    const { connection } = connect(by_ana)
+    const other = await open(connection.get(shared_texts, doc.id))
+    connection.send({
+      a: 'op',
+      c: shared_texts,
+      d: doc.id,
+      v: other.version,
+      seq: 1,
+      x: {},
+      op: [piece],
+    })
+    await once(connection, 'receive')
+    expect(new Delta((await edit()).doc.data).ops).toEqual([{ insert: { media } }, { insert: 'Short\n' }])
+  })
 })
 
 it('a text that another program holds lets its writers in a moment later', async () => {

@@ -2,8 +2,9 @@ import { setTimeout as wait } from 'node:timers/promises'
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { lastSegment } from '../../common/paths.ts'
+import { shared_texts, sharedTextId } from '../../common/shared-texts.ts'
 import { useClass } from '../support/class.ts'
-import { textOn, useText, words } from '../support/text.ts'
+import { addTask, textOn, useText, words, writeNote } from '../support/text.ts'
 
 const here = useClass()
 const story = useText(here)
@@ -53,6 +54,31 @@ test('people who write at one place keep their words, and take back only their o
   await eventually(() => textOn(other)).toBe('The sea. It is cold.')
   await one.getByRole('button', { name: 'Save' }).click()
   await eventually(stored).toBe('The sea. It is cold.')
+})
+
+test('a line across the page, which notes don’t know, keeps nobody’s words from being stored', async () => {
+  const project = await here.makeProject()
+  const note = await addTask(here, project)
+  const page = await writeNote(here, project, here.admin)
+  const login = Buffer.from(JSON.stringify(story.ana.credentials)).toString('base64url')
+  const address = `${here.server.url.replace('http', 'ws')}/isSharedb?path_to_meta=${sharedTextId(note)}`
+  const socket = new WebSocket(address, login)
+  const place = { c: shared_texts, d: sharedTextId(note) }
+  socket.onopen = () => {
+    socket.send(JSON.stringify({ a: 'hs', id: null }))
+    socket.send(JSON.stringify({ a: 's', ...place, v: null }))
+  }
+  const added = new Promise<void>((resolve) => {
+    socket.onmessage = ({ data }) => {
+      const { a, data: text } = JSON.parse(data)
+      const op = [{ insert: { divider: true } }]
+      if (a === 's') socket.send(JSON.stringify({ a: 'op', ...place, v: text.v, seq: 1, x: {}, op }))
+      if (a === 'op') resolve()
+    }
+  })
+  await added
+  await page.keyboard.type(' It is deep.')
+  await eventually(() => stored(note)).toBe('The sea. It is deep.')
 })
 
 test('a table of a web page is pasted cell by cell, and can be removed again', async () => {

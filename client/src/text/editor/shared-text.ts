@@ -243,7 +243,7 @@ export class SharedText {
 
   private follow(doc: Doc, before = this.options.known()) {
     const [mine, theirs] = [this.quill.getContents(), new Delta(doc.data)]
-    const both = this.merge(before, theirs)
+    const both = this.merge(before, shownBy(this.quill, theirs))
     this.quill.updateContents(changeBetween(mine, both), this.started ? LOAD : 'api')
     this.held = new Delta()
     this.agreed = undefined
@@ -326,6 +326,12 @@ function moveTo(id: string, { collections }: Link) {
     collections[shared_texts] = { [id]: doc }
   }
 }
+
+/** Without the medias that plain texts can't show: the editor would fail at them, and nobody's words be stored any more. */
+const shownBy = ({ scroll }: Quill, { ops }: Delta) =>
+  new Delta(
+    ops.filter(({ insert }) => typeof insert !== 'object' || scroll.query(Object.keys(insert)[0]!) !== null),
+  )
 
 /** Whoever left the text for a menu or a button stays there: the editor would follow its cursor back into the text. */
 function leaveCursor(quill: Quill, change: Delta) {
