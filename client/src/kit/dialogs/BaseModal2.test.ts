@@ -14,6 +14,8 @@ async function screen(props: Record<string, unknown>) {
   await show(
     defineComponent(() => () => [
       h('button', { id: 'opener', onClick: () => (is_open.value = true) }),
+      // a text that somebody wrote to have our dialogs
+      h('p', h('i', { id: 'destination' })),
       is_open.value &&
         h(BaseModal2, { title: 'Edit', ...props, onClose: () => (is_open.value = false) }, () =>
           h('input', { autofocus: true }),
@@ -37,6 +39,7 @@ const dialogs = () => document.querySelectorAll('[role=dialog]').length
 
 test('takes the focus, closes on Escape and gives the focus back', async () => {
   const { is_open } = await screen({})
+  expect(document.querySelector('#app [role=dialog]')).toBeNull()
   expect(document.activeElement?.tagName).toBe('INPUT')
   expect(opened).toBe(1)
   await press('a')
