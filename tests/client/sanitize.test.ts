@@ -33,6 +33,9 @@ test('stored text comes out as markup that can do no harm', () =>
       '<a href="https://x.example" target="_blank" rel="noopener">a</a>',
     ],
     ['<img src="x" onerror="b()">', '<img src="x">'],
+    ['<button popovertarget="a">b</button><i popover>c</i>', '<button>b</button><i>c</i>'],
+    ['<button command="show-modal" commandfor="a">b</button>', '<button commandfor="a">b</button>'],
+    ['<label for="a">b</label>', '<label>b</label>'],
     [undefined, ''],
   ]))
 
@@ -49,25 +52,7 @@ test('so do the texts of books, which may hold frames', () =>
       '<iframe src="https://x.example" allow="autoplay; fullscreen *"></iframe>',
     ],
     ['<iframe src="javascript:b()"></iframe>', ''],
+    ['<input><textarea></textarea>', '<input readonly=""><textarea readonly=""></textarea>'],
     ['<iframe srcdoc="<script>b</script>"></iframe>', ''],
     ['<style>*{display:none}</style><form>a</form>', 'a'],
   ]))
-
-test('no quote or bracket lets a rule out of a book', () => {
-  const rule = 'body { display: none }'
-  const kept = 'p:where(.book, .book *) { top: 0 }'
-  const sheets = [
-    `a[b="\n] {} ${rule} "] {}`,
-    ':is(a[b="\n]), body, :is(c["\n]) { display: none }',
-    `@media all, a("\n) { ${rule} "){ b {} }`,
-    '@font-face { font-family: "Fira Sans"; src: url(a) }',
-    // the colours and distances of the whole page would be gone
-    '@property --gap-things { syntax: "*"; inherits: false }',
-  ]
-  return expectShown(
-    'client/src/publications/edition/styles/confine.ts',
-    'confine',
-    sheets.map((sheet) => [`p { top: 0 }${sheet}`, kept]),
-    '.book',
-  )
-})

@@ -1,7 +1,14 @@
 import DOMPurify from 'dompurify'
 
-/** For texts that may hold more than most, such as frames. */
-export const rules = { FORBID_TAGS: ['style', 'form'], ADD_ATTR: ['target'] }
+/**
+ * For texts that may hold more than most, such as frames. By these attributes, a text could cover the whole page once
+ * somebody taps on it, or press a button of ours.
+ */
+export const rules = {
+  FORBID_TAGS: ['style', 'form'],
+  FORBID_ATTR: ['popover', 'popovertarget', 'command', 'for'],
+  ADD_ATTR: ['target'],
+}
 
 /** What opens in another tab must not lead this one away, for instance to a page that looks like our login. */
 export function openApart(node: Element) {

@@ -28,6 +28,11 @@ purifier.addHook('afterSanitizeAttributes', (node) => {
   if (/^(P|H\d|LI)$/.test(node.tagName) && !node.hasAttribute('dir')) node.setAttribute('dir', 'auto')
 })
 
+/** The sheet of a book could tell others what is typed in it: letter by letter, with a typeface for each. */
+purifier.addHook('afterSanitizeAttributes', (node) => {
+  if (/^(INPUT|TEXTAREA)$/.test(node.tagName)) node.setAttribute('readonly', '')
+})
+
 /** The markup of a book's text, as far as it can do no harm. */
 export const sanitizeText = (markup: string): string =>
   purifier.sanitize(markup, {
