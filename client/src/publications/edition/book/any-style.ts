@@ -1,5 +1,7 @@
 import parse from 'postcss-safe-parser'
-import { PAGE, PSEUDO_ELEMENT } from '../styles/confine.ts'
+
+const PAGE = /^(:root|html|body)(?![\w-])/
+const PSEUDO_ELEMENT = /(::[\w-]+(\([^)]*\))?|:(before|after|first-line|first-letter))?$/
 
 /** They ask where something stands among others, or hold a comma, at which the engine divides selectors. */
 const NEEDS_WHOLE = /[+~](?!=)|:(first|last|only|nth)-|,/

@@ -1,6 +1,7 @@
 import { usePublicationFonts } from '@/core/page/publication-fonts.ts'
 import { handleAllChains } from '../grids/text-flow.ts'
-import { confine, readSheet } from '../styles/confine.ts'
+import { confine } from '../styles/confine.ts'
+import { readSheet } from '../styles/read-sheet.ts'
 import { adaptSheet, withoutUnreadable } from './any-style.ts'
 import { linkToChapters } from './chapter-links.ts'
 import { findIncompleteParts, type IncompletePart } from './incomplete-parts.ts'
@@ -134,9 +135,10 @@ async function loadTypefaces({
   await usePublicationFonts()
   if (set_before.css !== css) Object.assign(set_before, { css, chapters: new Set() })
   const { chapters } = set_before
-  const sheet = Object.assign(document.createElement('style'), { textContent: confine(css, `.${name}`) })
+  const sheet = Object.assign(document.createElement('style'), { textContent: css })
   const page = Object.assign(document.createElement('div'), { className: book_classes })
   box.replaceChildren(sheet, page)
+  confine(sheet, name)
   for (const chapter of document.createRange().createContextualFragment(document_html).children) {
     const markup = chapter.outerHTML
     if (chapters.has(markup)) continue

@@ -1,5 +1,5 @@
 import { Previewer } from 'pagedjs'
-import { confine } from '../styles/confine.ts'
+import { confine, confineRule } from '../styles/confine.ts'
 import { breakExactly } from './exact-breaks.ts'
 import { typingRests } from './typing-rests.ts'
 
@@ -14,6 +14,9 @@ const GIVEN_BACK = `
   .chapterContent [data-break-before='avoid'] { break-before: avoid }
   .chapterContent [data-break-after='avoid']:not(:has(+ .full-page)) { break-after: avoid }`
 
+/** It looks for its rules about these again. */
+const OWN_MARK = /^\[data-ref="[\w-]+"\]:not\(\[data-split-from\]\)$/
+
 /**
  * The library that lays out pages, for one run. Nothing else uses it: it knows just this page, and puts its styles into
  * the head. Whatever we replace in it stands here, in the order in which it counts.
@@ -26,7 +29,21 @@ export function openLibrary(name: string, withWeights: (styles: string) => strin
   const insert = polisher.insert.bind(polisher)
   polisher.insert = (styles) => {
     const own = TOO_WIDE.reduce((sheet, selector) => sheet.replaceAll(selector, '[--none]'), styles)
-    return insert(confine(withWeights(own) + GIVEN_BACK, `.${name}`))
+    const sheet = insert(withWeights(own) + GIVEN_BACK)
+    confine(sheet, name)
+    return sheet
+  }
+  // It also writes rules around words and marks of the book, which may hold others.
+  const setUp = polisher.setup.bind(polisher)
+  polisher.setup = () => {
+    const sheet = setUp()
+    const insertRule = sheet.insertRule.bind(sheet)
+    sheet.insertRule = (rule, place) => {
+      const at = insertRule(rule, place)
+      if (!OWN_MARK.test((sheet.cssRules[at] as CSSStyleRule).selectorText)) confineRule(sheet, at, name)
+      return at
+    }
+    return sheet
   }
 
   // It would load every typeface that the page knows, and not wait for the right ones.

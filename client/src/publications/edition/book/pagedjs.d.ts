@@ -55,6 +55,8 @@ declare module 'pagedjs' {
     }
     polisher: {
       insert: (styles: string) => HTMLStyleElement
+      /** Answers with the sheet for what it finds out on the way, such as numbers. */
+      setup: () => CSSStyleSheet
       /** Takes all its styles out of the page. */
       destroy: () => void
     }

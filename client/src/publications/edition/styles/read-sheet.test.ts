@@ -1,0 +1,9 @@
+import { expect, test } from 'vitest'
+import { readSheet } from './read-sheet.ts'
+
+test('a sheet can be read after every letter that somebody types', () => {
+  const sheet = '/* a */ .a { color: red; p::before { content: "}" } } @page chapter:left { margin: 1mm }'
+  for (let length = 0; length <= sheet.length; length++)
+    expect(() => readSheet(sheet.slice(0, length))).not.toThrow()
+  expect(readSheet('.a { p { top: 0').trim()).toBe('.a p { top: 0}')
+})
