@@ -70,7 +70,9 @@ function ask(url: URL, signal: AbortSignal, for_network: boolean) {
   }
   return new Promise<IncomingMessage>((resolve, reject) => {
     const { get } = url.protocol === 'https:' ? https : http
-    get(url, { headers, signal, lookup: lookupFor(port, for_network) }, resolve).on('error', reject)
+    // a connection that is kept was judged for somebody else
+    const lookup = lookupFor(port, for_network)
+    get(url, { agent: false, headers, signal, lookup }, resolve).on('error', reject)
   })
 }
 

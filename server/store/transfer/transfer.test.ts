@@ -160,6 +160,13 @@ test('a download from the server itself is refused, by whatever name and after a
   vi.spyOn(inner, 'check').mockReturnValueOnce(false)
   await expect(get(`${url}/moved`)).rejects.toThrow('address of the server itself')
   expect(await readdir(folder)).toEqual([])
+
+  // the connection of somebody who may see it stays open for a while
+  const look = () => get(`http://localhost:${port}/`)
+  vi.spyOn(inner, 'check').mockReturnValue(false)
+  await look()
+  vi.restoreAllMocks()
+  await expect(look()).rejects.toThrow('address of the server itself')
 })
 
 test('a folder is packed beside itself', async () => {
