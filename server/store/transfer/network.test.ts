@@ -9,7 +9,13 @@ import { addressOf, admitLink, comesFromNetwork, isAdmitted, isClosed } from './
 
 vi.mock('node:os', async (load) => ({
   ...(await load<object>()),
-  networkInterfaces: () => ({ eth0: [{ address: '80.1.2.4', family: 'IPv4' }] }),
+  networkInterfaces: () => ({
+    eth0: [
+      { address: '80.1.2.4', cidr: '80.1.2.4/29' },
+      { address: '2001:db8:1:2::4', cidr: '2001:db8:1:2::4/64' },
+    ],
+    odd: [{ address: '90.1.2.4', cidr: '90.1.2.4/0' }],
+  }),
 }))
 
 let clean: () => Promise<void>
@@ -58,7 +64,12 @@ test.for<[string, string, boolean, boolean]>([
   ['https://files.school.example', 'fd00::1', true, false],
   ['https://tresk.school.example', '10.0.0.2', false, false],
   ['http://tresk.school.example:631', '10.0.0.2', true, false],
-  ['https://museum.example', '80.1.2.3', false, false],
+  ['https://museum.example', '80.1.2.9', false, false],
+  // beside this machine, whatever its address
+  ['http://printer.example', '80.1.2.3', true, false],
+  ['https://[2001:db8:1:2::9]', '2001:db8:1:2::9', true, false],
+  ['http://90.1.9.9', '90.1.9.9', true, false],
+  ['http://90.2.9.9', '90.2.9.9', false, false],
   // this machine, whose firewall lets others see its web pages alone
   ['https://choir.school.example', '80.1.2.4', false, false],
   ['http://choir.school.example:5432', '80.1.2.4', true, false],
@@ -72,12 +83,12 @@ test.for<[string, string, boolean, boolean]>([
 test('a link into the network is known once somebody in it stored it, and no other address there', async () => {
   const link = path.join(runtime.pathToCache, 'link.txt')
   const menu = `192.168.1.5/menu?${'x'.repeat(50_000)}`
-  for (const address of [`${menu}\n`, 'http://80.1.2.3/']) {
+  for (const address of [`${menu}\n`, 'http://80.1.2.3/', 'http://80.1.2.9/']) {
     await writeFile(link, address)
     await admitLink(link)
   }
-  const asked = [`http://${menu}`, 'http://192.168.1.5/', 'http://80.1.2.3/']
-  expect(await Promise.all(asked.map(isAdmitted))).toEqual([true, false, false])
+  const asked = [`http://${menu}`, 'http://192.168.1.5/', 'http://80.1.2.3/', 'http://80.1.2.9/']
+  expect(await Promise.all(asked.map(isAdmitted))).toEqual([true, false, true, false])
   // all of them are read each time
   expect((await stat(getPathToUserContent('.network-links.txt'))).size).toBeLessThan(100)
 })

@@ -43,8 +43,8 @@ export function isClosed(goal: Goal, for_network: boolean): boolean {
   const is_this_machine = lies(thisMachine(), address)
   if (for_network || isOurs(goal, is_this_machine)) return false
   // a firewall may keep strangers from all that listens here, except for pages
-  const is_behind_firewall = is_this_machine && port !== 80 && port !== 443
-  return lies(own_network, address) || is_behind_firewall
+  const shows_pages = is_this_machine && (port === 80 || port === 443)
+  return lies(own_network, address) || (!shows_pages && lies(thisMachine(true), address))
 }
 
 /** What tresk itself shows to everybody may have an address of the network, or a name that leads there. */
@@ -59,10 +59,19 @@ function isOurs({ host, port }: Goal, is_this_machine: boolean): boolean {
   )
 }
 
-function thisMachine(): BlockList {
+/** Of some machines the mask would take in half of the internet, so these are the widest. */
+const widest = { ipv4: 16, ipv6: 48 }
+
+/** With its neighbours, what may stand behind the same firewall. */
+function thisMachine(with_neighbours = false): BlockList {
   const own = new BlockList()
-  for (const at of Object.values(networkInterfaces()).flatMap((found) => found ?? []))
-    if (!at.internal) own.addAddress(at.address, at.family === 'IPv6' ? 'ipv6' : 'ipv4')
+  for (const { address, cidr, internal } of Object.values(networkInterfaces()).flatMap((at) => at ?? [])) {
+    if (internal) continue
+    const kind = isIP(address) === 6 ? 'ipv6' : 'ipv4'
+    if (with_neighbours && cidr)
+      own.addSubnet(address, Math.max(Number(cidr.split('/')[1]), widest[kind]), kind)
+    else own.addAddress(address, kind)
+  }
   return own
 }
 
@@ -142,7 +151,7 @@ export async function admitLink(full_path: string) {
   if (!link || (await isAdmitted(link))) return
   const host = new URL(link).hostname.replace(/^\[|\]$/g, '')
   const found = await lookup(host, { all: true }).catch(() => [])
-  if (found.some(({ address }) => lies(own_network, address)))
+  if (found.some(({ address }) => lies(own_network, address) || lies(thisMachine(true), address)))
     await appendFile(getPathToUserContent(ADMITTED), `${markOf(link)}\n`)
 }
 
