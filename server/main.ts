@@ -17,7 +17,7 @@ import { binCleanup } from './store/disk/bin-cleanup.ts'
 import { cache } from './store/records/memory.ts'
 import { cacheManager } from './store/disk/work-folder.ts'
 import { copyAndRenameUserFolder } from './store/disk/content-folder.ts'
-import { readDepartures, retireFormerSlugs } from './store/folder.ts'
+import { noteAccounts, readDepartures } from './store/folder.ts'
 import { useMediaMaker } from './store/media-maker.ts'
 import { findPort } from './web/find-port.ts'
 import { prepareCertificate } from './web/load-ssl.ts'
@@ -135,7 +135,7 @@ async function setupApp() {
   runtime.can_send_email = canSendMail()
   tell(`Can send email: ${runtime.can_send_email}`)
   await readDepartures()
-  await retireFormerSlugs()
+  await noteAccounts()
   await tokens.init()
   tell('Auth module initialized')
   await binCleanup.init()

@@ -4,6 +4,7 @@ import {
   readdir,
   readFile,
   rename,
+  rm,
   symlink,
   truncate,
   utimes,
@@ -40,7 +41,7 @@ import {
   removeFolder,
   removeFolders,
   restoreFromBin,
-  retireFormerSlugs,
+  noteAccounts,
   readDepartures,
   updateFolder,
   whereIs,
@@ -307,6 +308,14 @@ test('the path of an account never passes to somebody else', async () => {
   await removeBinFolder({ path_to_folder_in_bin: 'authors/_bin/ana' })
   await removeFolder({ path_to_folder: 'authors/ana-1' })
   expect(await join()).toBe('ana-2')
+
+  // by hand: one that signed up here, and one that had been brought by hand, too
+  await mkdir(getPathToUserContent('authors/ben'))
+  await noteAccounts()
+  for (const name of ['ana-2', 'ben']) await rm(getPathToUserContent(`authors/${name}`), { recursive: true })
+  expect(await join()).toBe('ana-3')
+  const data = { name: 'Ben', requested_slug: 'ben' }
+  expect(await createFolder({ path_to_type: 'authors', data })).toBe('ben-1')
 })
 
 test('nor does that of somebody who left before this was noted', async () => {
@@ -314,11 +323,11 @@ test('nor does that of somebody who left before this was noted', async () => {
     createFolder({ path_to_type: 'authors', data: { name, requested_slug: name } })
   await writeFile(getPathToUserContent('meta.txt'), '"$admins" = [ "authors/marie" ]')
   await writeFile(getPathToUserContent(`${projects}/trip/meta.txt`), "'$contributors' = ['authors/leo']")
-  await retireFormerSlugs()
+  await noteAccounts()
   for (const name of ['marie', 'leo']) expect(await join(name)).toBe(`${name}-1`)
   // whoever is named later may still come, with an archive of last year
   await writeFile(getPathToUserContent('meta.txt'), '"$admins" = [ "authors/nina" ]')
-  await retireFormerSlugs()
+  await noteAccounts()
   expect(await join('nina')).toBe('nina')
 })
 

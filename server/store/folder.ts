@@ -19,5 +19,5 @@ export {
   removeFolders,
   restoreFromBin,
 } from './folders/remove.ts'
-export { retireFormerSlugs } from './folders/slugs.ts'
+export { noteAccounts } from './folders/slugs.ts'
 export { createFolder, updateFolder, type AdminFields } from './folders/write.ts'

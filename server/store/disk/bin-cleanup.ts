@@ -2,12 +2,11 @@ import type { Dirent } from 'node:fs'
 import { readdir, stat } from 'node:fs/promises'
 import path from 'node:path'
 import { codeOf } from '#common/errors.ts'
-import { joinPath, parentPath, ROOT } from '#common/paths.ts'
+import { joinPath, ROOT } from '#common/paths.ts'
 import type { ContentPath } from '#common/records.ts'
 import { dev } from '../../log/dev-log.ts'
 import { runtime } from '../../runtime.ts'
 import { finishRemoval } from '../files/remove.ts'
-import { retireSlug } from '../folders/slugs.ts'
 import { mediaMaker } from '../media-maker.ts'
 import { mayBeSecondMeta } from '../meta-file.ts'
 import { binName } from '../schema.ts'
@@ -106,7 +105,6 @@ function nameConflicts(folder: string, entries: Dirent[]) {
 async function emptyOf(bin: string, now: number): Promise<number> {
   const path_to_bin = pathTo(bin)
   const clear = async (name: string) => {
-    await retireSlug(parentPath(path_to_bin), name)
     // People who looked into the bin had pictures of what it holds.
     await mediaMaker.removeFileThumbs({ path_to_folder: path_to_bin, media_filename: name })
     await mediaMaker.removeFolderThumbs({ path_to_folder: joinPath(path_to_bin, name) })

@@ -22,7 +22,6 @@ import { departure, type Leave } from './follow.ts'
 import { moveThumbs } from './move.ts'
 import { placeFolder } from './place.ts'
 import { getFolders, readFolderMeta } from './read.ts'
-import { retireSlug } from './slugs.ts'
 
 /** Moves a folder to its type's bin, or deletes it when the instance keeps no bins. */
 export async function removeFolder({
@@ -47,7 +46,6 @@ export async function removeFolder({
   const remove = async (leave: Leave) => {
     await admit?.(path_to_folder)
     const meta = await readFolderMeta(path_to_folder)
-    await retireSlug(path_to_type, lastSegment(path_to_folder))
     if (remove_permanently === true) {
       const aside = asideIn(getPathToType(path_to_type))
       await leave(moved_to, () => rename(full_path, aside, MOMENT_MS))
@@ -146,7 +144,7 @@ export async function restoreFromBin({
 
 /** Deletes a folder in a bin for good. */
 export async function removeBinFolder({ path_to_folder_in_bin }: { path_to_folder_in_bin: ContentPath }) {
-  await retireSlug(typeOfBinned(path_to_folder_in_bin), lastSegment(path_to_folder_in_bin))
+  typeOfBinned(path_to_folder_in_bin) // refuses what lies in none
   await removeTree(getPathToFolder(path_to_folder_in_bin))
   await forgetAll(path_to_folder_in_bin)
 }

@@ -1,7 +1,7 @@
 import { mkdir, writeFile } from 'node:fs/promises'
 import path from 'node:path'
 import { expect, test, vi } from 'vitest'
-import { createFolder, retireFormerSlugs } from '../folder.ts'
+import { createFolder, noteAccounts } from '../folder.ts'
 import { getPathToUserContent } from '../paths.ts'
 import { useTestContent } from '../testing/setup.ts'
 
@@ -24,7 +24,7 @@ test('nobody takes the name of somebody who left, though a folder of the system 
   const project = getPathToUserContent('spaces/s/projects/p')
   await mkdir(path.join(project, closed), { recursive: true })
   await writeFile(path.join(project, 'meta.txt'), '"$admins" = [ "authors/marie" ]')
-  await retireFormerSlugs()
+  await noteAccounts()
   const data = { name: 'marie', requested_slug: 'marie' }
   expect(await createFolder({ path_to_type: 'authors', data })).toBe('marie-1')
 })

@@ -1,11 +1,11 @@
 import { existsSync } from 'node:fs'
-import { appendFile, mkdir, readdir, readFile } from 'node:fs/promises'
+import { mkdir, readdir, readFile } from 'node:fs/promises'
 import path from 'node:path'
 import { unless } from '#common/errors.ts'
 import { ROOT } from '#common/paths.ts'
 import type { ContentPath } from '#common/records.ts'
 import { dev } from '../../log/dev-log.ts'
-import { writeWhole } from '../disk/aside.ts'
+import { appendFlushed, writeWhole } from '../disk/aside.ts'
 import { patiently } from '../disk/patience.ts'
 import { sideBySide } from '../disk/slices.ts'
 import { FOLDER_META } from '../meta-file.ts'
@@ -14,9 +14,12 @@ import { firstFree, slug } from '../records/names.ts'
 import { schemaItemOf } from '../schema.ts'
 import { getFolderSlugs } from './read.ts'
 
-/** Rights name people by their account's path, so nobody may get the path of somebody who left. */
 export const ACCOUNTS: ContentPath = 'authors'
-const RETIRED_FILENAME = '.retired-slugs.txt'
+/**
+ * Rights name people by their account's path, so nobody may get the path of somebody who left. Here stands a line for
+ * each account from its beginning on, since people also remove accounts by hand.
+ */
+const GIVEN_FILENAME = '.retired-slugs.txt'
 const SEQUENCE_FILENAME = '.slug-sequence.json'
 
 export interface WishedSlug {
@@ -32,28 +35,38 @@ export async function allocateNewFolderSlug({ path_to_type, mode, wished }: Wish
   if (item.slug_naming === 'sequence' && (mode === 'create' || mode === 'copy'))
     return nextSequentialSlug(path_to_type, living, item.slug_sequence_start)
 
-  const retired = mode === 'restore' ? [] : await getRetiredSlugs(path_to_type)
-  const taken = new Set([...living, ...retired].map((name) => name.toLowerCase()))
-  return firstFree(mode === 'copy' ? `${wished}-copy` : wished, (name) => taken.has(name.toLowerCase()))
+  const names_person = path_to_type === ACCOUNTS && mode !== 'restore'
+  const given = names_person ? await getGivenSlugs() : []
+  const taken = new Set([...living, ...given].map((name) => name.toLowerCase()))
+  const found = firstFree(mode === 'copy' ? `${wished}-copy` : wished, (name) =>
+    taken.has(name.toLowerCase()),
+  )
+  if (names_person) await noteGiven([found])
+  return found
 }
 
 /** The slug that a client asks for, when it does. */
 export const requestedSlug = (requested_slug: unknown) => slug(requested_slug || '')
 
-/** To be called before an account goes, to its bin or for good. */
-export async function retireSlug(path_to_type: ContentPath, folder_slug: string) {
-  if (path_to_type !== ACCOUNTS) return
-  const full_path = path.join(getPathToType(path_to_type), RETIRED_FILENAME)
-  await patiently(() => appendFile(full_path, `${folder_slug}\n`))
+const pathToGiven = () => path.join(getPathToType(ACCOUNTS), GIVEN_FILENAME)
+
+const noteGiven = (slugs: string[]) =>
+  appendFlushed(pathToGiven(), slugs.map((folder_slug) => `${folder_slug}\n`).join(''))
+
+/** Notes all accounts that are there, however they came. To be called before anybody can sign up. */
+export async function noteAccounts() {
+  if (!existsSync(pathToGiven())) await noteFormerAccounts()
+  const noted = await readGiven()
+  const present = await Promise.all([ACCOUNTS, binOf(ACCOUNTS)].map(getFolderSlugs))
+  const missing = present.flat().filter((name) => !noted.includes(name))
+  if (missing.length > 0) await noteGiven(missing)
 }
 
 /**
  * Before this was noted, people left whom folders and messages still name. Whoever signed up under such a name would be
- * taken for them, even for an administrator. To be called before anybody can.
+ * taken for them, even for an administrator.
  */
-export async function retireFormerSlugs() {
-  const retired = path.join(getPathToType(ACCOUNTS), RETIRED_FILENAME)
-  if (existsSync(retired)) return
+async function noteFormerAccounts() {
   const named = new Set<string>()
   // one damaged file is no reason not to start
   const skip = (error: unknown) =>
@@ -76,17 +89,15 @@ export async function retireFormerSlugs() {
     if (existsSync(getPathToType(type))) await readFolder(getPathToType(type))
   }
   await mkdirOfType(ACCOUNTS)
-  await writeWhole(retired, [...named, ''].join('\n'))
+  await writeWhole(pathToGiven(), [...named, ''].join('\n'))
 }
 
-async function getRetiredSlugs(path_to_type: ContentPath): Promise<string[]> {
-  if (path_to_type !== ACCOUNTS) return []
-  const binned = await getFolderSlugs(binOf(path_to_type))
-  const retired = await readFile(path.join(getPathToType(path_to_type), RETIRED_FILENAME), 'utf8').catch(
-    unless('ENOENT'),
-  )
-  return [...binned, ...(retired?.split('\n') ?? [])]
+async function readGiven(): Promise<string[]> {
+  const text = await patiently(() => readFile(pathToGiven(), 'utf8')).catch(unless('ENOENT'))
+  return text?.split('\n') ?? []
 }
+
+const getGivenSlugs = async () => [...(await getFolderSlugs(binOf(ACCOUNTS))), ...(await readGiven())]
 
 async function nextSequentialSlug(path_to_type: ContentPath, living: string[], start = 1): Promise<string> {
   const full_path = getPathToType(path_to_type)
