@@ -68,6 +68,7 @@ test('everything else is refused', () => {
         'a.jpg.meta.txt',
         'meta_archive.jsonl',
         'tokens.json',
+        'meta_cover.jpeg',
         '.a',
         '..',
         'a/b.jpg',

@@ -20,8 +20,8 @@ export const isFolderSlug = (name: unknown): name is string => isSegment(name) &
 export const isMetaFilename = (name: unknown): name is string =>
   isSegment(name) && !name.startsWith('.') && name.endsWith('.meta.txt')
 
-/** Names that hold fields, secrets or histories. */
-const reserved = /^$|^\.|^meta\.txt$|\.meta\.txt$|^meta_archive\.jsonl$|^tokens\.json$/
+/** Names that hold fields, secrets, histories or the cover of a folder, which only its administrators change. */
+const reserved = /^$|^\.|^meta\.txt$|\.meta\.txt$|^meta_archive\.jsonl$|^meta_cover\.jpeg$|^tokens\.json$/
 
 export const isMediaFilename = (name: unknown): name is string =>
   isSegment(name) && !reserved.test(asOpened(name))
