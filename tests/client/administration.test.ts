@@ -46,6 +46,25 @@ test('whoever sets the password of the place goes on with it and can mend it; th
     await expect.poll(() => page.getByRole('dialog').count()).toBe(1)
   }
   await others.getByText('A password is required').waitFor()
+
+  // whoever is logged in goes on while visitors at the same address guess
+  let guesses = 0
+  const guess = (address: string) =>
+    fetch(`${server.url}/_api2/_authCheck`, {
+      headers: { 'x-forwarded-for': address, authorization: `{"general_password":"${guesses++}"}` },
+    }).then((answer) => answer.status)
+  const guessing = setInterval(
+    () => ['127.0.0.1', '::1'].map((address) => guess(address).catch(() => {})),
+    20,
+  )
+  try {
+    await expect.poll(() => guess('127.0.0.1')).toBe(429)
+    await others.getByRole('textbox').fill('sésame')
+    await others.keyboard.press('Enter')
+    await others.getByText('A password is required').waitFor({ state: 'detached' })
+  } finally {
+    clearInterval(guessing)
+  }
   const knowing = visitor(server.url, { ...admin.credentials, general_password: 'sésame' })
   await expect.poll(async () => (await knowing.get('_authCheck')).status).toBe(200)
 

@@ -15,7 +15,9 @@ export function accountRequests({ http, hub, login, store, ask, answered }: Cont
     password: string
     remember_on_this_device?: boolean
   }) {
-    await ask(http.get('_authCheck', asking({ general_password: password })))
+    // whom the server knows doesn't wait for those who guess at the same address
+    const sessionID = localStorage.getItem('sessionID')
+    await ask(http.get('_authCheck', asking({ ...storedToken(), sessionID, general_password: password })))
     if (remember_on_this_device) localStorage.setItem('general_password', password)
     login.know(password)
     return true
