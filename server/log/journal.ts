@@ -30,7 +30,10 @@ let pending: string[] | undefined = []
 /** Lines that wait for the next one, since a virus scanner held the file. */
 let unwritten = ''
 const longest_unwritten = 100_000
-/** Strangers write here, too, with each request that fails: no more than this in a day, or they would fill the disk. */
+/**
+ * Strangers write here, too, with each request: no more than this in a day, or they would fill the disk. What people do
+ * who are logged in is noted until there is twice as much.
+ */
 const most_a_day = 100_000_000
 let [day, written] = ['', 0]
 
@@ -88,8 +91,9 @@ function log({ event = 'info', ...entry }: JournalEntry) {
     if (!file) return void pending?.push(line)
     const today = new Date().toDateString()
     if (today !== day) [day, written] = [today, 0]
+    const most = entry.details?.author_path ? 2 * most_a_day : most_a_day
+    if (written > most && entry.from !== 'journal') return
     written += line.length
-    if (written > most_a_day && entry.from !== 'journal') return
     unwritten = (unwritten + line).slice(-longest_unwritten)
     appendFileSync(file, unwritten)
     unwritten = ''
