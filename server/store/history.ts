@@ -1,11 +1,9 @@
 import { createReadStream } from 'node:fs'
-import { appendFile, readdir, stat, writeFile } from 'node:fs/promises'
-import path from 'node:path'
+import { appendFile, stat, writeFile } from 'node:fs/promises'
 import { buffer } from 'node:stream/consumers'
 import type { ContentPath, Fields } from '#common/records.ts'
 import { discard, patiently } from './disk/patience.ts'
 import { getPathToUserContent } from './paths.ts'
-import { caseless } from './records/names.ts'
 import { readJSON } from './transfer/json.ts'
 
 export const META_ARCHIVE_FILENAME = 'meta_archive.jsonl'
@@ -90,14 +88,10 @@ async function readEntries(full_path: string): Promise<HistoryEntry[]> {
   })
 }
 
-/** Takes the authors from all histories below a folder: whoever packed it could have written any name. */
-export async function forgetAuthors(full_path_to_folder: string) {
-  for (const name of await readdir(full_path_to_folder, { recursive: true })) {
-    if (caseless(path.basename(name)) !== META_ARCHIVE_FILENAME) continue
-    const full_path = path.join(full_path_to_folder, name)
-    const entries = await readEntries(full_path).catch(() => [])
-    await discard(full_path)
-    const lines = entries.map((entry) => `${JSON.stringify({ ...entry, author: '' })}\n`)
-    if (lines.length > 0) await writeFile(full_path, lines.join(''))
-  }
+/** Takes the authors from a history that could name anybody. */
+export async function forgetAuthors(full_path: string) {
+  const entries = await readEntries(full_path).catch(() => [])
+  await discard(full_path)
+  const lines = entries.map((entry) => `${JSON.stringify({ ...entry, author: '' })}\n`)
+  if (lines.length > 0) await writeFile(full_path, lines.join(''))
 }

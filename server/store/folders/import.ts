@@ -1,3 +1,4 @@
+import { createHash } from 'node:crypto'
 import { readdir, stat } from 'node:fs/promises'
 import type { IncomingMessage } from 'node:http'
 import path from 'node:path'
@@ -10,10 +11,10 @@ import { discard } from '../disk/patience.ts'
 import { demandRoom } from '../disk/free-space.ts'
 import { isOfServer } from '../disk/removed.ts'
 import { createUniqueFolderInCache } from '../disk/work-folder.ts'
-import { forgetAuthors } from '../history.ts'
+import { forgetAuthors, META_ARCHIVE_FILENAME } from '../history.ts'
 import { FOLDER_META, parseMeta, readMetaAt, storeContent } from '../meta-file.ts'
 import { protectPassword } from '../records/fields.ts'
-import { caseless } from '../records/names.ts'
+import { caseless, slug } from '../records/names.ts'
 import { inTurnOfType } from '../records/turns.ts'
 import { schemaItemOf, systemFields } from '../schema.ts'
 import { readEntryText, unpackEntry, withArchive, type ArchiveEntry } from '../transfer/unzip.ts'
@@ -80,8 +81,7 @@ export async function importFolder({
           throw new CodedError('imported_folder_not_valid', 'Imported folder would take too much room')
         await demandRoom(aside, room)
         await unpack(entries, aside, top)
-        if (!is_believed) await forgetAuthors(aside)
-        await forgetStrangers(aside, people)
+        await forgetOthers(aside, people, is_believed)
         const place = async (path_to_type: ContentPath) => {
           await admit(path_to_type)
           await storeContent({
@@ -160,25 +160,34 @@ function withoutStrangers(fields: Fields, people: string[]): Fields {
   return { ...fields, ...Object.fromEntries(present) }
 }
 
-/** The same for the publications and all else in the folder. */
-async function forgetStrangers(full_path_to_folder: string, people: string[]) {
-  for (const name of await readdir(full_path_to_folder, { recursive: true })) {
-    if (caseless(path.basename(name)) !== FOLDER_META) continue
-    const full_path = path.join(full_path_to_folder, name)
+/** The same for the publications and all else in the folder, whose packer could also have written any author. */
+async function forgetOthers(full_path_to_folder: string, people: string[], is_believed: boolean) {
+  for (const place of await readdir(full_path_to_folder, { recursive: true })) {
+    const full_path = path.join(full_path_to_folder, place)
+    const name = caseless(path.basename(place))
+    if (name === META_ARCHIVE_FILENAME && !is_believed) await forgetAuthors(full_path)
     // what can't be read gives no rights
-    const fields = await readMetaAt(full_path).catch(() => undefined)
+    const fields = name === FOLDER_META && (await readMetaAt(full_path).catch(() => undefined))
     if (fields) await storeContent({ full_path, meta: withoutStrangers(fields, people) })
   }
 }
 
-/** A folder whose name means something else in an address is left out: what leads to it could lead elsewhere. */
+/**
+ * Of a folder. `100% us` would mean something else in an address, and lead elsewhere, so it becomes `100-us-` with a mark
+ * that tells it from `100 us`.
+ */
+const soundName = (name: string) =>
+  /[%?#]/.test(name) ? `${slug(name)}-${createHash('sha256').update(name).digest('hex').slice(0, 4)}` : name
+
 async function unpack(entries: ArchiveEntry[], aside: string, top: string | undefined) {
   const left_out: string[] = []
   for (const entry of entries) {
-    const segments = entry.segments && pathInside(entry.segments, top)
-    const folders = entry.name.endsWith('/') ? segments : segments?.slice(0, -1)
-    if (!segments || segments.some(isOfServer) || folders!.some((name) => /[%?#]/.test(name)))
-      left_out.push(entry.name)
+    const inside = entry.segments && pathInside(entry.segments, top)
+    const is_file = !entry.name.endsWith('/')
+    const segments = inside?.map((name, place) =>
+      is_file && place === inside.length - 1 ? name : soundName(name),
+    )
+    if (!segments || segments.some(isOfServer)) left_out.push(entry.name)
     else if (segments.length > 0 && segments.join('/') !== FOLDER_META)
       await unpackEntry(entry, aside, segments)
   }
