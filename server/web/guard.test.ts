@@ -1,8 +1,16 @@
 import { mkdir, writeFile } from 'node:fs/promises'
-import { expect, test } from 'vitest'
+import type { Request, Response } from 'express'
+import { expect, test, vi } from 'vitest'
 import { getPathToUserContent } from '../store/paths.ts'
 import { makeTestContent } from '../store/testing/content.ts'
-import { isInternal } from './guard.ts'
+import { guard, isInternal } from './guard.ts'
+
+/** As Windows does. */
+vi.mock('node:fs', async (load) => {
+  const fs = await load<typeof import('node:fs')>()
+  const existsSync = (path: string) => fs.existsSync(path.replace('TOKENS~1.JSO', 'tokens.json'))
+  return { ...fs, existsSync }
+})
 
 test.for([
   '/meta.txt',
@@ -18,7 +26,6 @@ test.for([
   '/tokens.json/.',
   '/tokens.json.',
   '/tokens.json::$DATA',
-  '/TOKENS~1.JSO',
   '/token%C5%BF.json',
   '/a/tokens.json',
   '/a%2F..%2Ftokens.json',
@@ -38,7 +45,6 @@ test.for([
   '/chats/a/message-1.txt/a%5C..%5C..%5C..%5C..%5Cb/..',
   '/ch%E2%80%8Cats/a/message-1.txt',
   '/authors/mia/chat-read-index-1.meta.txt',
-  '/authors/mia/CHAT-R~1.TXT',
 ])('%s is for the server alone', (address) => {
   expect(isInternal(address)).toBe(true)
 })
@@ -64,6 +70,19 @@ test('a text that somebody called "meta-notes" opens', async () => {
   await writeFile(`${project}/meta-notes.txt.meta.txt`, '')
   expect(isInternal('/spaces/x/projects/y/meta-notes.txt')).toBe(false)
   expect(isInternal('/spaces/x/projects/y/meta-LAPTOP.txt')).toBe(true)
+  await clean()
+})
+
+test('a text opens by the name that it was given, and nothing by one that the disk made up', async () => {
+  const clean = await makeTestContent()
+  for (const name of ['notes~1.txt', 'tokens.json']) await writeFile(getPathToUserContent(name), '')
+  const opens = (path: string) => {
+    const next = vi.fn()
+    const response = { status: () => response, type: () => response, send: () => response }
+    guard({ path, query: {} } as Request, response as unknown as Response, next)
+    return next.mock.calls.length === 1
+  }
+  expect(['/notes~1.txt', '/TOKENS~1.JSO'].map(opens)).toEqual([true, false])
   await clean()
 })
 

@@ -29,7 +29,10 @@ export function guard(req: Request, res: Response, next: NextFunction) {
   next()
 }
 
-/** A removed media may lie in its place for a while, and so may what was made from it. */
+/**
+ * A removed media may lie in its place for a while, and so may what was made from it. Nothing opens by a second name
+ * either: Windows knows our own files as `TOKENS~1.JSO`, too.
+ */
 function wasRemoved(address: string): boolean {
   const [first] = namesIn(address)
   if (first === undefined || first === '_api2') return false
@@ -59,8 +62,6 @@ export function isInternal(address: string): boolean {
     last.startsWith('meta_archive') ||
     // `tokens 2.json`, as a sync program leaves it
     /^tokens[^/]*\.json$/.test(names.join('/')) ||
-    // Windows knows them, and the server's own notes, as `tokens~1.jso` too
-    /~\d+(\.(jso|txt))?$/.test(last) ||
     // what was removed, what was said among a few, and who read it
     /^(journal|archives|chats|thumbs\/chats)( [^/]*)?(\/|$)/.test(names.join('/')) ||
     (names[0] === 'authors' && names[2]?.startsWith('chat-read-index') === true)
