@@ -1,5 +1,5 @@
 import { mkdir, mkdtemp, readdir, rm, utimes, writeFile } from 'node:fs/promises'
-import { tmpdir } from 'node:os'
+import { hostname, tmpdir } from 'node:os'
 import path from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { runtime } from '../../runtime.ts'
@@ -26,13 +26,16 @@ async function leave(place: string, hours: number) {
 }
 
 test('work of more than a day goes, of others only when their server is gone', async () => {
-  const running = `${process.ppid}-running`
+  const running = `${process.ppid}-${hostname()}-running`
   await leave(path.join(shared, running), 25)
   await leave(path.join(shared, '99999999-crashed'), 25)
-  await leave(path.join(shared, '99999998-crashed'), 23)
+  await leave(path.join(shared, `99999999-${hostname()}-crashed`), 0)
+  await leave(path.join(shared, `99999998-not-${hostname()}-crashed`), 23)
   await cacheManager.init()
   const own = path.basename(runtime.pathToCache)
-  expect((await readdir(shared)).toSorted()).toEqual([own, running, '99999998-crashed'].toSorted())
+  expect((await readdir(shared)).toSorted()).toEqual(
+    [own, running, `99999998-not-${hostname()}-crashed`].toSorted(),
+  )
 
   await leave(path.join(runtime.pathToCache, 'png_1-abc'), 25)
   await leave(path.join(runtime.pathToCache, 'png_2-abc'), 23)

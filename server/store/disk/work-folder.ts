@@ -1,5 +1,6 @@
 import { randomBytes, randomInt } from 'node:crypto'
 import { mkdir, readdir, stat } from 'node:fs/promises'
+import { hostname } from 'node:os'
 import path from 'node:path'
 import { dev } from '../../log/dev-log.ts'
 import { runtime } from '../../runtime.ts'
@@ -12,12 +13,12 @@ const largest_age = 24 * hour
 let timer: NodeJS.Timeout | undefined
 
 /**
- * Makes the work folder of this process. Servers of one user share the folder above it, so each has its own,
- * named after its process.
+ * Makes the work folder of this process. Servers of one user share the folder above it, sometimes from several machines,
+ * so each has its own, named after its process and machine.
  */
 async function init() {
   const shared = path.join(getCacheFolder(), 'tresk_cache')
-  const own = path.join(shared, `${process.pid}-${randomBytes(4).toString('hex')}`)
+  const own = path.join(shared, `${process.pid}-${hostname()}-${randomBytes(4).toString('hex')}`)
   try {
     await testWriteFileInFolder(own)
   } catch (error) {
@@ -30,25 +31,32 @@ async function init() {
   await cleanupCache()
 }
 
-/** Removes what has lain about for a day: in our folder, and whole folders that ended processes left. */
+/**
+ * Removes what has lain about for a day in our folder, and whole folders that ended processes left: of this machine at
+ * once, while nobody knows what runs on another.
+ */
 async function cleanupCache() {
   dev.logfunction('Will clean up cache')
   const own = runtime.pathToCache
   if (!own) return
   try {
-    await removeOld(own, () => true)
-    await removeOld(path.dirname(own), (name) => name !== path.basename(own) && !isInUse(name))
+    await removeOver(own, (_name, is_old) => is_old)
+    const isLeft = (name: string, is_old: boolean) =>
+      name !== path.basename(own) && !isInUse(name) && (is_old || machineOf(name) === hostname())
+    await removeOver(path.dirname(own), isLeft)
     dev.logverbose('Cache cleanup completed')
   } catch (error) {
     dev.error('Error during cache cleanup:', error)
   }
 }
 
-async function removeOld(folder: string, mayGo: (name: string) => boolean) {
-  for (const name of (await readdir(folder)).filter(mayGo)) {
+const machineOf = (name: string) => /^\d+-(.*)-\w+$/.exec(name)?.[1]
+
+async function removeOver(folder: string, isOver: (name: string, is_old: boolean) => boolean) {
+  for (const name of await readdir(folder)) {
     const entry = path.join(folder, name)
     const { mtimeMs } = await stat(entry)
-    if (Date.now() - mtimeMs <= largest_age) continue
+    if (!isOver(name, Date.now() - mtimeMs > largest_age)) continue
     await rm(entry, { recursive: true, force: true })
     dev.logverbose(`Removed old cache file: ${name}`)
   }
