@@ -7,6 +7,7 @@ import path from 'node:path'
 import { text } from 'node:stream/consumers'
 import { runtime } from './runtime.ts'
 import { discard, patiently } from './store/disk/patience.ts'
+import { caseless } from './store/records/names.ts'
 
 /**
  * Two servers on one content folder would show different things and not know each other's logins. So whoever serves
@@ -21,8 +22,8 @@ interface Note {
   address: string
   mark: string
   /**
-   * A backup brings the note along: it doesn't speak of the copy. The system's own `realpath` fails on some school
-   * drives, encrypted drives and RAM disks.
+   * A backup brings the note along: it doesn't speak of the copy. Windows takes `d:/Tresk` for `D:/tresk`. The system's
+   * own `realpath` fails on some school drives, encrypted drives and RAM disks.
    */
   folder: string
 }
@@ -31,7 +32,7 @@ interface Note {
 export async function findNeighbour(folder: string): Promise<string | undefined> {
   try {
     const { address, mark, folder: served } = JSON.parse(await readFile(noteIn(folder), 'utf8')) as Note
-    if (served !== realpathSync(folder)) return
+    if (caseless(served) !== caseless(realpathSync(folder))) return
     return (await ask(address + mark_address)) === mark ? address : undefined
   } catch {
     return
