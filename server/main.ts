@@ -2,6 +2,7 @@ import path from 'node:path'
 import { codeOf, type CodedError } from '#common/errors.ts'
 import { canSendMail } from './api/accounts/mail.ts'
 import { init as initExitHandler, isEnding, beforeExit, stopProcess } from './exit-handler.ts'
+import { inBackground } from './log/background.ts'
 import { getDependenciesWithVersions } from './log/dependencies.ts'
 import { dev } from './log/dev-log.ts'
 import { journal } from './log/journal.ts'
@@ -90,6 +91,8 @@ async function start() {
     beforeExit('note of our address', () => removeNote(folder))
     await noteAddress(folder)
   }
+  // it takes minutes after a crash that kept thousands of photos from going
+  inBackground('clearing up', binCleanup.init())
   await announceServer()
   await welcome()
   if (window) {
@@ -138,8 +141,6 @@ async function setupApp() {
   await noteAccounts()
   await tokens.init()
   tell('Auth module initialized')
-  await binCleanup.init()
-  tell('Bin cleanup module initialized')
 
   initExitHandler()
 
