@@ -33,6 +33,12 @@ describe('who asks', () => {
     expect(http.addressOf({ url })).toBe(`${location.origin}/_api2/${url}`)
   })
 
+  it('removes the very file that was meant, whatever its name', async () => {
+    const { api, names } = fakeServer()
+    await api.deleteItem({ path: 'spaces/s/projects/p/?50% #1.jpg.meta.txt' }).catch(() => {})
+    expect(names()).toEqual(['DELETE spaces/s/projects/p/%3F50%25 %231.jpg.meta.txt'])
+  })
+
   it('is restored at the next visit, and forgotten only when the server refuses it', async () => {
     const stored = JSON.stringify({ token: 'abc', token_path: 'authors/ana' })
     const cases: [answer: unknown, kept: boolean][] = [

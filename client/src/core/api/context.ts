@@ -17,9 +17,12 @@ export interface Context {
   ask: <Data>(request: Promise<HttpAnswer<Data>>) => Promise<Data>
 }
 
-/** The address of a folder or file below the API's base. The root folder is the base itself. */
+/**
+ * The address of a folder or file below the API's base. The root folder is the base itself. Archives bring files whose
+ * names mean something else in an address: whoever removed `?a.jpg` would remove its whole project.
+ */
 export function address(path: ContentPath) {
-  const trimmed = path.replace(/^\/+/, '')
+  const trimmed = path.replace(/^\/+/, '').replace(/[%?#]/g, encodeURIComponent)
   return trimmed === ROOT ? '' : trimmed
 }
 
