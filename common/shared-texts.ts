@@ -6,6 +6,9 @@ export const shared_texts = 'collaborative_texts'
 export const relay_path = '/isSharedb'
 export const relay_query = 'path_to_meta'
 
+/** Says of a saved text that all who share it have it, too. */
+export const shared_text_header = 'x-shared-text'
+
 /**
  * The relay asks the writers of a text to store it before they lose it: their right ends, or it goes elsewhere. The
  * same word answers once that is done.

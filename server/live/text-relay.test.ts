@@ -160,11 +160,10 @@ describe('a shared text', () => {
   })
 
   it('goes on for as long as the stored text is the one that came from it', async () => {
-    const save = async (text: string) => {
+    const save = async (text: string, is_shared = true) => {
       await store(`${project}/poem.txt`, text)
       cache.deleteBelow({ path: project })
-      const changed_data = { $content: text }
-      notices.emit('fileUpdated', project, { path_to_folder: project, path_to_meta: poem, changed_data })
+      notices.emit('textStored', poem, text, is_shared)
     }
     const restart = async () => {
       await leaveAll()
@@ -183,8 +182,9 @@ describe('a shared text', () => {
       expect(textOf(next)).toBe('Once more\n')
       expect(next.version).toBe(behind)
     }
-    await leaveAll()
-    await save('Twice')
+    const { socket } = await edit()
+    await save('Twice', false)
+    await once(socket, 'close')
     expect((await edit()).doc.type).toBeNull()
     await create((await edit()).doc, 'Twice\n')
     await restart()

@@ -94,7 +94,8 @@ function noteAnswer(writer: Writer) {
  * through the API, a moment after its writer rests. Who keeps the words, then:
  * - The line is away: the page. When it is back, it sends them on top of what the others wrote meanwhile, since the
  *   relay keeps each text's changes on the disk for longer than a holiday.
- * - The server is killed: the same. Only a power cut, or a file that somebody changed in another way, makes the text
+ * - No line comes about at all, as behind some proxies: the file. The page stores the text as if nobody else wrote.
+ * - The server is killed: the page. Only a power cut, or a file that somebody changed past the relay, makes the text
  *   begin anew from what is stored; the pages then merge theirs with it, paragraph by paragraph.
  * - The text moves with its folder: the page. The document has a new address, and its writers go on there.
  * - A right ends, or the text is removed: the file. The writers store the text just before (`storeOpenTexts`); who had
@@ -230,9 +231,11 @@ export function serverRTC(server: Server) {
     endAt(path_to_folder)
     texts.forgetWithin(path_to_folder)
   })
-  notices.on('fileUpdated', (_room, { path_to_meta, changed_data: { $content } }) => {
+  notices.on('textStored', (path_to_meta, text, is_shared) => {
     const id = sharedTextId(path_to_meta)
-    if ($content !== undefined && isEdited(id)) texts.noteStored(id, String($content ?? ''))
+    if (is_shared) return texts.noteStored(id, text)
+    for (const writer of writersAt(path_to_meta)) end(writer, try_again_later)
+    texts.forget(id)
   })
   notices.on('loginsEnded', () => {
     for (const writer of writers)

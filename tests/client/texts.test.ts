@@ -102,6 +102,15 @@ test('a table of a web page is pasted cell by cell, and can be removed again', a
   await eventually(async () => (await here.admin.get(story.text)).body.$content).toBe('<p>No table</p>')
 })
 
+test('what is changed past the editor joins what people write', async () => {
+  const page = await edit()
+  await page.keyboard.type(' It is deep.')
+  await expect.poll(stored).toBe('The sea. It is deep.')
+  await here.admin.patch(story.text, { $content: '<p>The sea. It is deep.</p><p>A storm.</p>' })
+  await page.keyboard.type(' And wide.')
+  await expect.poll(stored).toBe('The sea. It is deep. And wide.A storm.')
+})
+
 test('a tab that closes right after a word saves it', async () => {
   const page = await edit()
   await page.keyboard.type(' The end.')

@@ -6,6 +6,7 @@ export async function layWire(url: string) {
   const { port } = new URL(url)
   const ends = new Set<Socket>()
   let is_cut = false
+  let has_proxy = false
   let losing: RegExp | undefined
   const lost: string[] = []
   let vain = 0
@@ -23,6 +24,9 @@ export async function layWire(url: string) {
       end.on('error', () => {}).on('close', () => other.destroy())
     }
     near.pipe(far)
+    near.once('data', (greeting) => {
+      if (has_proxy && /^Upgrade:/im.test(greeting.toString('latin1'))) near.destroy()
+    })
     let loses: string | undefined
     near.on('data', (piece) => (loses ??= losing?.exec(piece.toString('latin1'))?.[0]))
     far.on('data', (piece) => {
@@ -42,6 +46,8 @@ export async function layWire(url: string) {
       ends.clear()
     },
     mend: () => (is_cut = false),
+    /** Lets no web socket through from now on, as the proxies of some schools do. */
+    layProxy: () => (has_proxy = true),
     /** How often somebody has tried to connect since the cut. */
     vain: () => vain,
     /** Lets the next request that matches arrive, and resets the connection in place of its answer, as proxies do. */

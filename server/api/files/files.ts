@@ -1,6 +1,8 @@
 import { CodedError, codeOf, type ErrorCode } from '#common/errors.ts'
 import { isChat, joinPath, parentPath } from '#common/paths.ts'
+import { shared_text_header } from '#common/shared-texts.ts'
 import { dev } from '../../log/dev-log.ts'
+import { notices } from '../../notices.ts'
 import { admits, may, mayOpen } from '../../rights/allow.ts'
 import { demandOwnMessage } from '../../rights/messages.ts'
 import { Refusal } from '../../rights/refusal.ts'
@@ -85,6 +87,10 @@ export const updateFile = action({
       admit: admits('contribute', caller.person),
       line: senderOf(call),
     })
+    if ('$content' in changed_data) {
+      const is_shared = shared_text_header in request.headers
+      notices.emit('textStored', path_to_meta, String(changed_data.$content ?? ''), is_shared)
+    }
     return {
       answer: { status: 'ok', changed_data, path_to_meta },
       afterwards: () => tellFileUpdated(path_to_meta, changed_data),

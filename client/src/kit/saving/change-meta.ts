@@ -16,11 +16,14 @@ export async function changeMeta({
   path,
   known,
   change,
+  isShared,
   patience,
 }: {
   path: ContentPath
   known: Fields
   change: (stored: Fields) => Fields | undefined | Promise<Fields | undefined>
+  /** Whether those who write the same text have it by then. */
+  isShared?: () => boolean
   patience?: Patience
 }): Promise<Fields> {
   let stored = known
@@ -28,7 +31,7 @@ export async function changeMeta({
     const new_meta = await change(stored)
     if (!new_meta) return stored
     try {
-      await api.updateMeta({ path, new_meta, known: stored, patience })
+      await api.updateMeta({ path, new_meta, known: stored, is_shared: isShared?.(), patience })
       return { ...stored, ...new_meta }
     } catch (error) {
       if (codeOf(error) !== 'changed_meanwhile' || attempt === MOST_ATTEMPTS) throw error

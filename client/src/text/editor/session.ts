@@ -1,4 +1,6 @@
+import { useDebounceFn } from '@vueuse/core'
 import { computed } from 'vue'
+import { inTurn } from '#common/in-turn.ts'
 import type { ContentPath } from '#common/records.ts'
 import { sharedTextId } from '#common/shared-texts.ts'
 import { api } from '@/core/api.ts'
@@ -54,6 +56,7 @@ export function createSession(host: HTMLElement, options: SessionOptions) {
           write: editor.write,
           takeIn,
           isCurrent: () => shared?.is_current ?? false,
+          isShared: () => shared !== undefined && !shared.is_over && !shared.is_alone,
           isHeldBack: () => shared?.is_held_back ?? false,
           onClosed: () => shared?.close(),
         })
@@ -65,6 +68,7 @@ export function createSession(host: HTMLElement, options: SessionOptions) {
       ? new SharedText(quill, {
           id: idNow,
           open: (id) => api.openSharedText(id),
+          hasWebSockets: () => api.hasWebSockets(),
           isTaken: () => saver?.is_taken ?? false,
           known: () => (hasOwnWords() ? editor.read(saver?.known ?? known) : quill.getContents()),
           readStored,
@@ -78,10 +82,12 @@ export function createSession(host: HTMLElement, options: SessionOptions) {
 
   const hasOwnWords = () => (saver ? saver.is_unsaved : editor.write() !== known)
 
+  const readText = async () => String((await readNow(saver!.path))[field] ?? '')
+
   async function readStored() {
-    if (path === undefined) return undefined
-    const theirs = String((await readNow(saver!.path))[field] ?? '')
-    return theirs === saver!.known ? undefined : editor.read(theirs)
+    if (!saver) return undefined
+    const theirs = await readText()
+    return theirs === saver.known ? undefined : editor.read(theirs)
   }
 
   /**
@@ -90,13 +96,32 @@ export function createSession(host: HTMLElement, options: SessionOptions) {
    */
   async function takeIn(theirs: string) {
     if (!saver!.is_over) await shared?.start().catch(() => {})
-    if (shared && !shared.is_over) return shared.settle()
-    if (theirs === saver!.known) return true
-    const mine = quill.getContents()
-    const both = mergeTexts({ before: editor.read(saver!.known), mine, theirs: editor.read(theirs) })
-    quill.updateContents(changeBetween(mine, both), 'api')
+    if (shared && !shared.is_over) {
+      if (!shared.is_alone && (await shared.settle())) return theirs === saver!.known || shared.isInTouch()
+      if (!shared.goAlone()) return false
+    }
+    mergeIn(theirs)
     return true
   }
+
+  function mergeIn(theirs: string) {
+    if (theirs === saver!.known) return
+    const mine = quill.getContents()
+    const both = mergeTexts({ before: editor.read(saver!.known), mine, theirs: editor.read(theirs) })
+    saver!.learn(theirs)
+    quill.updateContents(changeBetween(mine, both), 'api')
+  }
+
+  /** In turn with what is saved here: an older text would take newer words away. */
+  const catchUp = useDebounceFn(
+    () =>
+      inTurn(saver!.path, async () => {
+        const theirs = await readText()
+        if (!shared || shared.is_alone) mergeIn(theirs)
+      }).catch(() => {}),
+    1000,
+    { maxWait: 5000 },
+  )
 
   function handOver() {
     const text = editor.write()
@@ -164,15 +189,13 @@ export function createSession(host: HTMLElement, options: SessionOptions) {
     },
 
     /** The stored text has changed. While others write in the editor too, it has their words before they are stored. */
-    follow(stored: string) {
-      if (shared) shared.whenInTouch(() => saver?.learn(stored))
-      else if (!saver) {
+    async follow(stored: string) {
+      if (!saver) {
         if (stored !== editor.write()) editor.load(stored)
         known = editor.write()
-      } else if (stored !== saver.known) {
-        takeIn(stored)
-        saver.learn(stored)
-      }
+      } else if (shared && !shared.is_alone) {
+        if (await shared.isInTouch()) saver.learn(stored)
+      } else if (stored !== saver.known) catchUp()
     },
 
     /** The text as it stands is stored first, to be among the versions. What others write meanwhile stays. */

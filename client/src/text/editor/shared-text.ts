@@ -17,6 +17,8 @@ interface Options {
   /** It changes when the text goes elsewhere with its folder. */
   id: () => string
   open: (id: string) => WebSocket
+  /** Whether the network lets them through. */
+  hasWebSockets: () => boolean
   /** Whether another page brings the words to the others that still wait here: sent from here, too, they would double. */
   isTaken: () => boolean
   /** The text that was last known to be stored, from which all have started. */
@@ -93,7 +95,7 @@ export class SharedText {
     if (!this.is_over) return
     this.is_over = this.is_locked = false
     const started = new Promise<void>((resolve, reject) => (this.started = { resolve, reject }))
-    const timer = setTimeout(() => this.started?.resolve(), PATIENCE)
+    const timer = setTimeout(() => this.started?.resolve(), this.is_alone ? 0 : PATIENCE)
     this.connect()
     if (this.doc) this.started?.resolve()
     try {
@@ -131,15 +133,30 @@ export class SharedText {
     return is_current
   }
 
-  /** Calls back only if the editor still follows the others: everything that they wrote until now has then arrived. */
-  whenInTouch(callback: () => void) {
-    const { link, doc } = this
-    if (!link?.canSend || !doc) return
-    link.once('pong', () => {
-      this.takeIn()
-      if (doc === this.doc && doc.subscribed) callback()
-    })
-    link.ping()
+  /** No line to the others comes about. */
+  get is_alone() {
+    return !this.doc && !this.options.hasWebSockets()
+  }
+
+  /** Has the text stored as if nobody else wrote, if there is no other way. A later line brings both together. */
+  goAlone() {
+    if (this.options.hasWebSockets()) return false
+    if (this.doc) this.startAgain(this.link!, 'no web sockets')
+    this.agreed = undefined
+    return true
+  }
+
+  /** Whether the editor still follows the others: everything that they wrote until now has then arrived. */
+  async isInTouch(): Promise<boolean> {
+    const { link, doc, socket } = this
+    if (!link?.canSend || !doc) return false
+    const answered = done((answer) => doc.fetch(answer)).then(
+      () => true,
+      (error) => this.startAgain(link, error),
+    )
+    const is_answered = await Promise.race([answered, wait(WAIT_FOR_OTHERS)])
+    this.takeIn()
+    return is_answered === true && socket === this.socket && doc.subscribed
   }
 
   close() {

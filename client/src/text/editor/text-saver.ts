@@ -25,6 +25,8 @@ interface Options extends Pick<
   takeIn: (theirs: string) => Promise<boolean>
   /** Whether everything that others write is in the editor, and they have all that was written here. */
   isCurrent: () => boolean
+  /** Whether those who share the text have what is saved. */
+  isShared: () => boolean
   /** Whether those who share the text lack something that was done here: they would store it without that. */
   isHeldBack: () => boolean
   /** The person may not write here any more, or the text is gone: nothing is tried again. */
@@ -159,12 +161,13 @@ export class TextSaver {
   }
 
   private async store() {
-    const { field, write, takeIn } = this.options
+    const { field, write, takeIn, isShared } = this.options
     if (!this.is_writer_here) throw { code: 'no_token_submitted' }
     let sent = ''
     await changeMeta({
       path: this.path,
       known: { [field]: this.known },
+      isShared,
       change: async (stored) => {
         const theirs = String(stored[field] ?? '')
         if (!(await takeIn(theirs))) throw { code: 'ERR_NETWORK' }
@@ -228,7 +231,7 @@ export class TextSaver {
     if ((type !== 'pagehide' && document.visibilityState === 'visible') || !this.is_unsaved) return
     if (this.would_get_lost) this.keep()
     const { field, write, isCurrent } = this.options
-    const known = isCurrent() ? {} : { [field]: this.known }
+    const known = isCurrent() ? undefined : { [field]: this.known }
     if (this.is_writer_here) api.updateMetaOnLeave({ path: this.path, new_meta: { [field]: write() }, known })
   }
 }
