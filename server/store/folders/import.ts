@@ -14,7 +14,7 @@ import { createUniqueFolderInCache } from '../disk/work-folder.ts'
 import { forgetAuthors, META_ARCHIVE_FILENAME } from '../history.ts'
 import { FOLDER_META, parseMeta, readMetaAt, storeContent } from '../meta-file.ts'
 import { protectPassword } from '../records/fields.ts'
-import { caseless, slug } from '../records/names.ts'
+import { asOpened, caseless, slug } from '../records/names.ts'
 import { inTurnOfType } from '../records/turns.ts'
 import { schemaItemOf, systemFields } from '../schema.ts'
 import { readEntryText, unpackEntry, withArchive, type ArchiveEntry } from '../transfer/unzip.ts'
@@ -33,7 +33,7 @@ const largest_profile = 20
 /** Photos and films hardly shrink, so that a folder is about as large as its archive; a trap is a thousand times. */
 const most_unfolded = 10
 
-const isMeta = ({ segments }: ArchiveEntry) => /(^|\.)meta\.txt$/i.test(segments?.at(-1) ?? '')
+const isMeta = ({ segments }: ArchiveEntry) => /(^|\.)meta\.txt$/.test(asOpened(segments?.at(-1) ?? ''))
 
 /** Makes a folder of the type from an uploaded ZIP archive of one, and answers with its path. */
 export async function importFolder({

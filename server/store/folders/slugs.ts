@@ -56,9 +56,9 @@ const noteGiven = (slugs: string[]) =>
 /** Notes all accounts that are there, however they came. To be called before anybody can sign up. */
 export async function noteAccounts() {
   if (!existsSync(pathToGiven())) await noteFormerAccounts()
-  const noted = await readGiven()
+  const noted = new Set(await readGiven())
   const present = await Promise.all([ACCOUNTS, binOf(ACCOUNTS)].map(getFolderSlugs))
-  const missing = present.flat().filter((name) => !noted.includes(name))
+  const missing = present.flat().filter((name) => !noted.has(name))
   if (missing.length > 0) await noteGiven(missing)
 }
 
