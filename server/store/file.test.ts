@@ -1,5 +1,6 @@
 import { once } from 'node:events'
 import { access, readdir, readFile, rm, utimes, writeFile } from 'node:fs/promises'
+import { stringify } from 'smol-toml'
 import { expect, test, vi } from 'vitest'
 import type { Fields } from '#common/records.ts'
 import {
@@ -222,12 +223,15 @@ test('a record that somebody stored in another one opens no text of elsewhere', 
   const _media = { $path: 'chats/c/words.txt.meta.txt', $media_filename: 'words.txt' }
   const trap = {
     $media_filename: 'trap.txt',
-    source_medias: [{ _media }, null, 'x'],
+    source_medias: [{ _media }, 'x'],
     _map_base_media: _media,
+    grid_areas: [{ source_medias: [{ _media }] }],
   }
   const path_to_meta = inFolder('trap.txt.meta.txt')
-  await writeFile(getPathToUserContent(path_to_meta), toToml(trap))
+  await writeFile(getPathToUserContent(path_to_meta), stringify(trap))
   const read = [
+    // what changes is told to everybody
+    await updateFile({ path_to_meta, data: { $processing: [{ _media }] } }),
     await getFile({ path_to_meta }),
     await getFiles({ path_to_folder }),
     await getFiles({ path_to_folder, embed_source: true }),

@@ -1,7 +1,7 @@
 import { readdir } from 'node:fs/promises'
 import { setTimeout as wait } from 'node:timers/promises'
 import { isChat, joinPath, lastSegment, parentPath } from '#common/paths.ts'
-import type { ContentPath, FileInfos, FileRecord, SourceMedia, Thumbs } from '#common/records.ts'
+import type { ContentPath, FileInfos, FileRecord, Thumbs } from '#common/records.ts'
 import { dev } from '../../log/dev-log.ts'
 import { notices } from '../../notices.ts'
 import { isOutOfReach, reading } from '../disk/out-of-reach.ts'
@@ -164,7 +164,6 @@ export async function readFileMeta(path_to_meta: ContentPath): Promise<FileRecor
 async function readFileRecord(path_to_meta: ContentPath): Promise<FileRecord> {
   const file = withNames(maskPassword(await readFileMeta(path_to_meta)))
   file.$path = path_to_meta
-  forgetEmbedded(file)
   const { $media_filename: media_filename, $type: media_type } = file
   if (!media_filename) return file
 
@@ -183,13 +182,6 @@ async function readFileRecord(path_to_meta: ContentPath): Promise<FileRecord> {
   if (content !== undefined) file.$content = content
   if (media_type && thumbs !== false) file.$thumbs = thumbs
   return withInfos(file, infos)
-}
-
-/** Only the server embeds records: one that somebody stored could name any text or media of the place. */
-function forgetEmbedded(file: FileRecord) {
-  delete file._map_base_media
-  if (Array.isArray(file.source_medias))
-    for (const source of file.source_medias as (SourceMedia | null)[]) delete source?._media
 }
 
 async function readInfos(media: Media) {

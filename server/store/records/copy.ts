@@ -1,7 +1,10 @@
 import { CodedError } from '#common/errors.ts'
 
-/** With a record in their place, whoever wants to write the record as a text fails. */
-const isReserved = (name: string) => name in Object.prototype
+/** Under these names the server puts records into others. One that somebody stored could name any media of the place. */
+const embedded = ['_media', '_map_base_media']
+
+/** With a record in the place of a method, whoever wants to write the record as a text fails. */
+const isReserved = (name: string) => name in Object.prototype || embedded.includes(name)
 
 /** A deep copy of a record as meta files and JSON know it: plain records, lists, dates and single values. */
 export function copy<T>(value: T, levels = Infinity): T {
