@@ -41,6 +41,7 @@ test.each([
   // a text that goes on in the next line is over for the browser
   `a[b="\n] {} ${hide} "] {}`,
   `:is(a[b="\n]), ol, :is(c["\n]) { display: none }`,
+  ':is(a[b="\n]&), ol, :is(&["\n]) { display: none }',
   `@media all, a("\n) { ${hide} "){ b {} }`,
   'p { & { top: 0 } ol:has(~ * &) { display: none } }',
   '@scope (ol) { li { color: red } }',

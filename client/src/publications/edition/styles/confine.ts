@@ -67,8 +67,11 @@ function keepInside(selector: Selector, box = '.edition') {
   const end = selector.nodes.findLastIndex(({ type }) => type === 'combinator')
   for (const [place, node] of [...selector.nodes].entries()) {
     if (node.type === 'combinator') continue
-    if (node.type === 'pseudo' && !/^(::|:lang|:dir|:nth-)/.test(node.value))
+    if (node.type === 'pseudo' && !/^(::|:lang|:dir|:nth-)/.test(node.value)) {
+      // what a browser can't read in `:is()` it keeps as it was written, but not here
+      if (node.nodes.length && !CSS.supports(`selector(${node})`)) throw new Error('It may hold anything')
       node.nodes.forEach((asked) => keepInside(asked))
+    }
     if (/^:nth-.* of /.test(String(node))) throw new Error('It asks about others')
     const is_first = (node.prev()?.type ?? 'combinator') === 'combinator'
     const around = place > end ? box : '.edition'
