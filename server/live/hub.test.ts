@@ -245,8 +245,9 @@ describe('presence', () => {
 
   it('tells nobody the address of what is in a private place', async () => {
     await store('spaces/s', '"$status" = "private"')
-    for (const path of [project, `${project}/publications`, 'spaces']) await connect({ path })
-    await expect.poll(() => getAllUsers().map(({ meta }) => meta.path)).toEqual(['', '', 'spaces'])
+    const inside = [`${project}/publications`, `${project}/publications/gone`]
+    for (const path of [project, ...inside, 'spaces']) await connect({ path })
+    await expect.poll(() => getAllUsers().map(({ meta }) => meta.path)).toEqual(['', '', '', 'spaces'])
   })
 
   it('is told to nobody a thousand times', async () => {

@@ -13,10 +13,11 @@ const users = new Map<string, Presence>()
 async function pathForAll(said: unknown): Promise<string> {
   if (typeof said !== 'string' || said.length > 1000) return ''
   const folder = said.split('/').length % 2 === 0 ? said : parentPath(said)
-  const open = folderLine(folder).map((path_to_folder) => mayOpen({ path_to_folder, person: undefined }))
-  // what is no folder is no secret
-  const all = await Promise.all(open).catch((): boolean[] => [])
-  return all.includes(false) ? '' : said
+  const open = folderLine(folder).map((path_to_folder) =>
+    // what is no folder is no secret, unless it would be in a private one
+    mayOpen({ path_to_folder, person: undefined }).catch(() => true),
+  )
+  return (await Promise.all(open)).includes(false) ? '' : said
 }
 
 /** Tells everybody which page a window shows. */
