@@ -51,6 +51,7 @@ test.each([
   '@counter-style lower-alpha { system: cyclic; symbols: "xxx" }',
   '@property --ink { syntax: "*"; inherits: false }',
   '@font-face { font-family: "Fira Sans"; src: url(a) }',
+  '@font-face { font-family: "Fira ſans"; src: url(a) }',
   // a picture from elsewhere could tell what it asks about
   'main:has([data-typed^="s"]) p { color: red }',
   'ol[data-typed] ~ div p { color: red }',

@@ -48,12 +48,13 @@ const css_families =
   )
 const reserved = [...css_families, ...interface_fonts.map(({ family }) => family.toLowerCase())]
 
-/** Names that would change the letters of the whole interface, or mean no typeface at all. */
+/** Names that would change the letters of the whole interface, or mean no typeface at all. To browsers, `ſ` is an `s`. */
 export const isReservedFamily = (name: unknown) =>
   reserved.includes(
     String(name)
       .replace(/["'\\]/g, '')
       .trim()
       .replace(/\s+/g, ' ')
+      .toUpperCase()
       .toLowerCase(),
   )
