@@ -74,23 +74,25 @@ async function load(full_path: string) {
     changed ||= !digested || !opens
   }
   if (changed) await updateTokensFile()
-  const records = [...tokens.values()]
-  const are_over = await sideBySide(records, isOver)
-  const over = new Set(records.filter((_record, place) => are_over[place]))
-  await removeTokens((record) => over.has(record))
+  await endFormerLogins()
 }
 
 const digestOfPassword = async (account: ContentPath) =>
   digestOf(String((await readFolderMeta(account)).$password))
 
 /** An account may have gone or got another password by hand, or just before a crash that left its logins. */
-async function isOver({ token_path, password_digest }: TokenRecord): Promise<boolean> {
-  try {
-    const digest = await digestOfPassword(token_path)
-    return password_digest !== undefined && password_digest !== digest
-  } catch (error) {
-    return codeOf(error) === 'ENOENT'
-  }
+async function endFormerLogins() {
+  const by_account = Map.groupBy(tokens.values(), ({ token_path }) => token_path)
+  const former = await sideBySide([...by_account], async ([account, logins]) => {
+    try {
+      const digest = await digestOfPassword(account)
+      return logins.filter(({ password_digest = digest }) => password_digest !== digest)
+    } catch (error) {
+      return codeOf(error) === 'ENOENT' ? logins : []
+    }
+  })
+  const ended = new Set(former.flat())
+  await removeTokens((record) => ended.has(record))
 }
 
 function parse(text: string, full_path: string): Record<string, TokenRecord> {
