@@ -1,5 +1,6 @@
 import { existsSync, readdirSync, realpathSync } from 'node:fs'
 import path from 'node:path'
+import { LRUCache } from 'lru-cache'
 import { CodedError, codeOf } from '#common/errors.ts'
 import type { SchemaItem } from '#common/schema.ts'
 import { runtime } from '../../runtime.ts'
@@ -44,11 +45,18 @@ function namesOnDisk(full_path: string, asked: string[]): string[] {
   const real = tells_names ? realNameOf(full_path) : undefined
   if (real !== undefined) return real.normalize().split(path.sep).slice(-asked.length)
   return asked.map((name, place) => {
-    const listed = readdirSync(path.join(runtime.pathToUserContent, ...asked.slice(0, place)))
-    if (listed.includes(name)) return name
-    return listed.map((other) => other.normalize()).find((other) => asOpened(other) === asOpened(name)) ?? ''
+    const folder = path.join(runtime.pathToUserContent, ...asked.slice(0, place))
+    if (listed.get(folder)?.has(name)) return name
+    const names = readdirSync(folder).map((other) => other.normalize())
+    listed.set(folder, new Set(names))
+    return (
+      names.find((other) => other === name) ?? names.find((other) => asOpened(other) === asOpened(name)) ?? ''
+    )
   })
 }
+
+/** Names that were there, of folders that are read now: each of a thousand files would list all others. */
+const listed = new LRUCache<string, Set<string>>({ max: 100 })
 
 /**
  * Refuses a file by another name than its own, as if it were missing. Windows and macOS would open it, but it would be
