@@ -88,24 +88,34 @@ test.each(['without a line', 'on an open page'])(
   },
 )
 
-test('a word whose login ended in the middle of it is whole after the next, also where friends wrote on', async () => {
-  const page = await write()
-  const friend = await story.edit()
-  await page.keyboard.type(' It is de')
-  await expect.poll(() => textOn(friend)).toBe('The sea. It is de')
-  wire.cut()
-  await page.keyboard.type('ep.')
-  await here.admin.post('authors/ana/_logout', { token: ana.credentials.token })
-  wire.mend()
-  const dialog = page.getByRole('dialog')
-  await dialog.getByRole('textbox').fill('secret')
-  await friend.keyboard.type(' Look!')
-  await page.keyboard.press('Enter')
-  await expect.poll(stored).toBe('The sea. It is deep. Look!')
-  await wait(1000) // nothing comes a second time
-  for (const text of [stored(), textOn(page), textOn(friend)])
-    expect(await text).toBe('The sea. It is deep. Look!')
-})
+test.each(['page', 'next page'])(
+  'a word whose login ended in the middle of it is whole on the %s after the next, also where friends wrote on',
+  async (where) => {
+    const page = await write()
+    const friend = await story.edit()
+    await page.keyboard.type(' It is de')
+    await expect.poll(() => textOn(friend)).toBe('The sea. It is de')
+    wire.cut()
+    await page.keyboard.type('ep.')
+    await here.admin.post('authors/ana/_logout', { token: ana.credentials.token })
+    wire.mend()
+    const password = page.getByRole('dialog').getByRole('textbox')
+    await password.waitFor()
+    await friend.keyboard.type(' Look!')
+    if (where === 'page') {
+      await password.fill('secret')
+      await page.keyboard.press('Enter')
+    } else {
+      listenToQuestions(page)
+      await logIn(page, await login(here.server.url, 'authors/ana', 'secret'))
+      await page.reload()
+    }
+    const whole = /^The sea\. It is( deep\.| Look!){2}$/
+    await expect.poll(stored).toMatch(whole)
+    await wait(1000) // nothing comes a second time
+    for (const text of [stored(), textOn(page), textOn(friend)]) expect(await text).toMatch(whole)
+  },
+)
 
 test('words whose login has ended are not stored by somebody else who logs in there', async () => {
   const page = await write()

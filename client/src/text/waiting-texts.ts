@@ -1,3 +1,4 @@
+import type { Op } from 'quill'
 import type { ContentPath } from '#common/records.ts'
 import { api } from '@/core/api.ts'
 import { loadLate } from '@/core/page/late.ts'
@@ -14,6 +15,8 @@ export interface WaitingText {
   text: string
   /** What the writer last knew to be stored. */
   stored: string
+  /** What the others last had of it, where they lack something. */
+  agreed?: Op[]
   writer: ContentPath
 }
 

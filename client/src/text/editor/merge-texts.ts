@@ -18,11 +18,8 @@ export function mergeTexts({ before, mine, theirs }: Versions<Delta>): Delta {
   return deltaOf(piecesOf(merge(texts, paragraphs)))
 }
 
-/** Their text without what was taken out here since the text `before`. Nothing else changes in it. */
-export function withoutRemoved({ before, mine, theirs }: Versions<Delta>): Delta {
-  const removals = new Delta(changeBetween(before, mine).filter(({ insert }) => insert === undefined)).chop()
-  return removals.length() ? mergeTexts({ before, mine: before.compose(removals), theirs }) : theirs
-}
+/** Whether all that stood in a former text is still in this one. */
+export const hasAll = (text: Delta, former: Delta) => !changeBetween(former, text).ops.some((op) => op.delete)
 
 /** The change that makes the next text of the former one: words that are in both stay, and a cursor between them. */
 export function changeBetween(former: Delta, next: Delta): Delta {

@@ -1,4 +1,5 @@
 import { useDebounceFn } from '@vueuse/core'
+import { Delta, type Op } from 'quill'
 import { computed } from 'vue'
 import { inTurn } from '#common/in-turn.ts'
 import type { ContentPath } from '#common/records.ts'
@@ -17,6 +18,8 @@ export interface SessionOptions {
   /** What the editor begins with; it differs from what is `stored` when an earlier save has failed. */
   text: string
   stored: string
+  /** What a former page had in common with the others before it wrote what they lack. */
+  agreed?: Op[]
   path?: ContentPath
   field: string
   sharedb_id?: string
@@ -58,6 +61,7 @@ export function createSession(host: HTMLElement, options: SessionOptions) {
           isCurrent: () => shared?.is_current ?? false,
           isShared: () => shared !== undefined && !shared.is_over && !shared.is_alone,
           isHeldBack: () => shared?.is_held_back ?? false,
+          agreed: () => shared?.agreed?.ops,
           onClosed: () => shared?.close(),
         })
   saver?.learn(options.stored, known)
@@ -79,6 +83,8 @@ export function createSession(host: HTMLElement, options: SessionOptions) {
           onRefused: options.onRefused,
         })
       : undefined
+
+  if (shared && options.agreed) shared.agreed = new Delta(options.agreed)
 
   const hasOwnWords = () => (saver ? saver.is_unsaved : editor.write() !== known)
 

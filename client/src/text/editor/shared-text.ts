@@ -5,7 +5,7 @@ import { closings, richText, shared_texts, store_now, type Change } from '#commo
 import { hub } from '@/core/hub.ts'
 import { wait } from '@/core/values/wait.ts'
 import { getRandomString } from '@/core/values/strings.ts'
-import { changeBetween, mergeTexts, withoutRemoved } from './merge-texts.ts'
+import { changeBetween, hasAll, mergeTexts } from './merge-texts.ts'
 
 const type = richText(Delta)
 types.register(type)
@@ -73,7 +73,7 @@ export class SharedText {
   private held_by = ''
   private timer?: ReturnType<typeof setTimeout>
   /** As the text was before the first change that the others don't have yet; nothing when they have them all. */
-  private agreed?: Delta
+  agreed?: Delta
   /** Behind the last letter that was typed here. */
   private typed_to = 0
   private started?: { resolve: () => void; reject: (reason: unknown) => void }
@@ -253,14 +253,15 @@ export class SharedText {
   private async begin(doc: Doc) {
     const theirs = await this.options.readStored()
     const mine = this.quill.getContents()
-    const text = theirs ? this.merge(this.options.known(), theirs) : mine
+    const text = theirs ? this.merge(theirs) : mine
     await done((answer) => doc.create(text, 'rich-text', answer))
     return mine
   }
 
-  private follow(doc: Doc, before = this.options.known()) {
+  private follow(doc: Doc, begun?: Delta) {
     const [mine, theirs] = [this.quill.getContents(), new Delta(doc.data)]
-    const both = this.merge(before, shownBy(this.quill, theirs))
+    const shown = shownBy(this.quill, theirs)
+    const both = begun ? mergeTexts({ before: begun, mine, theirs: shown }) : this.merge(shown)
     this.quill.updateContents(changeBetween(mine, both), this.started ? LOAD : 'api')
     this.held = new Delta()
     this.agreed = undefined
@@ -273,12 +274,11 @@ export class SharedText {
     if (own.length()) this.submit(own, theirs)
   }
 
-  /** A word that was taken out here stays out, also when nobody had stored it before. */
-  private merge(before: Delta, theirs: Delta) {
-    const mine = this.quill.getContents()
+  /** Both come from what the others last had from here, if they still have all of it, or else from what was stored. */
+  private merge(theirs: Delta) {
     const { agreed } = this
-    const left = agreed ? withoutRemoved({ before: agreed, mine, theirs }) : theirs
-    return mergeTexts({ before, mine, theirs: left })
+    const before = agreed && hasAll(theirs, agreed) ? agreed : this.options.known()
+    return mergeTexts({ before, mine: this.quill.getContents(), theirs })
   }
 
   /** The relay asks before something takes the text from its writers, such as a removal. */

@@ -29,6 +29,8 @@ interface Options extends Pick<
   isShared: () => boolean
   /** Whether those who share the text lack something that was done here: they would store it without that. */
   isHeldBack: () => boolean
+  /** What they had in common with this page before that. */
+  agreed: () => WaitingText['agreed']
   /** The person may not write here any more, or the text is gone: nothing is tried again. */
   onRefused: (code: number) => void
   /** Nothing is left to save after the editor was closed. */
@@ -221,9 +223,10 @@ export class TextSaver {
 
   /** Leaves what isn't stored to the next page on which its writer is there. */
   private keep() {
-    const { field, formats, save_format, is_collaborative, write } = this.options
+    const { field, formats, save_format, is_collaborative } = this.options
     const { path, known: stored, writer } = this
-    keepText(this.id, { path, field, formats, save_format, is_collaborative, text: write(), stored, writer })
+    const [text, agreed] = [this.options.write(), this.options.agreed()]
+    keepText(this.id, { path, field, formats, save_format, is_collaborative, text, stored, agreed, writer })
   }
 
   /** The page goes, or is hidden: tablets end hidden ones without a word. */
