@@ -20,8 +20,9 @@ export function inMemory(kilobytes: number, command: string, args: string[]) {
   // one that isn't installed yet must fail as such
   if (process.platform !== 'linux' || (isAbsolute(command) && !existsSync(command))) return { command, args }
   const limits = `{ echo 1000 > /proc/self/oom_score_adj; } 2> /dev/null; ulimit -d ${kilobytes}`
-  // a server that is killed can't end a film of hours
-  const with_us = 'command -v setpriv > /dev/null && exec setpriv --pdeathsig KILL "$0" "$@"'
+  // a server that is killed can't end a film of hours; on some systems this program is missing, or can't do it
+  const end_with_us = 'setpriv --pdeathsig KILL'
+  const with_us = `${end_with_us} true 2> /dev/null && exec ${end_with_us} "$0" "$@"`
   return { command: 'sh', args: ['-c', `${limits}; ${with_us}; exec "$0" "$@"`, command, ...args] }
 }
 
