@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto'
 import type { BrowserContext, Frame, Page } from 'playwright-core'
 import { openExternal, openFolder, pickFolder } from './system.ts'
 
@@ -14,14 +15,16 @@ const binding = '__treskDesktop'
  */
 export async function buildBridge(context: BrowserContext, home: string, quit: () => void) {
   const origin = new URL(home).origin
+  // an uploaded page has an address of the program, too, and can call the binding
+  const key = randomUUID()
   await context.exposeBinding(binding, ({ page, frame }, message: Message | null) => {
-    if (frame !== page.mainFrame() || !isAt(frame, origin)) return
-    if (message?.type === 'open_path') openFolder(message)
-    if (message?.type === 'open_external') openExternal(message.url)
-    if (message?.type === 'get_path') return answerWithFolder(page, message.question)
-    if (message?.type === 'quit') quit()
+    if (frame !== page.mainFrame() || !isAt(frame, origin) || message?.key !== key) return
+    if (message.type === 'open_path') openFolder(message)
+    if (message.type === 'open_external') openExternal(message.url)
+    if (message.type === 'get_path') return answerWithFolder(page, message.question)
+    if (message.type === 'quit') quit()
   })
-  await context.addInitScript(addToPage, { origin, binding })
+  await context.addInitScript(addToPage, { origin, binding, key })
 }
 
 const isAt = (frame: Frame, origin: string) => URL.parse(frame.url())?.origin === origin
@@ -44,13 +47,15 @@ async function answerWithFolder(page: Page, question: unknown) {
 }
 
 /** Runs in each new page, before its own scripts. */
-function addToPage({ origin, binding }: { origin: string; binding: string }) {
+function addToPage({ origin, binding, key }: Record<'origin' | 'binding' | 'key', string>) {
   // eslint-disable-next-line @typescript-eslint/no-explicit-any -- the server's types know no pages
   const page = globalThis as any
-  if (page.top !== page || page.location.origin !== origin) return
-  const toMain = page[binding]
+  // that of an uploaded page is 'null', wherever it lies
+  if (page.top !== page || page.origin !== origin) return
+  const send = page[binding]
+  const toMain = (message: object) => send({ ...message, key })
   page.desktopAPI = {
-    send: (channel: string, message: unknown) => void (channel === 'toMain' && toMain(message)),
+    send: (channel: string, message: object) => void (channel === 'toMain' && toMain(message)),
     receive(channel: string, listener: (message: unknown) => void) {
       if (channel === 'fromMain')
         page.addEventListener('fromMain', (event: CustomEvent) => listener(event.detail))
