@@ -483,6 +483,7 @@ test('the purge empties bins of what is older than 30 days', async () => {
   await put('_bin/root-file', 99 * day)
   await put('spaces/s/old-file', 99 * day)
   await put(path.relative(getPathToUserContent('.'), asideIn(getPathToUserContent('spaces/s'))), 2 * day)
+  await put('spaces/s/.aside-of-a-server-that-was-killed', 0)
   await symlink(getPathToUserContent('_bin'), getPathToUserContent('spaces/s/_bin'))
   const removeThumbs = vi.spyOn(mediaMaker, 'removeFolderThumbs')
   await binCleanup.cleanupBins()

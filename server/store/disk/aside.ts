@@ -8,11 +8,15 @@ import { LARGE_PIECE } from './pieces.ts'
 
 /** What is still being made lies beside its place under such a name; the bin purge removes what a crash left. */
 const ASIDE = '.aside-'
+const OF_THIS_RUN = `${ASIDE}${randomBytes(4).toString('hex')}-`
 
 export const isAside = (name: string) => name.startsWith(ASIDE)
 
+/** Nobody will finish it: its server ended. */
+export const wasAbandoned = (name: string) => isAside(name) && !name.startsWith(OF_THIS_RUN)
+
 export const asideIn = (full_path_to_folder: string, ext = '') =>
-  path.join(full_path_to_folder, ASIDE + randomBytes(8).toString('hex') + ext)
+  path.join(full_path_to_folder, OF_THIS_RUN + randomBytes(8).toString('hex') + ext)
 
 /** Replaces a file whole: whatever happens, its readers find the old content or the new. */
 export async function writeWhole(full_path: string, content: string | Uint8Array): Promise<void> {

@@ -10,7 +10,7 @@ import { finishRemoval } from '../files/remove.ts'
 import { mediaMaker } from '../media-maker.ts'
 import { mayBeSecondMeta } from '../meta-file.ts'
 import { binName } from '../schema.ts'
-import { isAside } from './aside.ts'
+import { isAside, wasAbandoned } from './aside.ts'
 import { isClockTrusted, noteDate } from './purge-clock.ts'
 import { removedMedia } from './removed.ts'
 import { removeTree } from './tree.ts'
@@ -85,7 +85,8 @@ async function removeRest(folder: string, name: string, now: number): Promise<bo
     await finishRemoval({ path_to_folder: pathTo(folder), media_filename }).catch((error) =>
       dev.error(`Nothing can be removed by ${path.join(folder, name)}:`, error),
     )
-  else if (isAside(name)) await removeIfOlder(path.join(folder, name), DAY, now)
+  else if (isAside(name))
+    await removeIfOlder(path.join(folder, name), wasAbandoned(name) ? -Infinity : DAY, now)
   else return false
   return true
 }
