@@ -6,6 +6,7 @@ import { dev } from '../log/dev-log.ts'
 import { renderLoadTest, renderPage } from '../page.ts'
 import { publicAddress } from '../public-address.ts'
 import { runtime } from '../runtime.ts'
+import { giveWay } from '../store/disk/slices.ts'
 import { getFiles } from '../store/file.ts'
 import { getFolders } from '../store/folder.ts'
 import { readFolderMeta } from '../store/folders/read.ts'
@@ -15,6 +16,8 @@ export async function loadIndex(request: Request, response: Response) {
   dev.logapi(request.path)
   const settings = await readInstance()
   const thumb = await thumbsOfInstance(settings)
+  const custom_fonts = await loadCustomFonts()
+  await giveWay()
   const page = await renderPage({
     address: decoded(request.path),
     schema: runtime.settings.schema,
@@ -27,7 +30,7 @@ export async function loadIndex(request: Request, response: Response) {
     },
     favicon_url: thumb('favicon_image_name', 640),
     enable_indexing: settings.enable_indexing === true,
-    custom_fonts: await loadCustomFonts(),
+    custom_fonts,
     stadia_maps_api_key: runtime.settings.stadia_maps_api_key,
     resources_base_url: runtime.settings.resources_base_url,
     public_address: publicAddress(`${runtime.settings.protocol}://${request.get('host')}`),

@@ -13,7 +13,6 @@ import { updateFolder } from '../store/folder.ts'
 import { Exporter } from '../tasks/exporter.ts'
 import { signed, unsigned } from './files/messages.ts'
 import { asRecord, type Call, type Handler } from './handling/router.ts'
-import { senderOf } from './handling/sender.ts'
 import { tellFileCreated, tellFolderUpdated } from './handling/tell.ts'
 
 /** Time for the client to join the room of its task, which may fail at once. */
@@ -43,7 +42,7 @@ async function startTask(call: Call, { event, finish, right, ...wish }: Start) {
   // What is printed leads readers to where people are, and not to where the server finds itself.
   const public_address = publicAddress(request.get('origin'))
   const instructions = { ...wish.instructions, additional_meta, public_address }
-  const task = new Exporter({ ...wish, path_to_folder, instructions, admit, sender: senderOf(call) })
+  const task = new Exporter({ ...wish, path_to_folder, instructions, admit })
   const about = event === 'export' ? { folder_to_export_to: wish.folder_to_export_to } : {}
   const tell = (outcome: string, details: Fields) =>
     journal.log({

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import type { Server as WebServer } from 'node:http'
-import { setImmediate as nextTurn, setTimeout as wait } from 'node:timers/promises'
+import { setTimeout as wait } from 'node:timers/promises'
 import { Server, type DefaultEventsMap, type Socket } from 'socket.io'
 import type {
   ClientToServerEvents,
@@ -17,7 +17,7 @@ import { mayOpen } from '../rights/allow.ts'
 import { credentialsOf, personOf, type Credentials } from '../rights/credentials.ts'
 import { hasInstancePassword } from '../rights/instance-passwords.ts'
 import { visibleTo } from '../rights/shown.ts'
-import { limited } from '../store/disk/queues.ts'
+import { workFor } from '../store/disk/queues.ts'
 import { giveWay } from '../store/disk/slices.ts'
 import { getPathToType } from '../store/paths.ts'
 import { binName } from '../store/schema.ts'
@@ -59,10 +59,6 @@ const passed_on = [
 const rooms_of_a_window = 1000
 /** Everybody gets those of all others. */
 const longest_user_agent = 300
-/** Each reads some files, and requests would wait behind those of thousands: households take turns. */
-const judging = limited(8)
-/** Each gets a long list of all others, and requests pass in between. */
-const telling = limited(1)
 const users_room = 'users'
 const contentRoom = (room: string) => `content/${room}`
 
@@ -109,7 +105,9 @@ function welcome(socket: Window) {
   const { sessionID, userID, credentials } = socket.data
   dev.logsockets(`RECEIVED CONNECTION with sessionID: ${sessionID}`)
 
-  socket.use(([name], next) => mayAsk(socket, name) && next())
+  socket.use(
+    ([name], next) => mayAsk(socket, name) && workFor([credentials.from!, personOf(credentials)], next),
+  )
   socket.on('joinRoom', (request, joined) => answer('joining a room', join(socket, request), joined))
   socket.on('leaveRoom', (request) => leave(socket, roomOf(request)))
   socket.on('trackUsers', (told) => answer('joining the users', trackUsers(socket), told))
@@ -164,7 +162,6 @@ async function join(socket: Window, request: unknown): Promise<number | false> {
   const { rooms, credentials } = socket.data
   if (!room || room.length > 1000 || rooms.size >= rooms_of_a_window) return false
   const { token, token_path } = credentialsOf(request, socket.request)
-  const judge = (room: string) => judging(() => mayListen(room, credentials), { line: credentials.from })
   const shows_another = token && credentials.token && token !== credentials.token
   if (shows_another && !mayAsk(socket, 'login')) return false
   if (token) Object.assign(credentials, { token, token_path })
@@ -173,10 +170,10 @@ async function join(socket: Window, request: unknown): Promise<number | false> {
     for (const opened of rooms)
       inBackground(
         'closing rooms',
-        judge(opened).then((stays) => stays || close(socket, opened)),
+        mayListen(opened, credentials).then((stays) => stays || close(socket, opened)),
       )
   rooms.add(room)
-  if (!(await judge(room))) leave(socket, room)
+  if (!(await mayListen(room, credentials))) leave(socket, room)
   if (!rooms.has(room) || !socket.connected) return false
   dev.logrooms(`ROOMS — socket ${socket.id} is joining ${room}`)
   await socket.join(contentRoom(room))
@@ -189,7 +186,8 @@ async function join(socket: Window, request: unknown): Promise<number | false> {
 async function trackUsers(socket: Window) {
   if (!(await hasInstancePassword(socket.data.credentials))) return []
   await socket.join(users_room)
-  await telling(nextTurn)
+  // each gets a long list of all others
+  await giveWay()
   while (socket.connected && !socket.conn.transport.writable) await wait(100)
   return users.getAllUsers()
 }

@@ -22,7 +22,7 @@ import { inBackground } from '../log/background.ts'
 import { dev } from '../log/dev-log.ts'
 import { notices } from '../notices.ts'
 import { credentialsOf, personOf, type Credentials } from '../rights/credentials.ts'
-import { limited } from '../store/disk/queues.ts'
+import { limited, workFor, type Line } from '../store/disk/queues.ts'
 import { readJSON } from '../store/transfer/json.ts'
 import { onChangedRights } from './changed-rights.ts'
 import { refusalFor, storedText, try_again_later } from './text-admission.ts'
@@ -41,7 +41,7 @@ interface Writer {
   _path_to_edited_doc: string
   credentials: Credentials
   /** Whose messages wait for each other. */
-  line: string | undefined
+  line: Line
   /** From when they are let in until their connection is to end: nothing else that they send counts. */
   is_in: boolean
   /** Somebody waits until the text is stored. */
@@ -146,7 +146,7 @@ export function serverRTC(server: Server) {
       received: 0,
       _path_to_edited_doc: id,
       credentials,
-      line: personOf(credentials) ?? credentials.from,
+      line: [credentials.from!, personOf(credentials)],
       is_in: false,
     }
     writers.add(writer)
@@ -289,7 +289,10 @@ function inFairTurn({ line }: Writer, take: () => void) {
     const took = (user + system) / 1000
     if (took > long_work) await wait(took)
   }
-  inBackground('shared text', one_at_a_time(work, { line }))
+  inBackground(
+    'shared text',
+    workFor(line, () => one_at_a_time(work)),
+  )
 }
 
 /** The messages of a connection as the document server reads and writes them. */

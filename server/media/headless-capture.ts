@@ -1,6 +1,5 @@
 import { readFile } from 'node:fs/promises'
 import { totalmem } from 'node:os'
-import { dirname } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import type { Browser, BrowserContextOptions } from 'playwright-core'
 import { codeOf, CodedError, type ErrorRecord } from '#common/errors.ts'
@@ -29,8 +28,7 @@ const patience_with_unready = { screenshot: 60_000, print: 600_000 }
 const screenshots = limited(2)
 const browsers = new Set<Browser>()
 
-export const captureScreenshot = (wish: PageCapture): Promise<void> =>
-  screenshots(() => screenshotOf(wish), { line: dirname(wish.full_path_to_thumb) })
+export const captureScreenshot = (wish: PageCapture): Promise<void> => screenshots(() => screenshotOf(wish))
 
 async function screenshotOf({ url, full_path_to_thumb, for_network }: PageCapture) {
   const late = new CodedError('timeout', 'Failed to capture screenshot')

@@ -1,5 +1,5 @@
 import { availableParallelism } from 'node:os'
-import { dirname, toNamespacedPath } from 'node:path'
+import { toNamespacedPath } from 'node:path'
 import sharp, { type Metadata, type ResizeOptions, type Sharp } from 'sharp'
 import { CodedError } from '#common/errors.ts'
 import type { Place } from '#common/records.ts'
@@ -79,19 +79,15 @@ async function withImage<Result>(
   work: (image: Sharp) => Promise<Result>,
 ): Promise<Result> {
   const metadata = await checkImage(source)
-  const line = `${dirname(source)}:${metadata.format}`
   const job = async () => {
     const image = await openImage(source, metadata, size)
     // HEIC photos are decoded by now: behind hundreds of others they would take much memory.
-    return imageJob(
-      async () => {
-        demandWanted()
-        return work(image)
-      },
-      { line },
-    )
+    return imageJob(async () => {
+      demandWanted()
+      return work(image)
+    })
   }
-  return unfolded(metadata) > MANY_BYTES ? oneByOne(job, { line }) : job()
+  return unfolded(metadata) > MANY_BYTES ? oneByOne(job) : job()
 }
 
 function encode(image: Sharp, format: ImageFormat): Sharp {

@@ -2,6 +2,7 @@ import { readFile, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { runtime } from '../runtime.ts'
+import { workFor } from '../store/disk/queues.ts'
 import { makeTestContent } from '../store/testing/content.ts'
 import { ffmpegTracker } from './ffmpeg-tracker.ts'
 import { indexRecording } from './recordings.ts'
@@ -109,8 +110,8 @@ test('who sends film after film leaves a place to others', async () => {
   vi.spyOn(ffmpegTracker, 'sizes').mockImplementation(async (path) =>
     path.endsWith('long.mp4') ? long_films_are_read : [],
   )
-  const long_films = [1, 2, 3].map(() => indexRecording(at('long.mp4'), 'authors/mia'))
-  await indexRecording(at('short.mp4'), 'authors/ben')
+  const long_films = [1, 2, 3].map(() => workFor(['mia'], () => indexRecording(at('long.mp4'))))
+  await workFor(['ben'], () => indexRecording(at('short.mp4')))
   resolve([])
   await Promise.all(long_films)
   vi.restoreAllMocks()

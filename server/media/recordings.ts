@@ -19,23 +19,23 @@ const LONGEST_MS = 45_000
  * Gives a film or sound that a browser wrote piece by piece one index, from which every player knows its length and
  * finds each moment. Picture and sound are copied as they are. Whatever fails, all stays as it was recorded.
  */
-export async function indexRecording(full_path: string, line?: string) {
+export async function indexRecording(full_path: string) {
   try {
-    const sizes = await soon(indexing, () => ffmpegTracker.sizes(full_path), line)
+    const sizes = await soon(indexing, () => ffmpegTracker.sizes(full_path))
     const is_steady = new Set(sizes).size < 2
     // The tablet was turned, or a shared window resized.
-    if (!is_steady && (await writtenAnew(full_path, sizes, line))) return
+    if (!is_steady && (await writtenAnew(full_path, sizes))) return
     // Old iPads play only films that name their size once. Their usual name, which the `0` stands for, says that they do.
     const input = mediaInput(full_path, is_steady ? ['-tag:v', '0'] : [])
     const args = [...input, '-map', '0', '-c', 'copy', ...MP4]
-    await soon(indexing, () => write(full_path, { args }), line)
+    await soon(indexing, () => write(full_path, { args }))
   } catch (error) {
     dev.error('A film stays as it was recorded:', error)
   }
 }
 
 /** Does something in its turn, which is given up when it doesn't come in time. */
-async function soon<Result>(inTurn: ReturnType<typeof limited>, work: () => Promise<Result>, line?: string) {
+async function soon<Result>(inTurn: ReturnType<typeof limited>, work: () => Promise<Result>) {
   const late = AbortSignal.timeout(LONGEST_MS)
   let has_begun = false
   const begin = async () => {
@@ -43,7 +43,7 @@ async function soon<Result>(inTurn: ReturnType<typeof limited>, work: () => Prom
     has_begun = true
     return work()
   }
-  const done = inTurn(begin, { line })
+  const done = inTurn(begin)
   const given_up = new Promise<never>((_, reject) =>
     late.addEventListener('abort', () => has_begun || reject(late.reason)),
   )
@@ -51,7 +51,7 @@ async function soon<Result>(inTurn: ReturnType<typeof limited>, work: () => Prom
 }
 
 /** Gives a film the one size that it has in its middle. One that takes too long keeps its sizes: newer browsers play them. */
-async function writtenAnew(film: string, sizes: string[], line?: string): Promise<boolean> {
+async function writtenAnew(film: string, sizes: string[]): Promise<boolean> {
   const [width = 0, height = 0] = sizes[sizes.length >> 1]!.split(',').map(Number)
   try {
     const { colours } = await examineFilm(film)
@@ -64,7 +64,7 @@ async function writtenAnew(film: string, sizes: string[], line?: string): Promis
     const encoder = [...h264({ width, height }), ...evenQuality(4000), '-preset', 'veryfast']
     const args = [...filmInput(film), '-vf', filters.join(), ...encoder, '-c:a', 'copy', ...MP4]
     const options = { ...runtime.settings.ffmpeg_options, timeout: LONGEST_MS / 1000 }
-    await soon(writingAnew, () => write(film, { args, options }), line)
+    await soon(writingAnew, () => write(film, { args, options }))
     return true
   } catch (error) {
     dev.error('A film keeps its sizes:', error)

@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { workFor } from '../store/disk/queues.ts'
 import { untilUnwanted } from './aside.ts'
 import { turns } from './turns.ts'
 
@@ -29,7 +30,7 @@ function workshop() {
     ends,
     told: () => ({ begun, most }),
     want: (line: string, minutes: number) =>
-      void inTurn(() => work(minutes), { line }).then(
+      void workFor([line], () => inTurn(() => work(minutes))).then(
         () => (ends[line] = Math.round((Date.now() - start) / minute)),
       ),
   }

@@ -1,4 +1,4 @@
-import { limited, type Wait } from '../store/disk/queues.ts'
+import { limited } from '../store/disk/queues.ts'
 import { endingWith } from './aside.ts'
 
 /** Nearly all that a class makes is done by then, also on a slow laptop. */
@@ -15,7 +15,7 @@ export function turns(places: number) {
   const again = limited(places - 1)
   const may_give_way = new Set<AbortController>()
 
-  return async <Made>(make: () => Promise<Made>, wait?: Wait): Promise<Made> => {
+  return async <Made>(make: () => Promise<Made>, onWait?: () => void): Promise<Made> => {
     const end = new AbortController()
     async function makeUnlessLong() {
       const began = Date.now()
@@ -30,10 +30,10 @@ export function turns(places: number) {
       })
     }
     try {
-      return await any(makeUnlessLong, wait)
+      return await any(makeUnlessLong, onWait)
     } catch (error) {
       if (!end.signal.aborted) throw error
-      return again(() => any(make, wait), wait)
+      return again(() => any(make, onWait), onWait)
     }
   }
 }

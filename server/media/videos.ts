@@ -1,5 +1,4 @@
 import { availableParallelism } from 'node:os'
-import { dirname } from 'node:path'
 import { CodedError } from '#common/errors.ts'
 import type { FileInfos } from '#common/records.ts'
 import { dev } from '../log/dev-log.ts'
@@ -320,5 +319,5 @@ async function onePicture(media: string, screenshot: string, args: string[]) {
   const options = { ...runtime.settings.ffmpeg_options, timeout: PATIENCE }
   const make = (aside: string) =>
     ffmpegTracker.createTrackedFfmpeg({ args: [...args, ...ONE_PICTURE, aside], options })
-  await screenshotJob(() => writeAside(screenshot, make), { line: dirname(media) })
+  await screenshotJob(() => writeAside(screenshot, make))
 }

@@ -13,7 +13,7 @@ const wrong = new LRUCache<number, true>({ max: 100_000 })
 const markOf = (...texts: string[]) =>
   createHash('sha256').update(JSON.stringify(texts)).digest().readUIntBE(0, 6)
 
-export const tooMany = () => new Refusal(429, 'too_many_guesses', 'Too many wrong passwords from one address')
+const tooMany = () => new Refusal(429, 'too_many_guesses', 'Too many wrong passwords from one address')
 
 /** Tests a password, unless its sender has tried too many others: then it fails at once, whatever the password. */
 export async function guess({

@@ -36,8 +36,7 @@ export interface MediaMaker {
   }): Promise<void>
   getGPSFromFile(full_path: string): Promise<Place | undefined>
   /** Makes an MP4 that a browser recorded one that every player knows. */
-  /** Those of one `line` wait for each other. */
-  indexRecording(full_path: string, line?: string): Promise<void>
+  indexRecording(full_path: string): Promise<void>
 }
 
 /** Where what was made from a media goes with it. */

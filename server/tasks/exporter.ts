@@ -38,22 +38,15 @@ export class Exporter {
   readonly path_to_folder: ContentPath
   readonly folder_to_export_to: ContentPath
   readonly instructions: Fields
-  /** Whose wish it is: tasks of several people take turns. */
-  readonly sender: string
   /** Refuses what was made where it lands: the right to it may have ended while it was made. */
   readonly admit?: (path_to_folder: ContentPath) => Promise<void>
   last_progress = 0
   readonly #folders = followFolders()
 
-  constructor(
-    task: Pick<Exporter, 'path_to_folder' | 'folder_to_export_to' | 'instructions' | 'admit'> & {
-      sender?: string
-    },
-  ) {
+  constructor(task: Pick<Exporter, 'path_to_folder' | 'folder_to_export_to' | 'instructions' | 'admit'>) {
     this.path_to_folder = task.path_to_folder
     this.folder_to_export_to = task.folder_to_export_to
     this.instructions = task.instructions
-    this.sender = task.sender ?? ''
     this.admit = task.admit
     open.add(this.id)
   }
@@ -83,10 +76,9 @@ export class Exporter {
       // A page that was read while its project moved may lack something, where a film fails.
       const makeWhereItIs = () =>
         this.#folders.retry(this.folder_to_export_to, make, { even_if_done: isPage(name) })
-      const produced = await placesFor(this.instructions)(makeWhereItIs, {
-        line: this.sender,
-        onWait: () => this.#tellStatus({ is_waiting: true }),
-      })
+      const produced = await placesFor(this.instructions)(makeWhereItIs, () =>
+        this.#tellStatus({ is_waiting: true }),
+      )
       if (ending) throw new Error('The server is stopping')
       return await this.#store(produced, name)
     } catch (error) {

@@ -14,9 +14,9 @@ import { dev } from '../log/dev-log.ts'
 import { journal } from '../log/journal.ts'
 import { mark_address, own_mark } from '../neighbour.ts'
 import { runtime } from '../runtime.ts'
-import { demandFewValues } from '../store/transfer/json.ts'
 import { failAlone } from './fail-alone.ts'
 import { guard } from './guard.ts'
+import { lineUp, readBody } from './line-up.ts'
 import { loadHttpsOptions } from './load-ssl.ts'
 import { oneAtATime } from './one-at-a-time.ts'
 import { endSilentUploads } from './silence.ts'
@@ -55,12 +55,14 @@ export async function startServer({ slow_down_after }: { slow_down_after: number
   initSockets(server)
 
   app.use(endSilentUploads(120_000))
+  app.use(lineUp)
   app.use(guard)
   app.use(contentFiles())
   // not what people sent: it would be done anew for each request, and keep everybody's files waiting
   app.use(compression())
   app.use('/_client', clientFiles(), (_req, res) => void res.sendStatus(404))
-  app.use(express.json({ limit: longest_body, inflate: false, verify: demandReadable }))
+  app.use(express.raw({ type: 'application/json', limit: longest_body, inflate: false }))
+  app.use(readBody)
   journal.log({ message: 'Server up and running', from: 'server' })
   serverRTC(server)
   journal.log({ message: 'Server RTC initialized', from: 'server' })
@@ -94,12 +96,6 @@ function keepDevices(_req: Request, res: Response, next: NextFunction) {
 
 function redirect(req: http.IncomingMessage, res: http.ServerResponse) {
   res.writeHead(301, { Location: `https://${req.headers.host}${req.url}` }).end()
-}
-
-/** Judges a body before it is read. */
-function demandReadable(_req: unknown, _res: unknown, body: Buffer, encoding: string) {
-  if (encoding !== 'utf-8') throw new Error('JSON is written in UTF-8')
-  demandFewValues(body)
 }
 
 /** What went wrong outside a handler: its code and nothing else. */

@@ -212,7 +212,7 @@ it.each([
     headers: { 'content-type': type },
     body,
   })
-  expect(answer.status).toBe(403)
+  expect(answer.status).toBe(400)
 })
 
 it('whoever makes hundreds of accounts keeps nobody else from making one', async () => {

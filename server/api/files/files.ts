@@ -12,7 +12,7 @@ import { followFolders } from '../../store/folder.ts'
 import { isMetaFilename } from '../../store/paths.ts'
 import { action, named } from '../handling/action.ts'
 import { namesIn, outcomeOf } from '../handling/batches.ts'
-import { readInTurn, senderOf } from '../handling/sender.ts'
+import { readInTurn } from '../handling/long-answers.ts'
 import { signed, unsigned } from './messages.ts'
 import { tellFileCreated, tellFileRemoved, tellFilesRemoved, tellFileUpdated } from '../handling/tell.ts'
 
@@ -31,7 +31,6 @@ export const uploadFile = action({
         req: request,
         admin_meta,
         admit: admits('contribute', caller.person),
-        line: senderOf(call),
       })
       .catch((error) => {
         if (error instanceof Refusal) throw error
@@ -85,7 +84,6 @@ export const updateFile = action({
       data: unsigned(path_to_folder, body),
       known: request.headers['if-match'],
       admit: admits('contribute', caller.person),
-      line: senderOf(call),
     })
     if ('$content' in changed_data) {
       const is_shared = shared_text_header in request.headers

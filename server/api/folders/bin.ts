@@ -4,7 +4,6 @@ import { binOf } from '../../store/paths.ts'
 import { action, named } from '../handling/action.ts'
 import { withOpenPictures } from '../handling/bin-pictures.ts'
 import { tellFolderCreated } from '../handling/tell.ts'
-import { senderOf } from '../handling/sender.ts'
 
 export const getFolderBin = action({
   event: 'get_folder_bin',
@@ -23,8 +22,7 @@ export const restoreFolderFromBin = action({
   failure: () => 'Failed to restore from bin',
   async run(call) {
     const { path_to_folder_in_bin } = call.place
-    const line = senderOf(call)
-    const restored_folder_path = await store.restoreFromBin({ path_to_folder_in_bin, line })
+    const restored_folder_path = await store.restoreFromBin({ path_to_folder_in_bin })
     return {
       answer: { restored_folder_path },
       details: { path_to_folder_in_bin, restored_folder_path },

@@ -14,7 +14,6 @@ import { appendCreated, appendUpdated } from '../../store/history.ts'
 import { getPathToMeta, isFolderSlug } from '../../store/paths.ts'
 import { action, named } from '../handling/action.ts'
 import { namesIn, outcomeOf } from '../handling/batches.ts'
-import { senderOf } from '../handling/sender.ts'
 import { tellFolderCreated, tellFolderRemoved, tellFolderUpdated } from '../handling/tell.ts'
 import { endMove } from '../handling/unfinished-moves.ts'
 
@@ -33,7 +32,6 @@ export const createFolder = action({
       path_to_type,
       data,
       admit: admitsNew(caller.person),
-      line: senderOf(call),
     })
     const path_to_folder = joinPath(path_to_type, new_folder_slug)
     return {
@@ -64,7 +62,6 @@ export const importFolder = action({
     const path_to_new_folder = await store.importFolder({
       path_to_type,
       req: request,
-      line: senderOf(call),
       is_believed: await may('admin', { path_to_folder: ROOT, person: caller.person }),
       async admit(path_to_type, fields) {
         await admitsNew(caller.person)(path_to_type)
@@ -101,7 +98,6 @@ export const updateFolder = action({
         known: request.headers['if-match'],
         update_cover_req: sets_cover && names_cover,
         admit: admits('admin', caller.person),
-        line: senderOf(call),
       })
     const changed_data =
       path_to_folder === ROOT && '$admins' in body
@@ -152,7 +148,6 @@ export const removeFolder = action({
         path_to_folder,
         moved_to: endMove(path_to_folder, caller.person),
         admit: admits('admin', caller.person),
-        line: senderOf(call),
       })
     })
     await endLogins(path_to_folder)
@@ -176,8 +171,7 @@ export const removeFolders = action({
       const last = await lastAdministratorAmong(path_to_type, folder_slugs)
       const others = folder_slugs.filter((slug) => slug !== last)
       const admit = admits('admin', caller.person)
-      const line = senderOf(call)
-      const done = await store.removeFolders({ path_to_type, folder_slugs: others, admit, line })
+      const done = await store.removeFolders({ path_to_type, folder_slugs: others, admit })
       if (last !== undefined) done.failed.push({ folder_slug: last, code: 'instance_needs_admin' })
       return done
     })

@@ -9,7 +9,6 @@ import { endLogins } from '../../rights/tokens.ts'
 import * as store from '../../store/folder.ts'
 import { action, named } from '../handling/action.ts'
 import { asRecord, type Call } from '../handling/router.ts'
-import { senderOf } from '../handling/sender.ts'
 import { tellFolderCreated, tellFolderRemoved, tellFolderUpdated } from '../handling/tell.ts'
 import { beginMove } from '../handling/unfinished-moves.ts'
 
@@ -37,7 +36,6 @@ async function copy(
     path_to_destination_type,
     new_meta: { ...new_meta, ...added },
     is_copy_or_move: how,
-    line: senderOf(call),
     opens,
     async admit(path_to_type, path_to_folder) {
       await admitsNew(call.caller.person)(path_to_type)
@@ -65,7 +63,6 @@ async function move(call: Call, path_to_destination_type: ContentPath) {
     path_to_folder,
     path_to_destination_type,
     new_meta,
-    line: senderOf(call),
     async admit() {
       await admits('admin', caller.person)(path_to_folder)
       await admitsNew(caller.person)(path_to_destination_type)

@@ -12,13 +12,12 @@ import { opensCapture } from '../../rights/tokens.ts'
 import { aMoment, getFiles, lookAtFiles } from '../../store/file.ts'
 import * as store from '../../store/folder.ts'
 import { getEntries } from '../../store/history.ts'
-import { limited } from '../../store/disk/queues.ts'
 import { isFolderSlug } from '../../store/paths.ts'
 import { textOf } from '../../store/records/memory.ts'
 import { action, named, type Outcome } from '../handling/action.ts'
 import { namesIn, outcomeOf } from '../handling/batches.ts'
 import type { Call } from '../handling/router.ts'
-import { readInTurn, senderOf } from '../handling/sender.ts'
+import { readInTurn } from '../handling/long-answers.ts'
 
 /** So that a window which joins the room meanwhile knows whether it missed a change, or the folder itself moves. */
 const noteBeginning = ({ response }: Call) =>
@@ -97,9 +96,6 @@ async function isPublic(call: Call, { $public, $status }: FolderRecord): Promise
   return $status === 'private' ? may('contribute', where) : mayOpen(where)
 }
 
-/** Such an answer may hold all that a class wrote: several at once would keep everybody waiting. */
-const reading = limited(2, 1)
-
 export const getFoldersBySlugs = action({
   event: 'get_folders_by_slugs',
   about: named('path_to_type'),
@@ -124,7 +120,7 @@ export const getFoldersBySlugs = action({
         details: { path_to_type, folders_count: folders.length, failed },
       }
     }
-    return reading(read, { line: senderOf(call) })
+    return readInTurn(call, read)
   },
 })
 

@@ -4,6 +4,7 @@ import { inBackground } from '../../log/background.ts'
 import { dev } from '../../log/dev-log.ts'
 import { journal } from '../../log/journal.ts'
 import { Refusal } from '../../rights/refusal.ts'
+import { giveWay } from '../../store/disk/slices.ts'
 import { demandUnmoved } from './moved.ts'
 import type { Place } from './place.ts'
 import type { Call, Handler } from './router.ts'
@@ -70,6 +71,7 @@ export function action({
       return
     }
     tell(done.outcome ?? 'success', done.details ?? about(call))
+    await giveWay()
     if (any_origin) response.set('Access-Control-Allow-Origin', '*')
     if (done.json === undefined) response.json(done.answer)
     else response.type('json').send(done.json)

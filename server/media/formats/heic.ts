@@ -1,4 +1,3 @@
-import { dirname } from 'node:path'
 import { Worker } from 'node:worker_threads'
 import { limited } from '../../store/disk/queues.ts'
 
@@ -13,8 +12,7 @@ export interface Pixels {
 const decoding = limited(2)
 
 /** Decodes a phone's HEIC photo, already upright. It takes over a second, so it has a thread of its own. */
-export const decodeHeic = (full_path: string) =>
-  decoding(() => inWorker(full_path), { line: dirname(full_path) })
+export const decodeHeic = (full_path: string) => decoding(() => inWorker(full_path))
 
 function inWorker(full_path: string): Promise<Pixels> {
   return new Promise((resolve, reject) => {

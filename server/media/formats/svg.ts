@@ -1,6 +1,5 @@
 import { fork } from 'node:child_process'
 import { createReadStream } from 'node:fs'
-import { dirname } from 'node:path'
 import { buffer } from 'node:stream/consumers'
 import { fileURLToPath } from 'node:url'
 import { Parser } from 'htmlparser2'
@@ -23,7 +22,7 @@ const program = fileURLToPath(new URL('./svg-process.ts', import.meta.url))
  * Draws an SVG into a picture of the given size. A few lines of it can ask for days of work, which nothing but the end
  * of a process stops: so each has one of its own, and some seconds.
  */
-export const drawSvg = (task: Drawing) => drawing(() => inProcess(task), { line: dirname(task.source) })
+export const drawSvg = (task: Drawing) => drawing(() => inProcess(task))
 
 function inProcess(task: Drawing): Promise<Buffer> {
   return new Promise((resolve, reject) => {

@@ -1,4 +1,4 @@
-import { dirname, relative, sep } from 'node:path'
+import { relative, sep } from 'node:path'
 import { dev } from '../../log/dev-log.ts'
 import { runtime } from '../../runtime.ts'
 import { binAround, keyOfBin } from '../../store/bin-keys.ts'
@@ -39,7 +39,7 @@ async function renderFirstPage(media: string, screenshot: string, pixels: number
   await writeAside(screenshot, async (aside) => {
     const args = ['-f', '1', '-singlefile', '-png', '-scale-to', `${pixels}`, media, aside]
     const program = inMemory(MOST_KILOBYTES, 'pdftoppm', args)
-    await rendering(() => runProcess({ ...program, timeout_ms: 20_000 }), { line: dirname(media) })
+    await rendering(() => runProcess({ ...program, timeout_ms: 20_000 }))
     await rename(`${aside}.png`, aside)
   })
   dev.logverbose('Made PDF thumb with pdftoppm')

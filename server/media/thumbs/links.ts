@@ -1,4 +1,3 @@
-import { dirname } from 'node:path'
 import { Parser } from 'htmlparser2'
 import { dev } from '../../log/dev-log.ts'
 import { limited } from '../../store/disk/queues.ts'
@@ -9,7 +8,6 @@ import { writeAside } from '../aside.ts'
 import { captureScreenshot } from '../webpreview.ts'
 import { checkImage } from '../images.ts'
 
-/** Folders take turns. */
 const reading = limited(8)
 const PAGE_TIMEOUT_MS = 10_000
 const PAGE_SIZE = 5 * 1024 * 1024
@@ -19,7 +17,7 @@ const places = ['property og:image', 'property og:image:url', 'property image', 
 
 /** Shows a web link by the picture that its page offers, or else by the page itself. */
 export async function makeLinkScreenshot(media: string, screenshot: string) {
-  const page = await reading(() => takePicture(media, screenshot), { line: dirname(screenshot) })
+  const page = await reading(() => takePicture(media, screenshot))
   if (page) await captureScreenshot({ ...page, full_path_to_thumb: screenshot })
 }
 

@@ -1,6 +1,6 @@
 import { existsSync, mkdirSync, statSync } from 'node:fs'
 import { copyFile, cp, mkdir, readdir, stat } from 'node:fs/promises'
-import { basename, dirname, join, relative, sep } from 'node:path'
+import { basename, dirname, extname, join, parse, relative, sep } from 'node:path'
 import { unless } from '#common/errors.ts'
 import { ROOT } from '#common/paths.ts'
 import type { ContentPath } from '#common/records.ts'
@@ -8,6 +8,7 @@ import { dev } from '../../log/dev-log.ts'
 import { runtime } from '../../runtime.ts'
 import { isAside } from '../../store/disk/aside.ts'
 import { discard, rename } from '../../store/disk/patience.ts'
+import { workFor } from '../../store/disk/queues.ts'
 import { noteReader } from '../../store/disk/readers.ts'
 import { isRemoved } from '../../store/disk/removed.ts'
 import { moveTree } from '../../store/disk/tree.ts'
@@ -58,14 +59,18 @@ export function timeOf(full_path: string): number | undefined {
 
 const making = new Map<string, { end: AbortController; made: Promise<unknown> }>()
 
-/** Makes something of the thumbnail tree once, however many ask for it meanwhile; its folder is there by then. */
+/**
+ * Makes something of the thumbnail tree once, however many ask for it meanwhile; its folder is there by then. It stands in
+ * the line of that folder, and there of its kind: nobody's photos wait for all those that somebody else has sent.
+ */
 export function makeOnce<Made>(full_path: string, make: () => Promise<Made>): Promise<Made> {
   const underway = making.get(full_path)
   if (underway) return underway.made as Promise<Made>
   mkdirSync(dirname(full_path), { recursive: true })
   const end = new AbortController()
   const isOver = noteReader(besideMedia(full_path), () => giveUp((path) => path === full_path))
-  const made = endingWith(end.signal, make).finally(() => {
+  const line = [dirname(full_path), extname(parse(full_path).name)] as const
+  const made = workFor(line, () => endingWith(end.signal, make)).finally(() => {
     isOver()
     if (making.get(full_path)?.end === end) making.delete(full_path)
   })

@@ -43,9 +43,7 @@ export async function getSizesIn(
   const full_path = getPathToUserContent(...pieces)
   const of = new Map<string, number>()
   try {
-    const { stdout } = await measuring(() => run('du', ['-b0d1', '--', full_path], { maxBuffer: 2 ** 26 }), {
-      line: 'lists',
-    })
+    const { stdout } = await measuring(() => run('du', ['-b0d1', '--', full_path], { maxBuffer: 2 ** 26 }))
     const lines = stdout.split('\0').filter(Boolean)
     // the last one is about the folder itself
     const size = parseInt(lines.pop()!)

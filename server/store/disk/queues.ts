@@ -1,7 +1,41 @@
-export interface Wait {
-  onWait?: () => void
-  /** Jobs of one line wait in turn, and lines take turns: a long one holds up no other. */
-  line?: string
+import { AsyncLocalStorage } from 'node:async_hooks'
+
+/** Who stands in a line: a household, and somebody in it. */
+export type Line = readonly [household: string, person?: string]
+
+const lines = new AsyncLocalStorage<Line>()
+
+/** Does what somebody wants: whatever it waits for, they stand in their own line, and lines take turns. */
+export const workFor = <Result>(line: Line, work: () => Result): Result => lines.run(line, work)
+
+export const lineNow = (): Line => lines.getStore() ?? ['']
+
+/** What waits: households take turns, and so do the people in each, whatever number of accounts one of them has. */
+export function queue<Job>() {
+  const households = new Map<string, Map<string, Job[]>>()
+
+  function join([household, person = '']: Line, job: Job) {
+    const people = households.get(household) ?? new Map<string, Job[]>()
+    const jobs = people.get(person) ?? []
+    jobs.push(job)
+    households.set(household, people.set(person, jobs))
+  }
+
+  /** Takes out the next job of a line that is admitted; whoever wanted it goes to the end. */
+  function next(isAdmitted: (line: Line) => boolean = () => true): Job | undefined {
+    for (const [household, people] of households)
+      for (const [person, jobs] of people) {
+        if (!isAdmitted([household, person])) continue
+        const job = jobs.shift()
+        people.delete(person)
+        households.delete(household)
+        if (jobs.length > 0) people.set(person, jobs)
+        if (people.size > 0) households.set(household, people)
+        return job
+      }
+  }
+
+  return { join, next, isEmpty: () => households.size === 0 }
 }
 
 /**
@@ -9,52 +43,55 @@ export interface Wait {
  * told so by `onWait`.
  */
 export function limited(places: number, places_a_line = places) {
-  const waiting = new Map<string, (() => void)[]>()
+  const waiting = queue<() => void>()
   const running = new Map<string, number>()
   let taken = 0
 
-  const admits = (line: string) => taken < places && (running.get(line) ?? 0) < places_a_line
+  const nameOf = ([household, person = '']: Line) => `${household} ${person}`
+  const admits = (line: Line) => taken < places && (running.get(nameOf(line)) ?? 0) < places_a_line
 
-  function take(line: string, change: 1 | -1) {
-    const count = (running.get(line) ?? 0) + change
+  function take(line: Line, change: 1 | -1) {
+    const name = nameOf(line)
+    const count = (running.get(name) ?? 0) + change
     taken += change
-    if (count) running.set(line, count)
-    else running.delete(line)
+    if (count) running.set(name, count)
+    else running.delete(name)
   }
 
-  /** Starts whoever is next; their line goes to the end. */
-  function startNext() {
-    for (const [line, starts] of waiting) {
-      if (!admits(line)) continue
-      waiting.delete(line)
-      const start = starts.shift()!
-      if (starts.length > 0) waiting.set(line, starts)
-      return start()
-    }
-  }
-
-  async function run<Result>(job: () => Promise<Result>, { onWait, line = '' }: Wait = {}) {
+  async function run<Result>(job: () => Promise<Result>, onWait?: () => void) {
+    const line = lineNow()
     if (admits(line)) take(line, 1)
     else {
       onWait?.()
-      await new Promise<void>((start) => {
-        if (!waiting.has(line)) waiting.set(line, [])
-        waiting.get(line)!.push(() => {
+      await new Promise<void>((start) =>
+        waiting.join(line, () => {
           take(line, 1)
           start()
-        })
-      })
+        }),
+      )
     }
     try {
       return await job()
     } finally {
       take(line, -1)
-      startNext()
+      waiting.next(admits)?.()
     }
   }
 
   /** Whether a job that comes now begins at once, whosever it is. */
   const hasPlace = () => taken < places
-  const isWaitedFor = () => waiting.size > 0
-  return Object.assign(run, { hasPlace, isWaitedFor })
+  return Object.assign(run, { hasPlace, isWaitedFor: () => !waiting.isEmpty() })
+}
+
+const turns = new Map<string, ReturnType<typeof limited>>()
+
+/** Runs the jobs of one key one after the other, while people take turns; a failed job doesn't hold up the next. */
+export async function takeTurns<Result>(key: string, job: () => Promise<Result>): Promise<Result> {
+  const turn = turns.get(key) ?? limited(1)
+  turns.set(key, turn)
+  try {
+    return await turn(job)
+  } finally {
+    if (turn.hasPlace() && turns.get(key) === turn) turns.delete(key)
+  }
 }

@@ -1,3 +1,4 @@
+import { stat } from 'node:fs/promises'
 import { setImmediate as nextRound } from 'node:timers/promises'
 import { expect, test } from 'vitest'
 import { giveWay } from './slices.ts'
@@ -9,8 +10,9 @@ test('requests get through between the pieces of many long jobs', async () => {
     for (const end = performance.now() + 25; performance.now() < end;);
     order.push('piece')
   }
-  const jobs = Promise.all([work(), work(), work(), work()])
-  for (let n = 0; n < 20; n++) {
+  let is_over = false
+  const jobs = Promise.all([work(), work(), work(), work()]).then(() => (is_over = true))
+  while (!is_over) {
     await nextRound()
     order.push('request')
   }
@@ -34,5 +36,21 @@ test('whoever always has another piece ready holds up nobody', async () => {
   await giveWay()
   is_over = true
   expect(pieces - before).toBeLessThan(4)
+  await Promise.all(jobs)
+})
+
+test('who takes a hundred small steps waits for no piece of work before each', async () => {
+  let is_over = false
+  const greedy = async () => {
+    while (!is_over) {
+      await giveWay()
+      for (const end = performance.now() + 25; performance.now() < end;);
+    }
+  }
+  const jobs = [greedy(), greedy()]
+  const before = performance.now()
+  for (let n = 0; n < 100; n++) await stat(import.meta.filename)
+  expect(performance.now() - before).toBeLessThan(1000)
+  is_over = true
   await Promise.all(jobs)
 })

@@ -1,22 +1,59 @@
 import { readFileSync } from 'node:fs'
-import { setImmediate as nextRound } from 'node:timers/promises'
+import { setImmediate as nextRound, setTimeout as wait } from 'node:timers/promises'
 import { reading } from './out-of-reach.ts'
 import { patiently } from './patience.ts'
+import { lineNow, queue } from './queues.ts'
 
 const SLICE_MS = 20
-let slice_ends = 0
-let line = Promise.resolve()
+const MOMENT_MS = 2
+const waiting = queue<() => void>()
+let is_moving = false
+/** Milliseconds that pieces of work have taken from everybody's small steps, and when the last of them ended. */
+let owed = 0
+let ended = 0
 
 /**
- * Lets waiting requests through once a slice of work is used up; called before each small piece of a long job. Jobs take
- * turns, piece by piece: whoever always has another one ready holds up nobody.
+ * Lets others through once a slice of work is used up; called before each piece of work that keeps the one thread busy.
+ * People take turns, piece by piece: whoever always has another one ready, or a thousand, holds up nobody.
  */
-export const giveWay = (): Promise<void> => (line = line.then(nextSlice))
+export const giveWay = () =>
+  new Promise<void>((start) => {
+    waiting.join(lineNow(), start)
+    if (!is_moving) void moveOn()
+  })
 
-async function nextSlice() {
-  if (performance.now() < slice_ends) return
-  await nextRound()
-  slice_ends = performance.now() + SLICE_MS
+async function moveOn() {
+  is_moving = true
+  await undefined
+  while (!waiting.isEmpty()) {
+    owed = Math.max(0, owed - (performance.now() - ended))
+    if (owed > SLICE_MS) {
+      await rest(owed)
+      owed = 0
+    }
+    const began = performance.now()
+    while (!waiting.isEmpty() && performance.now() - began < SLICE_MS) {
+      waiting.next()!()
+      await undefined
+    }
+    // by then, all that has begun is done
+    await nextRound()
+    ended = performance.now()
+    owed += ended - began
+  }
+  is_moving = false
+}
+
+/**
+ * A request takes a hundred small steps, from one file to the next. If a slice of work came before each, it would take
+ * seconds: so the thread is theirs for as long as the work took, or until it has had nothing to do for a moment.
+ */
+async function rest(ms: number) {
+  for (const end = performance.now() + ms; performance.now() < end;) {
+    const before = performance.eventLoopUtilization()
+    await wait(MOMENT_MS)
+    if (performance.eventLoopUtilization(before).utilization < 0.1) break
+  }
 }
 
 /**

@@ -39,7 +39,6 @@ export async function importFile({
   req,
   admin_meta = {},
   admit,
-  line,
 }: {
   path_to_folder: ContentPath
   req: ImportRequest
@@ -47,8 +46,6 @@ export async function importFile({
   admin_meta?: Fields
   /** Refuses what may not be added to the folder where it lands. */
   admit?: (path_to_folder: ContentPath) => Promise<void>
-  /** Who sends it: films of several people take turns. */
-  line?: string
 }): Promise<{ meta: FileRecord; meta_filename: string }> {
   const { fields } = schemaItemOf(path_to_folder).$files ?? {}
   const { stay } = followFolders()
@@ -58,11 +55,8 @@ export async function importFile({
     if (received && additional_meta.$type === 'url' && comesFromNetwork(req))
       await admitLink(received.full_path)
     if (received && isRecorded(received.name, additional_meta))
-      await mediaMaker.indexRecording(received.full_path, line)
-    const kept = await protectPassword(
-      validateMeta({ fields, new_meta: additional_meta }),
-      line ?? `files of ${path_to_folder}`,
-    )
+      await mediaMaker.indexRecording(received.full_path)
+    const kept = await protectPassword(validateMeta({ fields, new_meta: additional_meta }))
     let meta: Fields = {}
     const meta_filename = await stay(path_to_folder, async (path_to_folder) => {
       await admit?.(path_to_folder)

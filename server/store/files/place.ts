@@ -1,7 +1,7 @@
 import { link, open, readdir } from 'node:fs/promises'
 import path from 'node:path'
 import { codeOf, unless } from '#common/errors.ts'
-import { inTurn } from '#common/in-turn.ts'
+import { takeTurns } from '../disk/queues.ts'
 import type { ContentPath, Fields } from '#common/records.ts'
 import { asideIn } from '../disk/aside.ts'
 import { standsFor } from '../disk/incomplete.ts'
@@ -28,7 +28,7 @@ import { schemaItemOf } from '../schema.ts'
  * `IMAGE.JPG` beside `image.jpg`: on many disks they are one file, and content may be copied there.
  */
 const placeFile = (full_path: string, place: Place): Promise<string> =>
-  inTurn(`names in ${place.path_to_folder}`, () => takeFirstFree(full_path, place))
+  takeTurns(`names in ${place.path_to_folder}`, () => takeFirstFree(full_path, place))
 
 async function takeFirstFree(
   full_path: string,

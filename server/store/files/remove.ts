@@ -3,7 +3,7 @@ import { mkdir, readdir, stat, utimes } from 'node:fs/promises'
 import path from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { unless } from '#common/errors.ts'
-import { inTurn } from '#common/in-turn.ts'
+import { takeTurns } from '../disk/queues.ts'
 import { joinPath, lastSegment, parentPath, ROOT } from '#common/paths.ts'
 import type { ContentPath, FileRecord } from '#common/records.ts'
 import { inBackground } from '../../log/background.ts'
@@ -57,7 +57,7 @@ async function deleteFile(path_to_meta: ContentPath, { $media_filename }: FileRe
   const full_path = getPathToMeta(path_to_meta)
   const media = $media_filename ? { path_to_folder, media_filename: $media_filename } : undefined
   // In turn, or each of two files that show one media would leave it to the other.
-  const goes_along = await inTurn(`removals from ${path_to_folder}`, async () => {
+  const goes_along = await takeTurns(`removals from ${path_to_folder}`, async () => {
     const is_last = media !== undefined && !(await isShown(media, path_to_meta))
     if (is_last) await closeMedia(full_path, media)
     else await rm(full_path)
@@ -151,7 +151,7 @@ export async function finishRemoval(media: MediaOfFolder): Promise<void> {
   try {
     if (areNeeded()) throw new Error('A film is being made')
     // One after the other: once the mark is gone, a new media may have the name.
-    await inTurn(mark, async () => {
+    await takeTurns(mark, async () => {
       if (!existsSync(mark)) return
       if (!(await isShown(media))) await rmWhile(full_path, isSame)
       if (!existsSync(full_path) || (await isShown(media))) await rm(mark, { force: true })

@@ -21,10 +21,8 @@ const LONGEST_KEPT = 20_000
 const sizeOf = ({ $path, $media_filename }: FileRecord) =>
   statSync(getPathToMedia(parentPath($path), $media_filename), { throwIfNoEntry: false })?.size
 
-async function readText({ $path, $media_filename }: FileRecord) {
-  await giveWay()
-  return readSmallText(getPathToMedia(parentPath($path), $media_filename))
-}
+const readText = ({ $path, $media_filename }: FileRecord) =>
+  readSmallText(getPathToMedia(parentPath($path), $media_filename))
 
 /** The text of a file as it is kept with its record, when it is short. */
 export async function readShortText(file: FileRecord): Promise<string | undefined> {
@@ -43,7 +41,10 @@ export async function addTexts(files: FileRecord[], longest = LONGEST_CONTENT): 
   for (const { file, size } of texts) {
     left -= size
     if (left < 0 || size > longest) delete file.$content
-    else file.$content ??= await readText(file).catch(() => undefined) // it may just have been removed
+    else if (file.$content === undefined) {
+      await giveWay()
+      file.$content = await readText(file).catch(() => undefined) // it may just have been removed
+    }
   }
   return files
 }

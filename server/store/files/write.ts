@@ -29,7 +29,6 @@ export async function updateFile({
   data = {},
   known,
   admit,
-  line,
 }: {
   path_to_meta: ContentPath
   data?: Fields
@@ -37,8 +36,6 @@ export async function updateFile({
   known?: string
   /** Refuses the change when its turn comes. */
   admit?: (path_to_folder: ContentPath) => Promise<void>
-  /** Whose wish it is: several people take turns. */
-  line?: string
 }): Promise<Fields> {
   dev.logfunction({ path_to_meta, data })
   const { $content, $media_filename, ...fields } = data
@@ -51,7 +48,7 @@ export async function updateFile({
     const given = cleanFileFields(path_to_meta, fields)
     const meta: FileRecord = {
       ...stored,
-      ...(await protectPassword(given, line ?? `files of ${path_to_folder}`)),
+      ...(await protectPassword(given)),
     }
     demandShortRecord(path_to_folder, meta, stored)
     if ($media_filename) await showMedia(meta, path_to_folder, $media_filename)

@@ -28,7 +28,6 @@ export async function copyFolder({
   is_copy_or_move = 'copy',
   opens,
   admit,
-  line,
 }: {
   path_to_source_folder: ContentPath
   path_to_destination_type: ContentPath
@@ -41,8 +40,6 @@ export async function copyFolder({
   opens?: (path_to_folder: ContentPath) => Promise<boolean>
   /** Refuses a copy where it lands, and of what has been closed meanwhile. */
   admit?: (path_to_type: ContentPath, path_to_source: ContentPath) => Promise<void>
-  /** Whose wish it is: several people take turns. */
-  line?: string
 }): Promise<ContentPath> {
   dev.logfunction({ path_to_source_folder, path_to_destination_type, is_copy_or_move })
   demandSameKind(parentPath(path_to_source_folder), path_to_destination_type)
@@ -74,7 +71,7 @@ export async function copyFolder({
     const place = async (path_to_type: ContentPath) => {
       await admit?.(path_to_type, source)
       const now = new Date()
-      const fields = await protectPassword(await clean(path_to_type), path_to_type)
+      const fields = await protectPassword(await clean(path_to_type))
       const { $list_of_remixes: _of_the_source, ...inherited } = stored
       const meta = { ...inherited, ...fields, $date_created: now, $date_modified: now }
       demandShortRecord(path_to_type, meta, stored)
@@ -87,7 +84,7 @@ export async function copyFolder({
     }
     // The copy of a publication goes along when their project moves.
     return stay(path_to_destination_type, (path_to_type) =>
-      inTurnOfType(path_to_type, () => place(path_to_type), line),
+      inTurnOfType(path_to_type, () => place(path_to_type)),
     )
   })
   await copyThumbs({

@@ -8,7 +8,7 @@ import type { ContentPath } from '#common/records.ts'
 import { dev } from '../../log/dev-log.ts'
 import { appendFlushed } from '../disk/aside.ts'
 import { patiently } from '../disk/patience.ts'
-import { limited } from '../disk/queues.ts'
+import { takeTurns } from '../disk/queues.ts'
 import { moveFolderArchives, removeFolderArchives } from '../files/archives.ts'
 import { getPathToUserContent } from '../paths.ts'
 import { binName } from '../schema.ts'
@@ -69,15 +69,8 @@ function read(line: string): Departure[] {
 /** Up to which number somebody has heard of departures who reads a folder now. */
 export const heardNow = () => departures.at(-1)?.number ?? 0
 
-const one_at_a_time = limited(1)
-
-/** Lets a folder leave its place, one at a time. People take turns, each in a `line` of their own. */
-export const leavePlace = (
-  from: ContentPath,
-  to: ContentPath | undefined,
-  leave = async () => {},
-  line?: string,
-) => {
+/** Lets a folder leave its place, one at a time. */
+export const leavePlace = (from: ContentPath, to: ContentPath | undefined, leave = async () => {}) => {
   const depart = async () => {
     const departure = { number: heardNow() + 1, from, to }
     await note(`\n${JSON.stringify(departure)}`)
@@ -90,7 +83,7 @@ export const leavePlace = (
     await note(LEFT)
     departures.push(departure)
   }
-  return one_at_a_time(depart, { line })
+  return takeTurns('departures', depart)
 }
 
 async function note(words: string) {

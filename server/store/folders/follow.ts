@@ -33,12 +33,12 @@ export type Leave = (to: ContentPath | undefined, leave: () => Promise<void>) =>
  * along what else belongs to it. To be called before turns are taken, or others would wait in them, too: between two
  * tries, while a program holds the folder, they go on.
  */
-export const departure = <T>(from: ContentPath, work: (leave: Leave) => Promise<T>, line?: string) =>
+export const departure = <T>(from: ContentPath, work: (leave: Leave) => Promise<T>) =>
   patiently(() =>
     hold(leaving, from, async (entry) => {
       await Promise.all([...filling].filter(({ path }) => isWithin(path, from)).map(({ over }) => over))
       return work(async (to, leave) => {
-        await leavePlace(from, to, leave, line)
+        await leavePlace(from, to, leave)
         if (to) entry.path = to
       })
     }),

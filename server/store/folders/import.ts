@@ -41,7 +41,6 @@ export async function importFolder({
   req,
   admit = async () => {},
   is_believed = false,
-  line,
 }: {
   path_to_type: ContentPath
   req: IncomingMessage
@@ -49,8 +48,6 @@ export async function importFolder({
   admit?: (path_to_type: ContentPath, fields?: Fields) => Promise<void>
   /** Whether the archive may say who changed what. */
   is_believed?: boolean
-  /** Whose wish it is: several people take turns. */
-  line?: string
 }): Promise<ContentPath> {
   dev.logfunction({ path_to_type })
   const { stay } = followFolders()
@@ -90,9 +87,7 @@ export async function importFolder({
           })
           return placeFolder(aside, { path_to_type, mode: 'create', wished: requestedSlug(name) })
         }
-        return stay(path_to_type, (path_to_type) =>
-          inTurnOfType(path_to_type, () => place(path_to_type), line),
-        )
+        return stay(path_to_type, (path_to_type) => inTurnOfType(path_to_type, () => place(path_to_type)))
       })
     }
     return await withArchive(form.path_to_temp_file, unfold, largest / block)
@@ -199,5 +194,5 @@ async function cleaned(fields: Fields, path_to_type: ContentPath, name: string):
   const meta = has_title ? { ...fields, title: `Import – ${fields.title || name}` } : fields
   const kept = await cleanFields({ meta, path_to_type, handle_duplicates: 'correct' })
   demandShortRecord(path_to_type, kept)
-  return newFolderMeta(await protectPassword(kept, path_to_type))
+  return newFolderMeta(await protectPassword(kept))
 }

@@ -23,15 +23,12 @@ export async function moveFolder({
   path_to_destination_type,
   new_meta = {},
   admit,
-  line,
 }: {
   path_to_folder: ContentPath
   path_to_destination_type: ContentPath
   new_meta?: Fields
   /** Refuses the move as it begins: others may be at work in the folder for a while. */
   admit?: () => Promise<void>
-  /** Whose wish it is: several people take turns. */
-  line?: string
 }): Promise<ContentPath> {
   dev.logfunction({ path_to_folder, path_to_destination_type })
   const path_to_type = parentPath(path_to_folder)
@@ -49,7 +46,7 @@ export async function moveFolder({
       })
       const meta = {
         ...stored,
-        ...(await protectPassword(fields, path_to_folder)),
+        ...(await protectPassword(fields)),
         $date_modified: new Date(),
       }
       demandShortRecord(path_to_destination_type, meta, stored)
@@ -65,17 +62,15 @@ export async function moveFolder({
       await moveThumbs(path_to_folder, moved)
       return moved
     })
-  return departure(
-    path_to_folder,
-    (leave) => inTurnOfBoth([path_to_type, path_to_destination_type], () => move(leave), line),
-    line,
+  return departure(path_to_folder, (leave) =>
+    inTurnOfBoth([path_to_type, path_to_destination_type], () => move(leave)),
   )
 }
 
 /** In one order for everybody, or two opposite moves would wait for each other. */
-function inTurnOfBoth<T>(types: [ContentPath, ContentPath], job: () => Promise<T>, line?: string) {
+function inTurnOfBoth<T>(types: [ContentPath, ContentPath], job: () => Promise<T>) {
   const [first, second] = types.sort() as [ContentPath, ContentPath]
-  return inTurnOfType(first, () => inTurnOfType(second, job, line), line)
+  return inTurnOfType(first, () => inTurnOfType(second, job))
 }
 
 /** Takes along what was made from a folder that has moved, and forgets what is known of both places. */

@@ -28,15 +28,12 @@ export async function removeFolder({
   path_to_folder,
   moved_to,
   admit,
-  line,
 }: {
   path_to_folder: ContentPath
   /** The copy that takes its place. */
   moved_to?: ContentPath
   /** Refuses the removal as it begins: others may be at work in the folder for a while. */
   admit?: (path_to_folder: ContentPath) => Promise<void>
-  /** Whose wish it is: several people take turns. */
-  line?: string
 }): Promise<void> {
   dev.logfunction({ path_to_folder })
   const path_to_type = parentPath(path_to_folder)
@@ -56,7 +53,7 @@ export async function removeFolder({
     const path_to_binned = await placeInBin(path_to_folder)
     await removeTree(getPathToFolder(path_to_binned)).catch(unless('ENOENT'))
     await leave(path_to_binned, () => rename(full_path, getPathToFolder(path_to_binned), MOMENT_MS))
-    if (moved_to) await leavePlace(path_to_binned, moved_to, undefined, line)
+    if (moved_to) await leavePlace(path_to_binned, moved_to)
     await moveThumbs(path_to_folder, path_to_binned)
   }
   // In the type's turn, so that no new folder takes the slug before everything about the old one is gone.
@@ -65,11 +62,7 @@ export async function removeFolder({
     await forgetAll(path_to_folder)
     await removeFolderArchives({ path_to_folder })
   }
-  await departure(
-    path_to_folder,
-    (leave) => inTurnOfType(path_to_type, () => removeInTurn(leave), line),
-    line,
-  )
+  await departure(path_to_folder, (leave) => inTurnOfType(path_to_type, () => removeInTurn(leave)))
 }
 
 async function placeInBin(path_to_folder: ContentPath): Promise<ContentPath> {
@@ -82,18 +75,16 @@ export async function removeFolders({
   path_to_type,
   folder_slugs,
   admit,
-  line,
 }: {
   path_to_type: ContentPath
   folder_slugs: string[]
   admit?: Parameters<typeof removeFolder>[0]['admit']
-  line?: string
 }): Promise<{ success: string[]; failed: { folder_slug: string; code: ErrorCode }[] }> {
   const success: string[] = []
   const failed: { folder_slug: string; code: ErrorCode }[] = []
   for (const folder_slug of new Set(folder_slugs)) {
     try {
-      await removeFolder({ path_to_folder: folderOfType(path_to_type, folder_slug), admit, line })
+      await removeFolder({ path_to_folder: folderOfType(path_to_type, folder_slug), admit })
       success.push(folder_slug)
     } catch (error) {
       failed.push({ folder_slug, code: codeOf(error) })
@@ -120,11 +111,8 @@ export async function getFolderBinContent({
 /** Puts a folder back under its slug, or the next free one, and answers with its path. */
 export async function restoreFromBin({
   path_to_folder_in_bin,
-  line,
 }: {
   path_to_folder_in_bin: ContentPath
-  /** Whose wish it is: several people take turns. */
-  line?: string
 }): Promise<ContentPath> {
   const path_to_type = typeOfBinned(path_to_folder_in_bin)
   const restore = async () => {
@@ -134,10 +122,10 @@ export async function restoreFromBin({
     const wished = lastSegment(path_to_folder_in_bin)
     const wish = { path_to_type, mode: 'restore', wished } as const
     return placeFolder(getPathToFolder(path_to_folder_in_bin), wish, (to, leave) =>
-      leavePlace(path_to_folder_in_bin, to, leave, line),
+      leavePlace(path_to_folder_in_bin, to, leave),
     )
   }
-  const path_to_folder = await inTurnOfType(path_to_type, restore, line)
+  const path_to_folder = await inTurnOfType(path_to_type, restore)
   await moveThumbs(path_to_folder_in_bin, path_to_folder)
   return path_to_folder
 }

@@ -19,21 +19,18 @@ export async function createFolder({
   path_to_type,
   data,
   admit,
-  line,
 }: {
   path_to_type: ContentPath
   data: Fields
   /** Refuses the folder when its turn comes. */
   admit?: (path_to_type: ContentPath) => Promise<void>
-  /** Whose wish it is: several people take turns. */
-  line?: string
 }): Promise<string> {
   dev.logfunction({ path_to_type, data })
   const { $cover: _given_later, ...given } = data
   const create = async () => {
     await admit?.(path_to_type)
     const fields = await cleanFields({ meta: given, path_to_type })
-    const meta = newFolderMeta(await protectPassword(fields, line ?? path_to_type))
+    const meta = newFolderMeta(await protectPassword(fields))
     demandShortRecord(path_to_type, meta)
     const path_to_folder = await withFolderAside(path_to_type, async (aside) => {
       await storeContent({ full_path: path.join(aside, FOLDER_META), meta })
@@ -41,7 +38,7 @@ export async function createFolder({
     })
     return lastSegment(path_to_folder)
   }
-  return inTurnOfType(path_to_type, create, line)
+  return inTurnOfType(path_to_type, create)
 }
 
 export function newFolderMeta(fields: Fields): Fields {
@@ -60,7 +57,6 @@ export async function updateFolder({
   admin_meta = {},
   update_cover_req = false,
   admit,
-  line,
 }: {
   path_to_folder: ContentPath
   data?: Fields
@@ -71,8 +67,6 @@ export async function updateFolder({
   update_cover_req?: IncomingMessage | boolean
   /** Refuses the change when its turn comes, and a cover where it lands. */
   admit?: (path_to_folder: ContentPath) => Promise<void>
-  /** Whose wish it is: several people take turns. */
-  line?: string
 }): Promise<Fields> {
   dev.logfunction({ path_to_folder, data })
   const path_to_type = parentPath(path_to_folder)
@@ -85,7 +79,7 @@ export async function updateFolder({
       const fields = await cleanFields({ meta: data, path_to_type, path_to_folder, context: 'update' })
       const meta = {
         ...stored,
-        ...(await protectPassword(fields, line ?? path_to_folder)),
+        ...(await protectPassword(fields)),
         ...(typeof admin_meta === 'function' ? await admin_meta(stored) : admin_meta),
         $date_modified: new Date(),
       }
@@ -95,9 +89,7 @@ export async function updateFolder({
       forgetFolder(path_to_folder)
       return changedFields(stored, meta)
     })
-  const changed = await (setsUniqueField(path_to_type, data)
-    ? inTurnOfType(path_to_type, save, line)
-    : save())
+  const changed = await (setsUniqueField(path_to_type, data) ? inTurnOfType(path_to_type, save) : save())
 
   if (changed.$preview) {
     const preview = await getFolderPreview({ path_to_folder, $preview: changed.$preview })

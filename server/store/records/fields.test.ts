@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import { dev } from '../../log/dev-log.ts'
+import { workFor } from '../disk/queues.ts'
 import { checkFieldUniqueness, protectPassword, validateMeta, withNames } from './fields.ts'
 import { firstFree, numberedFile, slug } from './names.ts'
 import { checkPassword, hashPassword } from './passwords.ts'
@@ -100,7 +101,7 @@ test('passwords are kept as salted keys', async () => {
   expect(await matches('sesame')).toBe(false)
   expect(await matches('x', 'x')).toBe(false)
 
-  const protectedAs = async ($password: unknown) => (await protectPassword({ $password }, '')).$password
+  const protectedAs = async ($password: unknown) => (await protectPassword({ $password })).$password
   expect(await protectedAs('_active')).toBeUndefined()
   expect(await protectedAs(1234)).toBeUndefined()
   expect(await protectedAs('')).toBe('')
@@ -109,7 +110,7 @@ test('passwords are kept as salted keys', async () => {
 
 test('whoever sets many passwords holds up nobody else', async () => {
   let done = 0
-  const set = ($password: string, line: string) => protectPassword({ $password }, line)
+  const set = ($password: string, line: string) => workFor([line], () => protectPassword({ $password }))
   const many = Array.from({ length: 40 }, () => set('a', 'mallory').then(() => done++))
   await set('b', 'mia')
   expect(done).toBeLessThan(20)

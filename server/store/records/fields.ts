@@ -124,15 +124,12 @@ export const SHOWN_PASSWORD = '_active'
 export const maskPassword = <T extends Fields>(meta: T): T =>
   meta.$password ? { ...meta, $password: SHOWN_PASSWORD } : meta
 
-/**
- * Puts the stored form in place of a submitted password; the mask that readers see is no password. Those of one `line`
- * wait for each other, and hold up no others.
- */
-export async function protectPassword(fields: Fields, line: string): Promise<Fields> {
+/** Puts the stored form in place of a submitted password; the mask that readers see is no password. */
+export async function protectPassword(fields: Fields): Promise<Fields> {
   const { $password, ...others } = fields
   if ($password === '' || $password === null) return fields
   if (typeof $password !== 'string' || $password === SHOWN_PASSWORD) return others
-  return { ...others, $password: await hashPassword({ password: $password, line }) }
+  return { ...others, $password: await hashPassword({ password: $password }) }
 }
 
 /** What a write changed, as its caller may know it; null stands for a field that went. */

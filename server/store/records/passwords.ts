@@ -8,25 +8,15 @@ const derive = promisify<string, string, number, Buffer>(scrypt)
 const deriving = limited(2)
 
 /** The stored form of a password: its key, a dot, and the salt. */
-export async function hashPassword({
-  password,
-  salt,
-  line,
-}: {
-  password: string
-  salt?: string
-  /** Who tries it. */
-  line?: string
-}): Promise<string> {
+export async function hashPassword({ password, salt }: { password: string; salt?: string }): Promise<string> {
   const text = salt ?? randomBytes(32).toString('hex')
-  const key = await deriving(() => derive(password, text, 64), { line })
+  const key = await deriving(() => derive(password, text, 64))
   return `${key.toString('hex')}.${text}`
 }
 
 export async function checkPassword(passwords: {
   submitted_password: string
   stored_password_with_salt: string
-  line?: string
 }): Promise<boolean> {
   const stored = passwords.stored_password_with_salt
   const dot = stored.indexOf('.')
@@ -35,7 +25,6 @@ export async function checkPassword(passwords: {
     await hashPassword({
       password: passwords.submitted_password,
       salt: stored.slice(dot + 1),
-      line: passwords.line,
     }),
   )
   const expected = Buffer.from(stored)

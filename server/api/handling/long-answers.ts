@@ -1,0 +1,19 @@
+import { Refusal } from '../../rights/refusal.ts'
+import { limited } from '../../store/disk/queues.ts'
+import type { Call } from './router.ts'
+
+const [reading, waiting] = [limited(Infinity, 2), limited(Infinity, 2)]
+
+/**
+ * Reads what may hold millions of letters: a hundred such answers at once would fill the memory, so each sender gets one
+ * after the other. Those that may wait for pictures hold up no others.
+ */
+export const readInTurn = <Result>(
+  call: Call,
+  read: () => Promise<Result>,
+  { with_pictures = false } = {},
+): Promise<Result> =>
+  (with_pictures ? waiting : reading)(() => {
+    if (call.request.socket.destroyed) throw new Refusal(499, 'unknown_error', 'Nobody waits for it')
+    return read()
+  })
