@@ -2,6 +2,7 @@ import { once } from 'node:events'
 import http from 'node:http'
 import https from 'node:https'
 import path from 'node:path'
+import { constants } from 'node:zlib'
 import compression from 'compression'
 import express, { type NextFunction, type Request, type Response } from 'express'
 import helmet from 'helmet'
@@ -59,7 +60,9 @@ export async function startServer({ slow_down_after }: { slow_down_after: number
   app.use(guard)
   app.use(contentFiles())
   // not what people sent: it would be done anew for each request, and keep everybody's files waiting
-  app.use(compression())
+  // more would take four times as long, on the threads that read everybody's files
+  const quickly = { level: 1, brotli: { params: { [constants.BROTLI_PARAM_QUALITY]: 1 } } }
+  app.use(compression(quickly))
   app.use('/_client', clientFiles(), (_req, res) => void res.sendStatus(404))
   app.use(express.raw({ type: 'application/json', limit: longest_body, inflate: false }))
   app.use(readBody)
