@@ -1,6 +1,7 @@
 import { setTimeout as wait } from 'node:timers/promises'
 import type { Page } from 'playwright-core'
 import { beforeEach, expect, test } from 'vitest'
+import { closings } from '../../common/shared-texts.ts'
 import { login, signUp, type Visitor } from '../support/api.ts'
 import { useClass } from '../support/class.ts'
 import { addTask, beginToWrite, textOn, useText, writeNote } from '../support/text.ts'
@@ -116,6 +117,29 @@ test.each(['page', 'next page'])(
     for (const text of [stored(), textOn(page), textOn(friend)]) expect(await text).toMatch(whole)
   },
 )
+
+test('a refusal from before the login that comes after it takes no words away', async () => {
+  const page = await write()
+  await page.routeWebSocket(/path_to_meta/, (line) =>
+    line.connectToServer().onClose(async (code, reason) => {
+      if (code === closings.not_allowed) {
+        await page.waitForFunction(() => localStorage.getItem('tokenpath'))
+        await wait(1000)
+      }
+      await line.close({ code, reason })
+    }),
+  )
+  await page.reload()
+  await beginToWrite(page)
+  const friend = await story.edit()
+  await page.keyboard.type(' It is deep.')
+  await here.admin.post('authors/ana/_logout', { token: ana.credentials.token })
+  await page.getByRole('dialog').getByRole('textbox').fill('secret')
+  await page.keyboard.press('Enter')
+  await expect.poll(stored).toBe('The sea. It is deep.')
+  await friend.keyboard.type(' Look!')
+  await expect.poll(stored).toMatch(/^The sea\.( It is deep\.| Look!){2}$/)
+})
 
 test('words whose login has ended are not stored by somebody else who logs in there', async () => {
   const page = await write()

@@ -46,18 +46,21 @@ it.each(['..', '%2e%2E\\chats\\x', 'x/../../chats/x', 'a\\b', '.\t./chats', '.. 
   },
 )
 
-it('asks again when it was refused for a password that has changed meanwhile', async () => {
-  const http = createHttp({
-    base_url: '/_api2',
-    async send(_address, { headers }) {
-      const status = headers?.Authorization === 'new' ? 200 : 401
-      http.authorization = () => 'new'
-      return { status, headers: {}, data: '' }
-    },
-  })
-  http.authorization = () => 'old'
-  expect((await http.get('spaces')).status).toBe(200)
-})
+it.each([401, 403])(
+  'asks again when a login or a password has changed since its refusal: %i',
+  async (refused) => {
+    const http = createHttp({
+      base_url: '/_api2',
+      async send(_address, { headers }) {
+        const status = headers?.Authorization === 'new' ? 200 : refused
+        http.authorization = () => 'new'
+        return { status, headers: {}, data: '' }
+      },
+    })
+    http.authorization = () => 'old'
+    expect((await http.get('spaces')).status).toBe(200)
+  },
+)
 
 it('sends a patient request until it is answered, always with one mark', async () => {
   const answers = [

@@ -138,7 +138,8 @@ export function createHttp({ base_url, send }: { base_url: string; send: Sender 
     try {
       const answer = await sendSurely(request)
       // refused for a login or a password that has changed meanwhile
-      if (answer.status === 401 && !asked.headers?.Authorization && isOutdated(request)) return ask(asked)
+      const is_refused = [401, 403].includes(answer.status)
+      if (is_refused && !asked.headers?.Authorization && isOutdated(request)) return ask(asked)
       const { moved } = ((answer.data as ErrorRecord | undefined)?.err_infos ?? {}) as Partial<Moved>
       if (answer.status === 404 && moved) {
         settings.onMoved(moved, known)

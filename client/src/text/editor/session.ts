@@ -72,6 +72,7 @@ export function createSession(host: HTMLElement, options: SessionOptions) {
       ? new SharedText(quill, {
           id: idNow,
           open: (id) => api.openSharedText(id),
+          login: () => api.tokenpath.token,
           hasWebSockets: () => api.hasWebSockets(),
           isTaken: () => saver?.is_taken ?? false,
           known: () => (hasOwnWords() ? editor.read(saver?.known ?? known) : quill.getContents()),

@@ -17,6 +17,8 @@ interface Options {
   /** It changes when the text goes elsewhere with its folder. */
   id: () => string
   open: (id: string) => WebSocket
+  /** The login that counts now. */
+  login: () => string
   /** Whether the network lets them through. */
   hasWebSockets: () => boolean
   /** Whether another page brings the words to the others that still wait here: sent from here, too, they would double. */
@@ -187,8 +189,14 @@ export class SharedText {
     if (this.options.isTaken()) this.leave()
     this.id = this.options.id()
     if (this.link) moveTo(this.id, this.link)
+    const login = this.options.login()
     const socket = (this.socket = this.options.open(this.id))
-    socket.addEventListener('close', ({ code }) => socket === this.socket && this.lose(code))
+    socket.addEventListener('close', ({ code }) => {
+      if (socket !== this.socket) return
+      // refused for a login that has changed meanwhile
+      if (login !== this.options.login()) this.connectLater()
+      else this.lose(code)
+    })
     if (this.link) return this.link.bindToSocket(socket)
     const link = (this.link = new Connection(socket as never) as Link)
     link.on('error', (error) => this.startAgain(link, error))
