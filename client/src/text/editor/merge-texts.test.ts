@@ -36,6 +36,18 @@ it.each([
   expect(merged).toEqual(text(expected))
 })
 
+it('has all words once, wherever the writer was when each of the others last heard of them', () => {
+  const typed = 'A fox and'
+  const places = [...typed, ''].map((_letter, place) => place)
+  const texts = places.map((end) => text(typed.slice(0, end)))
+  for (const place of places)
+    for (const mine of texts.slice(place))
+      for (const theirs of texts.slice(place)) {
+        const longer = mine.length() > theirs.length() ? mine : theirs
+        expect(mergeTexts({ before: texts[place]!, mine, theirs })).toEqual(longer)
+      }
+})
+
 it('keeps a table together, and a media whole', () => {
   const cell = (row: string, words: string) => [
     { insert: words },

@@ -102,7 +102,7 @@ const paragraphs: Level<Paragraph> = {
   keyOf: ({ key }) => key,
   compare: areAlike,
   join: ({ before, mine, theirs }) =>
-    paragraph(merge({ before: before.pieces, mine: mine.pieces, theirs: theirs.pieces }, pieces)),
+    paragraph(merge({ before: withoutEnd(before), mine: mine.pieces, theirs: theirs.pieces }, pieces)),
   unite: (theirs, mine) =>
     walk(
       theirs,
@@ -112,6 +112,11 @@ const paragraphs: Level<Paragraph> = {
       (theirs, mine) => [...theirs, ...mine],
     ),
 }
+
+const isSpace = (piece: Piece | undefined) => piece !== undefined && /^[^\S\n]+$/.test(keyOf(piece))
+
+/** A space at the end of a line belongs to the word that somebody has typed behind it since. */
+const withoutEnd = ({ pieces }: Paragraph) => (isSpace(pieces.at(-2)) ? pieces.toSpliced(-2, 1) : pieces)
 
 /** Goes through two lists at once: `both` is told what is in each of them, `apart` what is only in one or the other. */
 function walk<Item, Result>(
@@ -147,9 +152,11 @@ function apart(theirs: Piece[], mine: Piece[]): Piece[] {
   if (theirs.length === 1 && isBegun(theirs[0]!, mine[0])) return mine
   if (mine.length === 1 && isBegun(mine[0]!, theirs[0])) return theirs
   const [last, first] = [theirs.at(-1), mine[0]]
-  const would_stick = last && first && isWord(last) && isWord(first) && !/^\s/.test(keyOf(first))
+  const has_space = first && /^\s/.test(keyOf(first))
+  if (has_space && isSpace(last)) return [...theirs.slice(0, -1), ...mine]
+  const would_stick = last && first && isWord(last) && isWord(first) && !has_space
   return [...theirs, ...(would_stick ? [{ insert: ' ' }] : []), ...mine]
 }
 
 const isBegun = (begun: Piece, whole: Piece | undefined) =>
-  whole !== undefined && isWord(begun) && keyOf(whole).startsWith(keyOf(begun))
+  whole !== undefined && keyOf(whole).startsWith(keyOf(begun))
