@@ -20,8 +20,6 @@ hub.on('hooks.deleteItem', ({ path }) => remember(path))
 hub.on('hooks.deleteItems', ({ path, success }) => success.forEach((name) => remember(`${path}/${name}`)))
 
 const reasons: Partial<Record<number, MessageKey>> = {
-  // no answer came
-  0: 'connection_lost_in',
   [closings.removed]: 'text_was_removed',
   [closings.too_long]: 'text_too_long',
 }

@@ -6,6 +6,8 @@ import { api } from '@/core/api.ts'
 import { hub, onHub } from '@/core/hub.ts'
 import { in_hand } from '@/core/page/in-hand.ts'
 import { loadLate, part_is_missing } from '@/core/page/late.ts'
+import { explain } from '@/core/telling/explain.ts'
+import { toast } from '@/core/telling/toasts.ts'
 import type { Session, SessionOptions } from './editor/session.ts'
 import { tellRefusal } from './refused-texts.ts'
 
@@ -27,9 +29,9 @@ export function useEditing({ can_edit, path, content, host, ...options }: Option
   /** What is read here: the stored text, or the one written here as long as it could not be saved. */
   const text = ref(content())
   const session = shallowRef<Session>()
+  /** Also after its end: while its words still wait to be stored, whoever writes on does so in the same editor. */
+  let last: Session | undefined
   let is_wanted = false
-  /** While its words still wait to be stored, whoever writes on does so in the same editor. */
-  let former: Session | undefined
 
   async function enableEditor() {
     if (phase.value !== 'reading' || !can_edit()) return
@@ -38,39 +40,28 @@ export function useEditing({ can_edit, path, content, host, ...options }: Option
     is_wanted = true
     try {
       const opened = await open()
-      if (opened && is_wanted) {
-        if (opened !== former) former?.abandon()
-        return await begin(opened)
-      }
+      if (opened && is_wanted) return await begin(opened)
     } catch (reason) {
-      if (is_wanted) explain(reason)
+      if (is_wanted) tellWhy(reason)
     }
     is_wanted = false
-    giveUp()
+    void session.value?.end()
     close()
-  }
-
-  /** Nobody writes in the editor that was to open. Words from before still wait in it. */
-  function giveUp() {
-    if (session.value === former) void former?.end()
-    else session.value?.abandon()
   }
 
   async function open() {
     const { createSession } = await loadLate(() => import('./editor/session.ts'))
     if (!is_wanted || !host.value) return
-    if (former?.isWaiting()) {
-      former.returnTo(host.value)
-      session.value = former
-    } else
-      session.value = createSession(host.value, {
+    if (last?.isWaiting()) last.returnTo(host.value)
+    else
+      last = createSession(host.value, {
         ...options.session(),
         text: text.value,
         stored: content(),
         onLocked: askFor,
         onRefused: (code) => endRefused(opened, code),
       })
-    const opened = session.value
+    const opened = (session.value = last)
     await opened.join()
     return opened
   }
@@ -96,7 +87,6 @@ export function useEditing({ can_edit, path, content, host, ...options }: Option
     const ended = session.value!
     await ended.end()
     if (session.value !== ended) return
-    former = ended
     text.value = ended.write()
     options.onEnd()
     await nextTick()
@@ -118,7 +108,6 @@ export function useEditing({ can_edit, path, content, host, ...options }: Option
       refused.abandon()
     }
     if (session.value !== refused) return
-    former = refused
     options.onEnd()
     text.value = code === closings.removed ? content() : refused.write()
     close()
@@ -133,11 +122,12 @@ export function useEditing({ can_edit, path, content, host, ...options }: Option
     return true
   }
 
-  function explain(reason: unknown) {
+  /** Why an editor doesn't open. */
+  function tellWhy(reason: unknown) {
     if (askFor(reason) || codeOf(reason) === part_is_missing) return
-    const code = typeof reason === 'number' ? reason : 0
-    tellRefusal({ code, path: path() ?? '', unstored: '' })
-    if (reason instanceof Error) console.error(reason)
+    if (typeof reason === 'number') return tellRefusal({ code: reason, path: path() ?? '', unstored: '' })
+    console.error(reason)
+    toast.error(explain(codeOf(reason)))
   }
 
   async function startWriting() {
@@ -149,7 +139,7 @@ export function useEditing({ can_edit, path, content, host, ...options }: Option
   onHub(`media.disableEditor.${path() ?? ''}`, () => disableEditor())
   watch(can_edit, (may) => {
     if (may) return
-    if (phase.value === 'opening') explain(closings.not_allowed)
+    if (phase.value === 'opening') tellWhy(closings.not_allowed)
     disableEditor()
   })
   watch(content, (stored) => {
@@ -171,7 +161,7 @@ export function useEditing({ can_edit, path, content, host, ...options }: Option
     // the screen may hear of a removal before the editor does
     if (was_listed && isListed() === false)
       tellRefusal({ code: closings.removed, path: path() ?? '', unstored: '' })
-    if (phase.value === 'opening') return giveUp()
+    if (phase.value === 'opening') return void session.value?.end()
     phase.value = 'ending'
     session.value!.end()
     options.onEnd()

@@ -179,7 +179,7 @@ export function createSession(host: HTMLElement, options: SessionOptions) {
     unstored: () => (saver?.is_unsaved ? quill.getText() : ''),
 
     /** Whether what was written here still waits for the line, or for its writer's login. */
-    isWaiting: () => saver?.is_waiting ?? false,
+    isWaiting: () => saver !== undefined && !saver.is_over,
 
     /** Ends without a save, or gives up one that still waits for the server. */
     abandon() {

@@ -170,7 +170,7 @@ export class SharedText {
   pause() {
     const { socket } = this
     this.is_over = true
-    this.started?.reject(0)
+    this.started?.reject(undefined)
     this.quill.off('text-change', this.send)
     this.quill.off('composition-end', this.takeIn)
     this.socket = undefined

@@ -110,10 +110,6 @@ export class TextSaver {
     return isTaken(this.id)
   }
 
-  get is_waiting() {
-    return this.is_unsaved && !this.is_over && this.is_writer_here
-  }
-
   /** Nobody stores the words of somebody else. Visitors may log in, and whose login has ended goes on as a visitor. */
   private get is_writer_here() {
     const { token_path } = api.tokenpath
