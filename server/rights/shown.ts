@@ -1,5 +1,6 @@
 import { isWithin, ROOT } from '#common/paths.ts'
 import type { ContentPath, Fields } from '#common/records.ts'
+import { giveWay } from '../store/disk/slices.ts'
 import type { HistoryEntry } from '../store/history.ts'
 import { may } from './allow.ts'
 
@@ -62,6 +63,7 @@ export async function shownTo<Record extends Fields>(
   person: ContentPath | undefined,
   records: Record[],
 ): Promise<Record[]> {
+  await giveWay()
   const seen = visibleTo({ person }, records)
   return seen === records ? records : visibleTo(await readerOf(person), records)
 }

@@ -115,7 +115,7 @@ export const getFoldersBySlugs = action({
         can_read_folder: ({ path_to_folder }) => mayOpen({ path_to_folder, person }),
       })
       return {
-        json: JSON.stringify({ folders: await shownTo(person, folders), failed }),
+        answer: { folders: await shownTo(person, folders), failed },
         outcome: outcomeOf(folders, failed),
         details: { path_to_type, folders_count: folders.length, failed },
       }
