@@ -3,7 +3,7 @@ import { hostname, tmpdir } from 'node:os'
 import path from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { runtime } from '../../runtime.ts'
-import { cacheManager } from './work-folder.ts'
+import { cacheManager, machine } from './work-folder.ts'
 
 let folder: string
 let shared: string
@@ -26,15 +26,17 @@ async function leave(place: string, hours: number) {
 }
 
 test('work of more than a day goes, of others only when their server is gone', async () => {
-  const running = `${process.ppid}-${hostname()}-running`
+  const running = `${process.ppid}-${machine}-running`
+  const in_container = `${process.pid}-${hostname()}-1-running`
+  await leave(path.join(shared, in_container), 1)
   await leave(path.join(shared, running), 25)
   await leave(path.join(shared, '99999999-crashed'), 25)
-  await leave(path.join(shared, `99999999-${hostname()}-crashed`), 0)
-  await leave(path.join(shared, `99999998-not-${hostname()}-crashed`), 23)
+  await leave(path.join(shared, `99999999-${machine}-crashed`), 0)
+  await leave(path.join(shared, `99999998-not-${machine}-crashed`), 23)
   await cacheManager.init()
   const own = path.basename(runtime.pathToCache)
   expect((await readdir(shared)).toSorted()).toEqual(
-    [own, running, `99999998-not-${hostname()}-crashed`].toSorted(),
+    [own, running, in_container, `99999998-not-${machine}-crashed`].toSorted(),
   )
 
   await leave(path.join(runtime.pathToCache, 'png_1-abc'), 25)

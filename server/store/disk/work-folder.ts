@@ -1,4 +1,5 @@
 import { randomBytes, randomInt } from 'node:crypto'
+import { readlinkSync } from 'node:fs'
 import { mkdir, readdir, stat } from 'node:fs/promises'
 import { hostname } from 'node:os'
 import path from 'node:path'
@@ -12,13 +13,24 @@ const hour = 3_600_000
 const largest_age = 24 * hour
 let timer: NodeJS.Timeout | undefined
 
+/** Containers may share a name, and see nothing of each other's processes. */
+export const machine = `${hostname()}-${processSpace()}`
+
+function processSpace(): string {
+  try {
+    return readlinkSync('/proc/self/ns/pid').replace(/\D/g, '')
+  } catch {
+    return '' // only Linux has them
+  }
+}
+
 /**
  * Makes the work folder of this process. Servers of one user share the folder above it, sometimes from several machines,
  * so each has its own, named after its process and machine.
  */
 async function init() {
   const shared = path.join(getCacheFolder(), 'tresk_cache')
-  const own = path.join(shared, `${process.pid}-${hostname()}-${randomBytes(4).toString('hex')}`)
+  const own = path.join(shared, `${process.pid}-${machine}-${randomBytes(4).toString('hex')}`)
   try {
     await testWriteFileInFolder(own)
   } catch (error) {
@@ -42,7 +54,7 @@ async function cleanupCache() {
   try {
     await removeOver(own, (_name, is_old) => is_old)
     const isLeft = (name: string, is_old: boolean) =>
-      name !== path.basename(own) && !isInUse(name) && (is_old || machineOf(name) === hostname())
+      name !== path.basename(own) && !isInUse(name) && (is_old || machineOf(name) === machine)
     await removeOver(path.dirname(own), isLeft)
     dev.logverbose('Cache cleanup completed')
   } catch (error) {
