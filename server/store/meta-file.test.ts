@@ -1,5 +1,5 @@
 import { spawn } from 'node:child_process'
-import { readdir, readFile } from 'node:fs/promises'
+import { readdir, readFile, writeFile } from 'node:fs/promises'
 import { setTimeout as pause } from 'node:timers/promises'
 import { expect, test } from 'vitest'
 import { isAside } from './disk/aside.ts'
@@ -22,6 +22,13 @@ test('every value comes back; what a meta file cannot hold is left out', async (
   const unstorable = { gone: null, none: undefined, never: new Date(NaN), far: new Date(8e15), work: () => 1 }
   await saveMetaAtPath({ relative_path: '.', meta: { ...meta, ...unstorable, list: [null, 1, { a: null }] } })
   expect(await readMetaFile('meta.txt')).toStrictEqual({ ...meta, list: [1, {}] })
+})
+
+test('an emptied record is no record: a private folder would open to everybody', async () => {
+  for (const rest of ['', '\n'.repeat(40), '\0'.repeat(40)]) {
+    await writeFile(getPathToUserContent('meta.txt'), rest)
+    await expect(readMetaFile('meta.txt')).rejects.toThrow("meta.txt can't be read")
+  }
 })
 
 test('a record that could not be read back is refused', () => {

@@ -46,7 +46,10 @@ export const readMetaFile = (...pieces: ContentPath[]) => readMetaAt(getPathToUs
 export async function readMetaAt(full_path: string): Promise<Fields> {
   const text = await readMetaText(full_path)
   try {
-    return parseMeta(text)
+    const meta = parseMeta(text)
+    // what a full disk or a sync program emptied may have been private, and each record holds a date at least
+    if (Object.keys(meta).length === 0) throw new Error('it is empty')
+    return meta
   } catch (cause) {
     throw new Error(`${full_path} can't be read: ${(cause as Error).message}`, { cause })
   }
