@@ -425,6 +425,7 @@ test('an archive gives rights to nobody who is not here, and speaks for others o
     'publications/100% us/meta.txt': 'title = "Us"',
     'publications/100% us/50%.txt': 'x',
     'publications/100-us/meta.txt': 'title = "Others"',
+    'publications/book /meta.txt': '',
     'publications/.removed-meta.txt': '',
     'publications/meta_archive.jsonl/x': '',
   }
@@ -439,7 +440,8 @@ test('an archive gives rights to nobody who is not here, and speaks for others o
     const inner = await textOf(`${path_to_folder}/publications/book/META_archive.jsonl`)
     expect(inner.includes('authors/a')).toBe(is_believed)
     const names = await namesIn(`${path_to_folder}/publications`)
-    expect(names.filter((name) => name !== 'meta_archive.jsonl')).toEqual(['100-us', '100-us-e635', 'book'])
+    const folders = ['100-us', '100-us-e635', 'book', 'book-69ee']
+    expect(names.filter((name) => name !== 'meta_archive.jsonl')).toEqual(folders)
     expect(await namesIn(`${path_to_folder}/publications/100-us-e635`)).toEqual(['50%.txt', 'meta.txt'])
   }
 })

@@ -169,10 +169,12 @@ async function forgetOthers(full_path_to_folder: string, people: string[], is_be
 
 /**
  * Of a folder. `100% us` would mean something else in an address, and lead elsewhere, so it becomes `100-us-` with a mark
- * that tells it from `100 us`.
+ * that tells it from `100 us`. Browsers leave out a space at the end: whoever removed `book ` would remove `book`.
  */
 const soundName = (name: string) =>
-  /[%?#]/.test(name) ? `${slug(name)}-${createHash('sha256').update(name).digest('hex').slice(0, 4)}` : name
+  /[%?#]|\s$/.test(name)
+    ? `${slug(name)}-${createHash('sha256').update(name).digest('hex').slice(0, 4)}`
+    : name
 
 async function unpack(entries: ArchiveEntry[], aside: string, top: string | undefined) {
   const left_out: string[] = []
