@@ -114,6 +114,23 @@ describe('who asks', () => {
     expect(socket.sent).toContain('joinRoom authors')
     expect(localStorage.getItem('general_password')).toBe('new')
   })
+
+  it('knows the instance password still after a link with a wrong one', async () => {
+    app_infos.instance_meta.has_general_password = true
+    localStorage.setItem('general_password', 'right')
+    history.replaceState(null, '', '?general_password=former')
+    const refused = new Refusal(401, 'submitted_general_password_is_wrong')
+    const { api, hub, requests } = fakeServer({
+      'GET _authCheck': () => (requests.at(-1)!.authorization.includes('right') ? {} : refused),
+    })
+    const heard: string[] = []
+    hub.on('app.prompt_general_password', () => heard.push('asked'))
+    hub.on('app.password_changed', () => heard.push('answered'))
+    await api.init()
+    history.replaceState(null, '', '?')
+    expect(heard).toEqual(['asked', 'answered'])
+    expect(localStorage.getItem('general_password')).toBe('right')
+  })
 })
 
 it('asks once whether a login still counts when changes are refused, and says which of the two it is', async () => {

@@ -29,19 +29,28 @@ export function accountRequests({ http, hub, login, store, ask, answered }: Cont
     return true
   }
 
-  /** The instance password that the address or an earlier visit holds, asked for when there is none. */
+  /**
+   * The instance password that the address or an earlier visit holds, asked for when neither is right: a link may bring
+   * a former one, or one that somebody made up.
+   */
   async function restoreGeneralPassword() {
     if (!app_infos.instance_meta.has_general_password) return
     const given = new URLSearchParams(location.search).get('general_password')
-    const password = given || localStorage.getItem('general_password')
-    if (!password) return hub.emit('app.prompt_general_password')
-    try {
-      // The live frame takes the password out of the address, so the device must remember it.
-      await submitGeneralPassword({ password, remember_on_this_device: true })
-    } catch (error) {
-      if (refusals_of_password.includes(codeOf(error))) localStorage.removeItem('general_password')
-      hub.emit('app.prompt_general_password')
+    const kept = localStorage.getItem('general_password')
+    for (const password of new Set([given, kept])) {
+      if (!password) continue
+      try {
+        // The live frame takes the password out of the address, so the device must remember it.
+        await submitGeneralPassword({ password, remember_on_this_device: true })
+        // whoever was asked for it already, because of the other one, need not answer
+        if (given && password === kept) hub.emit('app.password_changed')
+        return
+      } catch (error) {
+        const is_refused = refusals_of_password.includes(codeOf(error))
+        if (is_refused && password === kept) localStorage.removeItem('general_password')
+      }
     }
+    hub.emit('app.prompt_general_password')
   }
 
   return {
