@@ -28,6 +28,7 @@ describe('paths', () => {
     ['spaces/s/projects/x\\.\t.\\a?b#c', '/+s/x%5C.%09.%5Ca%3Fb%23c'],
     ['authors', 'authors'],
     ['404', '404'],
+    ['\t/\\example.org/a', '/example.org/a'],
   ])
   table('slugs', decomposePath, [
     ['spaces/s', { space_slug: 's' }],
