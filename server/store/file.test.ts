@@ -205,6 +205,11 @@ test('a record names no media of elsewhere', async () => {
   }
 })
 
+test('a page is no document, whatever its record says', async () => {
+  await add('game.html', '<script></script>', { $type: 'pdf' })
+  expect((await getFile({ path_to_meta: inFolder('game.html.meta.txt') })).$type).toBe('other')
+})
+
 test('the record of a media holds a caption of some pages', async () => {
   const caption = 'c'.repeat(200_000)
   await expect(add('a.jpg', 'x', { caption })).rejects.toMatchObject({ code: 'record_too_long' })

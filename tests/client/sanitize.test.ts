@@ -52,6 +52,8 @@ test('so do the texts of books, which may hold frames', () =>
       '<iframe src="https://x.example" allow="autoplay; fullscreen *"></iframe>',
     ],
     ['<iframe src="javascript:b()"></iframe>', ''],
+    ['<iframe src="./medias/a.pdf"></iframe>', '<iframe src="./medias/a.pdf"></iframe>'],
+    ['<iframe src="./medias/a.html?.pdf"></iframe>', ''],
     ['<input><textarea></textarea>', '<input readonly=""><textarea readonly=""></textarea>'],
     ['<iframe srcdoc="<script>b</script>"></iframe>', ''],
     ['<style>*{display:none}</style><form>a</form>', 'a'],

@@ -14,7 +14,7 @@ import { cache, textOf } from '../records/memory.ts'
 import { copy } from '../records/copy.ts'
 import { maskPassword, withNames } from '../records/fields.ts'
 import { forgetFile } from '../records/forget.ts'
-import { hasReadableContent } from '../records/media-types.ts'
+import { hasReadableContent, typeByExtension } from '../records/media-types.ts'
 import { embedder } from './embed.ts'
 import { latePictures, picturesNow } from './late-pictures.ts'
 import { addText, addTexts, LONGEST_CONTENT, LONGEST_SHOWN, readShortText } from './texts.ts'
@@ -158,6 +158,8 @@ export async function getMetasInFolder(path_to_folder: ContentPath): Promise<str
 export async function readFileMeta(path_to_meta: ContentPath): Promise<FileRecord> {
   const meta = parseMeta(await readMetaText(getPathToMeta(path_to_meta))) as FileRecord
   if (!isMediaFilename(meta.$media_filename)) delete meta.$media_filename
+  // documents are shown in frames, where a page would run: exported, it would be part of the site on which it lies
+  if (meta.$type === 'pdf' && typeByExtension(meta.$media_filename ?? '') !== 'pdf') meta.$type = 'other'
   return meta
 }
 

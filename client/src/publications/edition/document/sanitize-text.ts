@@ -4,8 +4,11 @@ import { openApart, rules } from '@/core/values/sanitize.ts'
 /** A purifier of its own, so that its hooks change no other text. */
 const purifier = DOMPurify(window)
 
-/** Players and documents from the web, and the documents that lie beside an exported page. */
-const FRAMED = /^(https?:\/\/|\.\/medias\/)/i
+/**
+ * Players and documents from the web, and the documents that lie beside an exported page. Any other file there would be
+ * a part of the site on which the page lies, and could do what it may.
+ */
+const FRAMED = /^(https?:\/\/|\.\/medias\/[^?#]+\.pdf$)/i
 
 purifier.addHook('uponSanitizeElement', (node, { tagName }) => {
   if (tagName === 'iframe' && !FRAMED.test((node as Element).getAttribute('src') ?? ''))
