@@ -6,8 +6,8 @@ export const shared_texts = 'collaborative_texts'
 export const relay_path = '/isSharedb'
 export const relay_query = 'path_to_meta'
 
-/** Says of a saved text that all who share it have it, too. */
-export const shared_text_header = 'x-shared-text'
+/** Says of a text that is saved from a known state that those who share it lack some of it. */
+export const apart_header = 'x-apart'
 
 /**
  * The relay asks the writers of a text to store it before they lose it: their right ends, or it goes elsewhere. The

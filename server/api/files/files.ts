@@ -1,6 +1,6 @@
 import { CodedError, codeOf, type ErrorCode } from '#common/errors.ts'
 import { isChat, joinPath, parentPath } from '#common/paths.ts'
-import { shared_text_header } from '#common/shared-texts.ts'
+import { apart_header } from '#common/shared-texts.ts'
 import { dev } from '../../log/dev-log.ts'
 import { notices } from '../../notices.ts'
 import { admits, may, mayOpen } from '../../rights/allow.ts'
@@ -86,7 +86,7 @@ export const updateFile = action({
       admit: admits('contribute', caller.person),
     })
     if ('$content' in changed_data) {
-      const is_shared = shared_text_header in request.headers
+      const is_shared = 'if-match' in request.headers && !(apart_header in request.headers)
       notices.emit('textStored', path_to_meta, String(changed_data.$content ?? ''), is_shared)
     }
     return {

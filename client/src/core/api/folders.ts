@@ -1,7 +1,7 @@
 import { markFields } from '#common/field-marks.ts'
 import { ROOT } from '#common/paths.ts'
 import type { Bin, ContentPath, Fields, FolderRecord } from '#common/records.ts'
-import { shared_text_header } from '#common/shared-texts.ts'
+import { apart_header } from '#common/shared-texts.ts'
 import { address, type Context } from './context.ts'
 import { save } from './downloads.ts'
 import type { Patience, UploadProgress } from './http.ts'
@@ -19,7 +19,7 @@ export interface MetaUpdate {
 /** Browsers carry 64 kB for all pages that went away. */
 const longest_last_words = 60_000
 
-const sharedText = { [shared_text_header]: 'yes' }
+const apart = { [apart_header]: 'yes' }
 
 export function folderRequests({ http, hub, login, store, ask, answered }: Context) {
   return {
@@ -162,17 +162,17 @@ export function folderRequests({ http, hub, login, store, ask, answered }: Conte
       path,
       new_meta,
       known,
-      is_shared,
+      is_apart,
       patience,
     }: {
       path: ContentPath
       new_meta: Fields
       known?: Fields
-      /** Those who write the same text have it already. */
-      is_shared?: boolean
+      /** Those who write the same text don't have it from here. */
+      is_apart?: boolean
       patience?: Patience
     }): Promise<MetaUpdate> {
-      const headers = { ...(known && { 'If-Match': markFields(known) }), ...(is_shared && sharedText) }
+      const headers = { ...(known && { 'If-Match': markFields(known) }), ...(is_apart && apart) }
       const answer = await ask(http.patch<MetaUpdate>(address(path), new_meta, { headers, patience }))
       const { changed_data, path_to_folder, path_to_meta } = answer
       if (Object.keys(changed_data ?? {}).length) {
@@ -193,7 +193,7 @@ export function folderRequests({ http, hub, login, store, ask, answered }: Conte
     updateMetaOnLeave({ path, new_meta, known }: { path: ContentPath; new_meta: Fields; known?: Fields }) {
       const body = new Blob([JSON.stringify(new_meta)], { type: 'application/json' })
       const keepalive = body.size < longest_last_words
-      const condition = known ? { 'If-Match': markFields(known) } : sharedText
+      const condition = { 'If-Match': markFields(known ?? {}), ...(known && apart) }
       const headers = { ...http.headersFor(address(path)), ...condition }
       fetch(`${http.base_url}/${address(path)}`, { method: 'PATCH', keepalive, headers, body }).catch(
         () => {},

@@ -16,14 +16,14 @@ export async function changeMeta({
   path,
   known,
   change,
-  isShared,
+  isApart,
   patience,
 }: {
   path: ContentPath
   known: Fields
   change: (stored: Fields) => Fields | undefined | Promise<Fields | undefined>
-  /** Whether those who write the same text have it by then. */
-  isShared?: () => boolean
+  /** Whether those who write the same text don't have it from here. */
+  isApart?: () => boolean
   patience?: Patience
 }): Promise<Fields> {
   let stored = known
@@ -31,7 +31,7 @@ export async function changeMeta({
     const new_meta = await change(stored)
     if (!new_meta) return stored
     try {
-      await api.updateMeta({ path, new_meta, known: stored, is_shared: isShared?.(), patience })
+      await api.updateMeta({ path, new_meta, known: stored, is_apart: isApart?.(), patience })
       return { ...stored, ...new_meta }
     } catch (error) {
       if (codeOf(error) !== 'changed_meanwhile' || attempt === MOST_ATTEMPTS) throw error

@@ -59,7 +59,7 @@ export function createSession(host: HTMLElement, options: SessionOptions) {
           write: editor.write,
           takeIn,
           isCurrent: () => shared?.is_current ?? false,
-          isShared: () => shared !== undefined && !shared.is_over && !shared.is_alone,
+          isApart: () => !shared || shared.is_over || shared.is_alone,
           isHeldBack: () => shared?.is_held_back ?? false,
           agreed: () => shared?.agreed?.ops,
           onClosed: () => shared?.close(),

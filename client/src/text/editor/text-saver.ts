@@ -25,8 +25,8 @@ interface Options extends Pick<
   takeIn: (theirs: string) => Promise<boolean>
   /** Whether everything that others write is in the editor, and they have all that was written here. */
   isCurrent: () => boolean
-  /** Whether those who share the text have what is saved. */
-  isShared: () => boolean
+  /** Whether nobody shares the text with this editor. */
+  isApart: () => boolean
   /** Whether those who share the text lack something that was done here: they would store it without that. */
   isHeldBack: () => boolean
   /** What they had in common with this page before that. */
@@ -159,13 +159,13 @@ export class TextSaver {
   }
 
   private async store() {
-    const { field, write, takeIn, isShared } = this.options
+    const { field, write, takeIn, isApart } = this.options
     if (!this.is_writer_here) throw { code: 'no_token_submitted' }
     let sent = ''
     await changeMeta({
       path: this.path,
       known: { [field]: this.known },
-      isShared,
+      isApart,
       change: async (stored) => {
         const theirs = String(stored[field] ?? '')
         if (!(await takeIn(theirs))) throw { code: 'ERR_NETWORK' }
