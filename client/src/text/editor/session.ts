@@ -1,4 +1,3 @@
-import { useDebounceFn } from '@vueuse/core'
 import { Delta, type Op } from 'quill'
 import { computed } from 'vue'
 import { inTurn } from '#common/in-turn.ts'
@@ -77,6 +76,7 @@ export function createSession(host: HTMLElement, options: SessionOptions) {
           isTaken: () => saver?.is_taken ?? false,
           known: () => (hasOwnWords() ? editor.read(saver?.known ?? known) : quill.getContents()),
           readStored,
+          onAlone: () => void (saver && catchUp()),
           onChange: () => saver?.saveSoon(),
           onReceived: () => saver?.saveLater(),
           store: async () => saver?.save({ delay: 0 }),
@@ -120,15 +120,11 @@ export function createSession(host: HTMLElement, options: SessionOptions) {
   }
 
   /** In turn with what is saved here: an older text would take newer words away. */
-  const catchUp = useDebounceFn(
-    () =>
-      inTurn(saver!.path, async () => {
-        const theirs = await readText()
-        if (!shared || shared.is_alone) mergeIn(theirs)
-      }).catch(() => {}),
-    1000,
-    { maxWait: 5000 },
-  )
+  const catchUp = () =>
+    inTurn(saver!.path, async () => {
+      const theirs = await readText()
+      if (!shared || shared.is_alone) mergeIn(theirs)
+    }).catch(() => {})
 
   function handOver() {
     const text = editor.write()
@@ -200,7 +196,7 @@ export function createSession(host: HTMLElement, options: SessionOptions) {
       if (!saver) {
         if (stored !== editor.write()) editor.load(stored)
         known = editor.write()
-      } else if (shared && !shared.is_alone) {
+      } else if (shared) {
         if (await shared.isInTouch()) saver.learn(stored)
       } else if (stored !== saver.known) catchUp()
     },

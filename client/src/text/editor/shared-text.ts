@@ -27,6 +27,8 @@ interface Options {
   known: () => Delta
   /** The text as it is stored now; nothing when that is the known one. Who asks hears of a move of its folder. */
   readStored: () => Promise<Delta | undefined>
+  /** Again and again while no line to the others comes about: what they write is to be read from the file. */
+  onAlone: () => void
   /** Somebody typed here. */
   onChange: () => void
   /** Somebody else typed. */
@@ -211,6 +213,7 @@ export class SharedText {
     else {
       if (is_locked && !this.is_locked) this.options.onLocked(code)
       this.is_locked ||= is_locked
+      if (this.is_alone) this.options.onAlone()
       this.connectLater()
     }
   }
@@ -277,9 +280,11 @@ export class SharedText {
     this.is_locked = false
     this.doc = doc
     doc.on('op', (change, source) => source || this.receive(change as never))
-    this.started?.resolve()
     const own = changeBetween(theirs, both)
     if (own.length()) this.submit(own, theirs)
+    if (this.started) this.started.resolve()
+    // what is stored by now is what all start from next time
+    else void this.options.store()
   }
 
   /** Both come from what the others last had from here, if they still have all of it, or else from what was stored. */
