@@ -100,7 +100,8 @@ function noteAnswer(writer: Writer) {
  * - The text moves with its folder: the page. The document has a new address, and its writers go on there.
  * - A right ends, or the text is removed: the file. The writers store the text just before (`storeOpenTexts`); who had
  *   no line keeps their words on the screen, to copy them.
- * - A login ends: the page, until the same person has logged in again.
+ * - A login ends: the page, until the same person has logged in again; where everybody may write, they go on as a
+ *   visitor.
  */
 export function serverRTC(server: Server) {
   dev.log('init')
