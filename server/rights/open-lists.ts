@@ -6,8 +6,8 @@ import type { Caller } from './credentials.ts'
 import { demandSignupPassword } from './instance-passwords.ts'
 import { Refusal } from './refusal.ts'
 
-/** A school signs up in a morning, and nobody makes thousands. The sentence that people read names the pause as well. */
-const additions = allowance({ free: 300, pause: 60_000 })
+/** A large school signs up in a morning, and nobody makes tens of thousands. People read of the pause, too. */
+const additions = allowance({ free: 1000, pause: 60_000 })
 
 /**
  * Lets somebody add an account or a topic, however it comes about: their lists are open to strangers, and every page
