@@ -5,8 +5,8 @@ import { useTestContent } from './testing/setup.ts'
 useTestContent()
 
 test('a key opens its own bin, for an hour', () => {
-  const now = Date.now()
-  const clock = vi.spyOn(Date, 'now').mockReturnValue(now)
+  const now = performance.now()
+  const clock = vi.spyOn(performance, 'now').mockReturnValue(now)
   const bin = binAround('spaces/s/projects/_bin/p/_bin/a.jpg')!
   const key = keyOfBin(bin)
   const later = String(parseInt(key) + 1e9) + key.slice(key.indexOf('.'))

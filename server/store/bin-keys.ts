@@ -3,7 +3,7 @@ import type { ContentPath } from '#common/records.ts'
 import { caseless } from './records/names.ts'
 import { binName } from './schema.ts'
 
-/** Drawn anew at each start. */
+/** Drawn anew at each start, from which the time is counted: somebody may set the clock back by years. */
 const secret = randomBytes(32)
 const MINUTE = 60_000
 
@@ -19,13 +19,13 @@ export function binAround(path: ContentPath): ContentPath | undefined {
  * the same for some minutes, so that pictures aren't loaded again whenever the list of the bin is.
  */
 export function keyOfBin(path_to_bin: ContentPath): string {
-  const until = (Math.ceil(Date.now() / (10 * MINUTE)) + 6) * 10 * MINUTE
+  const until = (Math.ceil(performance.now() / (10 * MINUTE)) + 6) * 10 * MINUTE
   return sign(path_to_bin, until)
 }
 
 export function opensBin(path_to_bin: ContentPath, key: unknown): boolean {
   const until = parseInt(String(key))
-  if (!(until > Date.now())) return false
+  if (!(until > performance.now())) return false
   const [given, expected] = [String(key), sign(path_to_bin, until)].map((text) => Buffer.from(text))
   return given!.length === expected!.length && timingSafeEqual(given!, expected!)
 }
