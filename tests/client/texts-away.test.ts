@@ -92,35 +92,42 @@ test('who was away for long brings back their own words alone', async () => {
   wire.remove()
 })
 
-test.each(['farm', 'farm-without-a-line'])('words typed while a project moves go along: %s', async (slug) => {
-  const project = `projects/${slug}`
-  const wire = await layWire(here.server.url)
-  for (const space of ['here', 'there'])
-    await here.admin.post('spaces/_create', { title: space, requested_slug: space, $status: 'public' })
-  const create = () =>
-    here.admin.post('spaces/here/projects/_create', { title: slug, requested_slug: slug, $status: 'draft' })
-  await create()
-  const task = (await addTask(here, `spaces/here/${project}`)).replace('here', 'there')
-  const page = await writeNote(here, `spaces/here/${project}`, here.admin, wire.url)
-  await page.keyboard.type(' and the')
-  if (slug !== 'farm') wire.cut()
-  await page.keyboard.type(' goat')
+test.each(['farm', 'farm-without-a-line', 'farm-without-answers'])(
+  'words typed while a project moves go along: %s',
+  async (slug) => {
+    const project = `projects/${slug}`
+    const wire = await layWire(here.server.url)
+    for (const space of ['here', 'there'])
+      await here.admin.post('spaces/_create', { title: space, requested_slug: space, $status: 'public' })
+    const create = () =>
+      here.admin.post('spaces/here/projects/_create', { title: slug, requested_slug: slug, $status: 'draft' })
+    await create()
+    const task = (await addTask(here, `spaces/here/${project}`)).replace('here', 'there')
+    const page = await writeNote(here, `spaces/here/${project}`, here.admin, wire.url)
+    await page.keyboard.type(' and the')
+    if (slug === 'farm-without-a-line') wire.cut()
+    // the relay sends everybody away, and nobody says where the text went
+    const is_silent = slug === 'farm-without-answers'
+    if (is_silent) await page.route('**/_api2/**', (route) => route.abort())
+    await page.keyboard.type(' goat')
 
-  const where = { path_to_destination_type: 'spaces/there/projects' }
-  await here.admin.post(`spaces/here/${project}/_copy`, { ...where, remove_source: true })
-  // this year's project takes the address, and has a task of the same name
-  await create()
-  await addTask(here, `spaces/here/${project}`)
-  wire.mend()
-  await page.getByText('This project has moved to another space. Just go on').waitFor()
-  await page.keyboard.type(' eat')
-  await eventually(() => stored(task)).toContain('and the goat eat')
-  expect(page.url()).toContain('+here')
-  await page.getByRole('checkbox', { name: 'Feed' }).click()
-  await eventually(async () => (await here.admin.get(task)).body.state).toBe('done')
-  await page.waitForURL(`**/+there/${slug}*`)
-  wire.remove()
-})
+    const where = { path_to_destination_type: 'spaces/there/projects' }
+    await here.admin.post(`spaces/here/${project}/_copy`, { ...where, remove_source: true })
+    // this year's project takes the address, and has a task of the same name
+    await create()
+    await addTask(here, `spaces/here/${project}`)
+    wire.mend()
+    if (is_silent) await page.unroute('**/_api2/**')
+    await page.getByText('This project has moved to another space. Just go on').waitFor()
+    await page.keyboard.type(' eat')
+    await eventually(() => stored(task)).toContain('and the goat eat')
+    expect(page.url()).toContain('+here')
+    await page.getByRole('checkbox', { name: 'Feed' }).click()
+    await eventually(async () => (await here.admin.get(task)).body.state).toBe('done')
+    await page.waitForURL(`**/+there/${slug}*`)
+    wire.remove()
+  },
+)
 
 test('who opens an old text writes on in the newest', async () => {
   const late = await visit(here.browser, 'about:blank', story.ana)

@@ -1,6 +1,7 @@
 import Quill, { Delta, type EmitterSource, type Op } from 'quill'
 import { Connection, types } from 'sharedb/lib/client'
 import type { Doc } from 'sharedb/lib/sharedb'
+import { codeOf, type ErrorCode } from '#common/errors.ts'
 import { closings, richText, shared_texts, store_now, type Change } from '#common/shared-texts.ts'
 import { hub } from '@/core/hub.ts'
 import { wait } from '@/core/values/wait.ts'
@@ -50,6 +51,7 @@ const CATCH_UP_IN = 30
 /** Whoever is sent away with one of these would be sent away again. */
 const final: number[] = [closings.not_allowed, closings.removed, closings.too_long]
 const locked: number[] = [closings.password_missing, closings.login_ended]
+const no_answer: (ErrorCode | undefined)[] = ['ERR_NETWORK', 'ERR_BAD_RESPONSE']
 
 /** What the types of connections and documents don't tell. */
 type Link = Connection & { bindToSocket(socket: WebSocket): void }
@@ -218,12 +220,13 @@ export class SharedText {
     }
   }
 
-  /** A text that has moved with its folder goes on at its new place. */
+  /** A text that has moved with its folder goes on at its new place, which nobody tells while the line is away. */
   private async end(code: number) {
     const { id } = this
-    if (code === closings.removed) await this.options.readStored().catch(() => {})
+    const asks = code === closings.removed ? this.options.readStored() : undefined
+    const failure = await asks?.then(() => undefined, codeOf)
     if (this.is_over) return
-    if (this.options.id() !== id) return this.connectLater()
+    if (this.options.id() !== id || no_answer.includes(failure)) return this.connectLater()
     this.pause()
     this.options.onRefused(code)
   }
