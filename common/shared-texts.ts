@@ -91,12 +91,25 @@ function isEmbed(insert: Piece['insert'] | null) {
   return !Object.keys(others).length && shown_medias.includes(type as string) && Boolean(meta_filename)
 }
 
+/** What the editor is made of. As the look of a letter, it would end the editing for all who write there. */
+const parts_of_editor = new Set(
+  'block break cursor inline scroll text list-container code-block-container table-container table-body table-row'.split(
+    ' ',
+  ),
+)
+function isLook(attributes: Look) {
+  for (const name in attributes) if (parts_of_editor.has(name)) return false
+  return true
+}
+
 /** The type of the documents, for either half's own copy of the delta library. */
 export function richText<Text extends Delta<Text>>(Delta: DeltaLibrary<Text>) {
   const read = (value: Change | Text['ops']) => new Delta(Array.isArray(value) ? value : value.ops)
 
   function asText(delta: Text): Text {
-    if (delta.ops.every(({ insert }) => typeof insert === 'string' || isEmbed(insert))) return delta
+    const fits = ({ insert, attributes }: Piece) =>
+      (typeof insert === 'string' || isEmbed(insert)) && isLook(attributes)
+    if (delta.ops.every(fits)) return delta
     throw new Error('The change does not fit the text')
   }
 

@@ -16,6 +16,14 @@ describe('the id of a shared text', () => {
   })
 })
 
+it('a text holds nothing at which editors fail', () => {
+  const text = { ops: [{ insert: 'The sea.\n' }] }
+  const write = (piece: object) => () => type.apply(text, { ops: [{ insert: 'a', ...piece }] })
+  expect(write({ attributes: { bold: true } })).not.toThrow()
+  expect(write({ attributes: { text: true } })).toThrow()
+  expect(write({ insert: { iframe: 'x' } })).toThrow()
+})
+
 describe('changes that cross on their way', () => {
   const text = { ops: [{ insert: 'The sea.\n' }] }
   const change = (by: string | undefined, ...ops: object[]): Change => ({ ops, by })
