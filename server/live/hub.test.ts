@@ -33,7 +33,7 @@ beforeEach(async () => {
   init(server)
   await once(server.listen(0), 'listening')
   clients = []
-  await store('spaces/s', '')
+  await store('spaces/s', 'title = "S"')
   await store(project, `"$contributors" = ["${ana}"]`)
 })
 afterEach(async () => {
@@ -202,6 +202,13 @@ describe('rooms', () => {
     const task = new Exporter({ path_to_folder: project, folder_to_export_to: project, instructions: {} })
     expect(await join(client, { room: `task_${task.id}` })).toBeGreaterThan(0)
     expect(await join(client, { room: 'task_before-the-restart' })).toBe(false)
+  })
+
+  it('fill no memory with what one household asks, and others are let in', async () => {
+    const many = await Promise.all(Array.from({ length: 30 }, () => connect({}, '203.0.113.9')))
+    for (const { client } of many) for (let n = 0; n < 2900; n++) client.emit('joinRoom', { room: 'spaces' })
+    await expect.poll(() => many.some(({ client }) => !client.connected), { timeout: 30_000 }).toBe(true)
+    expect(await join((await connect()).client, { room: project })).toBeGreaterThan(0)
   })
 
   it('survive whatever a client sends', async () => {

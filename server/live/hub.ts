@@ -108,9 +108,19 @@ function welcome(socket: Window) {
   socket.use(
     ([name], next) => mayAsk(socket, name) && workFor([credentials.from!, personOf(credentials)], next),
   )
-  socket.on('joinRoom', (request, joined) => answer('joining a room', join(socket, request), joined))
+  socket.on('joinRoom', (request, joined) =>
+    inBackground(
+      'joining a room',
+      answer(socket, () => join(socket, request), joined),
+    ),
+  )
   socket.on('leaveRoom', (request) => leave(socket, roomOf(request)))
-  socket.on('trackUsers', (told) => answer('joining the users', trackUsers(socket), told))
+  socket.on('trackUsers', (told) =>
+    inBackground(
+      'joining the users',
+      answer(socket, () => trackUsers(socket), told),
+    ),
+  )
   socket.on('leaveUsers', () => void socket.leave(users_room))
   socket.on('disconnect', () => {
     sessions.removeSocketConnection(sessionID, userID)
@@ -145,9 +155,26 @@ function mayAsk({ data: { sent } }: Window, name: unknown): boolean {
   return count <= (kind === 'others' ? most_messages : most_rare_ones)
 }
 
+/** Messages that wait for their answer, by the household that sent them. */
+const unanswered = new Map<string, number>()
+/** A school that comes back after a restart sends fewer at once; a million would fill the memory. */
+const most_unanswered = 50_000
+
 /** Tells whoever asked what came of it. A message may hold anything in the place of who takes the answer. */
-function answer<Result>(work: string, result: Promise<Result>, take?: (result: Result) => void) {
-  inBackground(work, result.then(typeof take === 'function' ? take : null))
+async function answer<Result>(socket: Window, find: () => Promise<Result>, take?: (result: Result) => void) {
+  const household = socket.data.credentials.from!
+  const count = unanswered.get(household) ?? 0
+  // it comes back by itself, and asks anew
+  if (count >= most_unanswered) return void socket.conn.close()
+  unanswered.set(household, count + 1)
+  try {
+    const result = await find()
+    if (typeof take === 'function') take(result)
+  } finally {
+    const left = unanswered.get(household)! - 1
+    if (left > 0) unanswered.set(household, left)
+    else unanswered.delete(household)
+  }
 }
 
 /** The room that a message names; a message may hold anything at all. */
@@ -173,6 +200,9 @@ async function join(socket: Window, request: unknown): Promise<number | false> {
         mayListen(opened, credentials).then((stays) => stays || close(socket, opened)),
       )
   rooms.add(room)
+  await giveWay()
+  // thousands may have asked and gone
+  if (!socket.connected) return false
   if (!(await mayListen(room, credentials))) leave(socket, room)
   if (!rooms.has(room) || !socket.connected) return false
   dev.logrooms(`ROOMS — socket ${socket.id} is joining ${room}`)
