@@ -5,6 +5,8 @@ import type { ContentPath } from './records.ts'
 export const shared_texts = 'collaborative_texts'
 export const relay_path = '/isSharedb'
 export const relay_query = 'path_to_meta'
+/** Up to which move the writer had heard who means the text at that path (`known_folder_header`). */
+export const heard_query = 'heard'
 
 /** Says of a text that is saved from a known state that those who share it lack some of it. */
 export const apart_header = 'x-apart'

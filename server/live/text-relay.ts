@@ -11,6 +11,7 @@ import type { ContentPath } from '#common/records.ts'
 import {
   closings,
   fileOfSharedText,
+  heard_query,
   longest_body,
   relay_path,
   relay_query,
@@ -23,6 +24,7 @@ import { dev } from '../log/dev-log.ts'
 import { notices } from '../notices.ts'
 import { credentialsOf, personOf, type Credentials } from '../rights/credentials.ts'
 import { limited, workFor, type Line } from '../store/disk/queues.ts'
+import { whereIs } from '../store/folder.ts'
 import { readJSON } from '../store/transfer/json.ts'
 import { onChangedRights } from './changed-rights.ts'
 import { refusalFor, storedText, try_again_later } from './text-admission.ts'
@@ -164,6 +166,7 @@ export function serverRTC(server: Server) {
       dev.error(`sharewss: client connection errored for ${writer.id} with error = ${error}`),
     )
     if (await refuse(writer)) return
+    if (await hasMoved(request.url!)) return end(writer, closings.removed)
     const text = await storedText(id)
     if (text === undefined) return end(writer, try_again_later)
     // their right may have ended meanwhile
@@ -249,6 +252,13 @@ export function serverRTC(server: Server) {
 function documentOf(address: string): string {
   const { searchParams } = new URL(address, 'http://relay')
   return sharedTextId(searchParams.get(relay_query) ?? '')
+}
+
+/** Whether another folder has taken the place of the one in which the writer knows the text. */
+async function hasMoved(address: string) {
+  const heard = new URL(address, 'http://relay').searchParams.get(heard_query)
+  const path = fileOfSharedText(documentOf(address))!
+  return heard !== null && (await whereIs(path, Number(heard))) !== path
 }
 
 /** Browsers can't add headers to a socket, so the record that others send as a header is named as its protocol. */

@@ -129,6 +129,34 @@ test.each(['farm', 'farm-without-a-line', 'farm-without-answers'])(
   },
 )
 
+test('words of a screen that was left go along with their project, and to nobody who writes at its old address', async () => {
+  const wire = await layWire(here.server.url)
+  for (const space of ['here', 'there'])
+    await here.admin.post('spaces/_create', { title: space, requested_slug: space, $status: 'public' })
+  const project = 'spaces/here/projects/left'
+  const begin = async () => {
+    const fields = { title: 'left', requested_slug: 'left', $status: 'public', $admins: 'everyone' }
+    await here.admin.post('spaces/here/projects/_create', fields)
+    return addTask(here, project)
+  }
+  const text = await begin()
+  const page = await writeNote(here, project, story.ana, wire.url)
+  wire.cut()
+  await page.keyboard.type(' It is deep.')
+  await page.evaluate(
+    `history.pushState({}, '', '/'), dispatchEvent(new PopStateEvent('popstate', { state: {} }))`,
+  )
+  await page.getByRole('toolbar').waitFor({ state: 'detached' })
+  const move = { path_to_destination_type: 'spaces/there/projects', remove_source: true }
+  await here.admin.post(`${project}/_copy`, move)
+  await begin()
+  const friend = await writeNote(here, project)
+  wire.mend()
+  await eventually(() => stored(text.replace('here', 'there'))).toBe('The sea. It is deep.')
+  expect([await textOn(friend), await stored(text)]).toEqual(['The sea.', 'The sea.'])
+  wire.remove()
+})
+
 test('who opens an old text writes on in the newest', async () => {
   const late = await visit(here.browser, 'about:blank', story.ana)
   await late.routeWebSocket(/socket\.io/, () => {})

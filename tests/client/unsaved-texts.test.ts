@@ -3,7 +3,7 @@ import type { Page } from 'playwright-core'
 import { beforeEach, expect, test } from 'vitest'
 import { closings } from '../../common/shared-texts.ts'
 import { login, signUp, type Visitor } from '../support/api.ts'
-import { useClass } from '../support/class.ts'
+import { addressOf, useClass } from '../support/class.ts'
 import { addTask, beginToWrite, textOn, useText, writeNote } from '../support/text.ts'
 import { layWire } from '../support/wire.ts'
 
@@ -115,6 +115,53 @@ test.each(['page', 'next page'])(
     await expect.poll(stored).toMatch(whole)
     await wait(1000) // nothing comes a second time
     for (const text of [stored(), textOn(page), textOn(friend)]) expect(await text).toMatch(whole)
+  },
+)
+
+test.each(['page', 'next page'])(
+  'words that wait for a login on the %s go along with their project, and not into another at its address',
+  async (where) => {
+    for (const space of ['here', 'there'])
+      await here.admin.post('spaces/_create', { title: space, requested_slug: space, $status: 'public' })
+    const slug = where.replace(' ', '-')
+    const project = `spaces/here/projects/${slug}`
+    const $admins = ['authors/admin', 'authors/ana']
+    const begin = async () => {
+      const fields = { title: slug, requested_slug: slug, $status: 'private', $admins }
+      await here.admin.post('spaces/here/projects/_create', fields)
+      return addTask(here, project)
+    }
+    const text = await begin()
+    const address = wire.url + addressOf(project, { type: 'notes_todo' })
+    const page = await here.browser.newPage()
+    listenToQuestions(page)
+    await page.goto(wire.url)
+    await logIn(page, ana)
+    await page.goto(address)
+    await page.getByRole('article').getByRole('button', { name: 'Open' }).click()
+    await beginToWrite(page)
+    wire.cut()
+    await page.keyboard.type(' It is deep.')
+    await here.admin.post('authors/ana/_logout', { token: ana.credentials.token })
+    const password = page.getByRole('dialog').getByRole('textbox')
+    if (where === 'page') {
+      wire.mend()
+      await password.waitFor()
+    } else await page.goto('about:blank')
+    const move = { path_to_destination_type: 'spaces/there/projects', remove_source: true }
+    await here.admin.post(`${project}/_copy`, move)
+    await begin()
+    wire.mend()
+    if (where === 'page') {
+      await password.fill('secret')
+      await page.keyboard.press('Enter')
+    } else {
+      await page.goto(`${wire.url}/_api2/authors`)
+      await logIn(page, await login(here.server.url, 'authors/ana', 'secret'))
+      await page.goto(address)
+    }
+    await expect.poll(() => stored(text.replace('here', 'there'))).toBe('The sea. It is deep.')
+    expect(await stored(text)).toBe('The sea.')
   },
 )
 

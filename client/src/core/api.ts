@@ -114,6 +114,7 @@ export function createApi({
     },
 
     connectionBack: http.connectionBack,
+    knownFolder: store.knownFolder,
     /** To be called when the server says that it takes the login no more. */
     endLogin: login.end,
 

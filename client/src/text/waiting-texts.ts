@@ -1,13 +1,19 @@
 import type { Op } from 'quill'
+import { codeOf } from '#common/errors.ts'
+import type { KnownFolder } from '#common/notices.ts'
 import type { ContentPath } from '#common/records.ts'
+import { closings } from '#common/shared-texts.ts'
 import { api } from '@/core/api.ts'
 import { loadLate } from '@/core/page/late.ts'
+import { isMissing } from '@/core/telling/missing.ts'
 import { tellRefusal } from './refused-texts.ts'
 import type { SaveFormat } from './stored-markup.ts'
 
 /** A text whose page went before it could be stored. It waits in this browser for its writer. */
 export interface WaitingText {
   path: ContentPath
+  /** Its folder as its page knew it: another may have the path when the next page comes. */
+  known?: KnownFolder
   field: string
   formats?: string[]
   save_format: SaveFormat
@@ -46,23 +52,33 @@ export async function storeWaitingTexts() {
   if (!keys.length) return
   const { createSession } = await loadLate(() => import('./editor/session.ts'))
   for (const key of keys) {
-    // another window may have begun with it
     const text: WaitingText | null = JSON.parse(localStorage.getItem(key) ?? 'null')
     if (!text || text.writer !== api.tokenpath.token_path) continue
+    const path = await api
+      .findPlace(text)
+      .catch((error) => (isMissing(codeOf(error)) ? undefined : text.path))
+    // another window may have begun with it
+    if (localStorage.getItem(key) === null) continue
     localStorage.removeItem(key)
     const nothing = () => {}
+    const refuse = (code: number) => {
+      tellRefusal({ code, path: text.path, unstored: session.unstored() })
+      session.abandon()
+    }
     const session = createSession(document.createElement('div'), {
       ...text,
+      path: path ?? text.path,
       placeholder: '',
       pickEmoji: nothing,
       onInput: nothing,
       onSave: nothing,
       onLocked: nothing,
-      onRefused(code) {
-        tellRefusal({ code, path: text.path, unstored: session.unstored() })
-        session.abandon()
-      },
+      onRefused: refuse,
     })
+    if (path === undefined) {
+      refuse(closings.removed)
+      continue
+    }
     await Promise.resolve(session.join()).catch(nothing)
     await session.end()
   }

@@ -1,4 +1,5 @@
 import type { ErrorCode, ErrorRecord } from '#common/errors.ts'
+import type { Moved } from '#common/notices.ts'
 import type { Hub } from '../hub.ts'
 import { HttpError, type Http } from './http.ts'
 import { refusals_of_token, type Login } from './login.ts'
@@ -25,10 +26,14 @@ export function createProcessError({ http, hub, login }: { http: Http; hub: Hub;
     // Neither is a mishap: the first was asked for, after the second the change is made anew.
     if (code === 'ERR_CANCELED' || code === 'changed_meanwhile') return { code }
 
-    const why = code === 'not_allowed' || code === 'folder_private' ? await whyLoginEnded() : code
+    const { moved } = (err_infos ?? {}) as Partial<Moved>
+    const is_hidden = moved !== undefined && !moved.moved_to
+    const is_refused = code === 'not_allowed' || code === 'folder_private' || is_hidden
+    const why = is_refused ? await whyLoginEnded() : code
     if (why && refusals_of_token.includes(why)) login.end()
-    // Whose login has ended is refused as a visitor would be. Words that wait to be stored wait for the next login.
-    if (code === 'not_allowed' && why) code = why
+    // Whose login has ended is refused as a visitor would be, and not told where a folder went. Words that wait to be
+    // stored wait for the next login.
+    if ((code === 'not_allowed' || is_hidden) && why) code = why
     if (code === 'submitted_general_password_is_wrong' || code === 'no_general_password_submitted')
       hub.emit('app.prompt_general_password')
     if (code === 'not_allowed') hub.emit('app.notify_error', code)

@@ -1,5 +1,6 @@
 import { markFields } from '#common/field-marks.ts'
-import { ROOT } from '#common/paths.ts'
+import type { KnownFolder } from '#common/notices.ts'
+import { parentPath, ROOT } from '#common/paths.ts'
 import type { Bin, ContentPath, Fields, FolderRecord } from '#common/records.ts'
 import { apart_header } from '#common/shared-texts.ts'
 import { address, type Context } from './context.ts'
@@ -38,6 +39,14 @@ export function folderRequests({ http, hub, login, store, ask, answered }: Conte
       if (!no_files && !detailed_infos) return store.readFolder(path)
       const params = { detailed: detailed_infos || undefined, no_files: no_files || undefined }
       return ask(http.get<FolderRecord>(address(path.split('?')[0]!), { params, patience }))
+    },
+
+    /** Where something is by now, in the folder that another page knew. */
+    async findPlace({ path, known }: { path: ContentPath; known?: KnownFolder }): Promise<ContentPath> {
+      const folder = path.endsWith('.meta.txt') ? parentPath(path) : path
+      const options = { params: { no_files: true }, known, patience: {} }
+      const { $path } = await ask(http.get<FolderRecord>(address(folder), options))
+      return $path + path.slice(folder.length)
     },
 
     /** The store's own list of the folders of one type. */

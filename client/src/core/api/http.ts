@@ -13,6 +13,8 @@ export interface RequestOptions {
   responseType?: 'text' | 'blob'
   onUploadProgress?: (progress: UploadProgress) => void
   signal?: AbortSignal
+  /** The folder that is meant, where another page has read it. */
+  known?: KnownFolder
   /** Meant for this place alone: should its folder have moved, it isn't sent after it. */
   stays?: boolean
   /** Changes nothing, though it is no GET. */
@@ -132,7 +134,7 @@ export function createHttp({ base_url, send }: { base_url: string; send: Sender 
       const data = { code: 'not_found' }
       throw new HttpError('ERR_BAD_REQUEST', { status: 404, headers: {}, data })
     }
-    const known = settings.knownFolder(asked.url)
+    const known = asked.known ?? settings.knownFolder(asked.url)
     const request = { ...asked, headers: { ...headersFor(asked.url, known), ...asked.headers } }
     settings.listener?.sent(request)
     try {
@@ -184,6 +186,7 @@ function sentAfter(
   const { url, data } = request
   return {
     ...request,
+    known: undefined,
     url: along(url),
     data: isFile(data) ? data : data && withPaths(JSON.stringify(data)),
   }

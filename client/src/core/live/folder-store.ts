@@ -64,10 +64,7 @@ export function createFolderStore({
    * be sent after its screen has closed.
    */
   const known = new Map<ContentPath, number>()
-  /**
-   * Those that have moved, and the lists in them, while screens at the old place are still open: what these send goes
-   * after them, and what happens there now is about others.
-   */
+  /** Those that have moved, and the lists in them, until others are read there: what happens there now is about those. */
   const left = new Set<ContentPath>()
 
   const keyOf = (path: ContentPath) => normalizeRoomPath(path.split('?')[0]) || ROOT
@@ -104,9 +101,10 @@ export function createFolderStore({
           read_at,
           heard,
         } = await fetch(key).catch((error) => {
-          // Whoever opens it anew means what is there now.
+          // Whoever opens it anew means what is there now, unless their login has ended: what waits for the next one
+          // belongs to the folder that was here.
           const moved = movedIn(error)
-          if (key in store || !moved) throw error
+          if (key in store || !moved || !isMissing(codeOf(error))) throw error
           forgetWithin(moved.path_to_folder)
           current.meanwhile = []
           return fetch(key)
@@ -194,23 +192,23 @@ export function createFolderStore({
     if (running) running.outdated = true
   }
 
-  /** A folder isn't there any more, and nothing that it held. */
+  /**
+   * A folder isn't there any more, and nothing that it held. Where it has moved, it stays known: what is still to be sent
+   * there goes after it, perhaps only once somebody has logged in again.
+   */
   function goneFrom(path: ContentPath, moved?: Moved['moved'], is_known = false) {
-    const is_held = Object.keys(store).some((key) => isWithin(key, path))
-    const is_former = is_known && !is_held
+    const is_former = is_known && !Object.keys(store).some((key) => isWithin(key, path))
     const moved_to = moved?.moved_to
-    if (moved_to && is_held) {
+    if (moved_to) {
       for (const key of [...known.keys(), ...Object.keys(store)]) if (isWithin(key, path)) left.add(key)
+      forgetWithin(moved_to)
+      known.set(moved_to, moved.heard)
     } else {
-      forgetWithin(path)
+      if (!moved) forgetWithin(path)
       apply(path, () => {
         delete store[path]
         fetched.delete(path)
       })
-    }
-    if (moved_to) {
-      forgetWithin(moved_to)
-      known.set(moved_to, moved.heard)
     }
     hub.emit('folder.removed', {
       path,

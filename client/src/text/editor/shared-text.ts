@@ -3,6 +3,7 @@ import { Connection, types } from 'sharedb/lib/client'
 import type { Doc } from 'sharedb/lib/sharedb'
 import { codeOf, type ErrorCode } from '#common/errors.ts'
 import { closings, richText, shared_texts, store_now, type Change } from '#common/shared-texts.ts'
+import { refusals_of_token } from '@/core/api/login.ts'
 import { hub } from '@/core/hub.ts'
 import { wait } from '@/core/values/wait.ts'
 import { getRandomString } from '@/core/values/strings.ts'
@@ -228,7 +229,9 @@ export class SharedText {
     if (this.is_over) return
     if (this.options.id() !== id || no_answer.includes(failure)) return this.connectLater()
     this.pause()
-    this.options.onRefused(code)
+    // it may have moved to where only its writer may go
+    const needs_login = failure !== undefined && refusals_of_token.includes(failure)
+    this.options.onRefused(needs_login ? closings.not_allowed : code)
   }
 
   /** At once when the page hears from the server again. */

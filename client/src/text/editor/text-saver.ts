@@ -222,7 +222,8 @@ export class TextSaver {
     const { field, formats, save_format, is_collaborative } = this.options
     const { path, known: stored, writer } = this
     const [text, agreed] = [this.options.write(), this.options.agreed()]
-    keepText(this.id, { path, field, formats, save_format, is_collaborative, text, stored, agreed, writer })
+    const now = { path, known: api.knownFolder(path), text, stored, agreed, writer }
+    keepText(this.id, { ...now, field, formats, save_format, is_collaborative })
   }
 
   /** The page goes, or is hidden: tablets end hidden ones without a word. */
