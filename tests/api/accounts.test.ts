@@ -179,7 +179,7 @@ it('nobody fills the list of people, whichever way the accounts come about', asy
   await admin.patch('', { signup_password: '' })
   const eve = await signUp(server.url, 'eve', { $can_be_remixed: true })
   const zip = (await eve.get('authors/eve.zip')).body as Buffer<ArrayBuffer>
-  await Promise.all(Array.from({ length: 1010 }, () => stranger.post('authors/_create')))
+  await Promise.all(Array.from({ length: 1010 }, () => stranger.post('authors/_create', { group: [] })))
 
   const before = (await admin.get('authors')).body.length
   const ways = [
