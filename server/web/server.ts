@@ -47,7 +47,6 @@ export async function startServer({ slow_down_after }: { slow_down_after: number
     }),
   )
   app.use(keepDevices)
-  app.use(forgetUnread())
   app.use('/_api2', slowEachAddress(slow_down_after))
   app.get(mark_address, (_req, res) => void res.type('text').send(own_mark))
 
@@ -63,6 +62,7 @@ export async function startServer({ slow_down_after }: { slow_down_after: number
   // more would take four times as long, on the threads that read everybody's files
   const quickly = { level: 1, brotli: { params: { [constants.BROTLI_PARAM_QUALITY]: 1 } } }
   app.use(compression(quickly))
+  app.use(forgetUnread())
   app.use('/_client', clientFiles(), (_req, res) => void res.sendStatus(404))
   app.use(express.raw({ type: 'application/json', limit: longest_body, inflate: false }))
   app.use(readBody)

@@ -4,8 +4,8 @@ import type { NextFunction, Request, Response } from 'express'
 /** Bytes. A school that opens its longest lists all at once is far below. */
 const MOST = 500_000_000
 
-/** Answers that are complete and wait in memory until their receivers take them, the oldest first. */
-const unread = new Set<ServerResponse>()
+/** Answers that are complete and wait in memory until their receivers take them, the oldest first, with their length. */
+const unread = new Map<ServerResponse, () => number>()
 
 /**
  * Who asks on and on but reads nothing would fill the memory with answers: when there are too many, the one that was left for
@@ -14,16 +14,24 @@ const unread = new Set<ServerResponse>()
 export const forgetUnread =
   (most = MOST) =>
   (_req: Request, res: Response, next: NextFunction) => {
-    res.once('prefinish', () => {
-      unread.add(res)
+    const keep = (length: () => number) => {
+      unread.set(res, length)
       let size = 0
-      for (const { writableLength } of unread) size += writableLength
-      for (const answer of unread) {
+      for (const lengthOf of unread.values()) size += lengthOf()
+      for (const [answer, lengthOf] of unread) {
         if (size <= most) break
-        size -= answer.writableLength
+        size -= lengthOf()
         answer.destroy()
       }
-    })
+    }
+    const { send } = res
+    // it is packed only as fast as it is read
+    res.send = (body) => {
+      const length = Number(body?.length) || 0
+      keep(() => length)
+      return send.call(res, body)
+    }
+    res.once('prefinish', () => keep(() => res.writableLength))
     res.once('close', () => unread.delete(res))
     next()
   }
