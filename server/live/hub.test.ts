@@ -205,6 +205,7 @@ describe('rooms', () => {
   })
 
   it('fill no memory with what one household asks, and others are let in', async () => {
+    runtime.settings.protocol = 'http'
     const many = await Promise.all(Array.from({ length: 30 }, () => connect({}, '203.0.113.9')))
     for (const { client } of many) for (let n = 0; n < 2900; n++) client.emit('joinRoom', { room: 'spaces' })
     await expect.poll(() => many.some(({ client }) => !client.connected), { timeout: 30_000 }).toBe(true)

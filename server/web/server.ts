@@ -17,7 +17,7 @@ import { mark_address, own_mark } from '../neighbour.ts'
 import { runtime } from '../runtime.ts'
 import { failAlone } from './fail-alone.ts'
 import { guard } from './guard.ts'
-import { lineUp, readBody } from './line-up.ts'
+import { keepFewLong, lineUp, readBody } from './line-up.ts'
 import { loadHttpsOptions } from './load-ssl.ts'
 import { oneAtATime } from './one-at-a-time.ts'
 import { endSilentUploads } from './silence.ts'
@@ -64,6 +64,7 @@ export async function startServer({ slow_down_after }: { slow_down_after: number
   app.use(compression(quickly))
   app.use(forgetUnread())
   app.use('/_client', clientFiles(), (_req, res) => void res.sendStatus(404))
+  app.use(keepFewLong)
   app.use(express.raw({ type: 'application/json', limit: longest_body, inflate: false }))
   app.use(readBody)
   journal.log({ message: 'Server up and running', from: 'server' })
