@@ -193,12 +193,7 @@ async function join(socket: Window, request: unknown): Promise<number | false> {
   if (shows_another && !mayAsk(socket, 'login')) return false
   if (token) Object.assign(credentials, { token, token_path })
   // what only the former login opened would stay open when that one ends
-  if (shows_another)
-    for (const opened of rooms)
-      inBackground(
-        'closing rooms',
-        mayListen(opened, credentials).then((stays) => stays || close(socket, opened)),
-      )
+  if (shows_another) inBackground('closing rooms', closeRooms(ROOT, [socket]))
   rooms.add(room)
   await giveWay()
   // thousands may have asked and gone
@@ -268,15 +263,17 @@ function passOnNotices(hub: Hub) {
     })
   // it may have the path of a folder that is gone, and be none of the business of those who stayed in its rooms
   notices.on('folderCreated', (_room, { path_to_folder }) =>
-    inBackground('closing rooms', closeRooms(hub, path_to_folder)),
+    inBackground('closing rooms', closeRooms(path_to_folder, hub.sockets.sockets.values())),
   )
-  onChangedRights('closing rooms', (path_to_folder) => closeRooms(hub, path_to_folder))
+  onChangedRights('closing rooms', (path_to_folder) =>
+    closeRooms(path_to_folder, hub.sockets.sockets.values()),
+  )
   notices.on('loginsEnded', () => {
     const hasEnded = ({ data: { credentials } }: Window) => credentials.token && !personOf(credentials)
     const windows = [...hub.sockets.sockets.values()].filter(hasEnded)
     // they go on as visitors
     for (const { data } of windows) delete data.credentials.token
-    inBackground('closing rooms', closeRooms(hub, ROOT, windows))
+    inBackground('closing rooms', closeRooms(ROOT, windows))
   })
 }
 
@@ -291,7 +288,7 @@ function tell(hub: Hub, room: string, name: keyof RoomNotices, notice: object) {
 }
 
 /** Takes everybody out of the rooms of a folder, and of those in it, that they may no longer see. */
-async function closeRooms(hub: Hub, path_to_folder: ContentPath, windows?: Window[]) {
+async function closeRooms(path_to_folder: ContentPath, windows: Iterable<Window>) {
   /** Of a thousand windows, most are the same people's in the same rooms. */
   const judged = new Map<string, Promise<boolean>>()
   const mayStay = (room: ContentPath, credentials: Credentials) => {
@@ -299,7 +296,7 @@ async function closeRooms(hub: Hub, path_to_folder: ContentPath, windows?: Windo
     if (!judged.has(key)) judged.set(key, mayListen(room, credentials))
     return judged.get(key)
   }
-  for (const socket of windows ?? hub.sockets.sockets.values()) {
+  for (const socket of windows) {
     const { rooms, credentials } = socket.data
     if (path_to_folder === ROOT && !(await hasInstancePassword(credentials))) void socket.leave(users_room)
     for (const room of rooms) {
