@@ -1,7 +1,7 @@
 import { setImmediate as nextRound } from 'node:timers/promises'
 import type { NextFunction, Request, Response } from 'express'
 import { callerOf } from '../rights/credentials.ts'
-import { limited, lineNow, workFor } from '../store/disk/queues.ts'
+import { limited, limitedToClass, workFor } from '../store/disk/queues.ts'
 import { giveWay } from '../store/disk/slices.ts'
 import { readJSON } from '../store/transfer/json.ts'
 
@@ -20,7 +20,7 @@ export function lineUp(req: Request, _res: Response, next: NextFunction) {
 }
 
 const long = 100_000
-const of_household = limited(Infinity, 30)
+const keeping = limitedToClass()
 
 /**
  * Each long text stays in memory until it is stored: a whole class may send theirs at once, the next ones of that household
@@ -28,15 +28,12 @@ const of_household = limited(Infinity, 30)
  */
 export function keepFewLong(req: Request, res: Response, next: NextFunction) {
   if (!req.is('application/json') || Number(req.headers['content-length']) < long) return next()
-  const line = lineNow()
-  void workFor([line[0]], () =>
-    of_household(async () => {
-      if (req.socket.destroyed) return
-      const isOver = new Promise((resolve) => res.once('close', resolve))
-      workFor(line, next)
-      await isOver
-    }),
-  )
+  void keeping(async () => {
+    if (req.socket.destroyed) return
+    const isOver = new Promise((resolve) => res.once('close', resolve))
+    next()
+    await isOver
+  })
 }
 
 /** Reads the JSON that has arrived: a long one takes its time. */

@@ -1,8 +1,12 @@
 import { Refusal } from '../../rights/refusal.ts'
-import { limited } from '../../store/disk/queues.ts'
+import { limited, limitedToClass } from '../../store/disk/queues.ts'
 import type { Call } from './router.ts'
 
-const [reading, waiting] = [limited(Infinity, 2), limited(Infinity, 2)]
+const inTurn = () => {
+  const [of_person, of_household] = [limited(Infinity, 2), limitedToClass()]
+  return <Result>(read: () => Promise<Result>) => of_person(() => of_household(read))
+}
+const [reading, waiting] = [inTurn(), inTurn()]
 
 /**
  * Reads what may hold millions of letters: a hundred such answers at once would fill the memory, so each sender gets one

@@ -83,6 +83,15 @@ export function limited(places: number, places_a_line = places) {
   return Object.assign(run, { hasPlace, isWaitedFor: () => !waiting.isEmpty() })
 }
 
+/** A class may do at once what takes much memory, and nobody's hundred accounts more than that. */
+export function limitedToClass() {
+  const run = limited(Infinity, 30)
+  return <Result>(job: () => Promise<Result>): Promise<Result> => {
+    const line = lineNow()
+    return workFor([line[0]], () => run(() => workFor(line, job)))
+  }
+}
+
 const turns = new Map<string, ReturnType<typeof limited>>()
 
 /** Runs the jobs of one key one after the other, while people take turns; a failed job doesn't hold up the next. */
