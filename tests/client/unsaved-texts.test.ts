@@ -165,6 +165,25 @@ test.each(['page', 'next page'])(
   },
 )
 
+test('words of a text that was removed before the next login can be copied after it', async () => {
+  const page = await write()
+  wire.cut()
+  await page.keyboard.type(' It is deep.')
+  await here.admin.post('authors/ana/_logout', { token: ana.credentials.token })
+  wire.mend()
+  const password = page.getByRole('dialog').getByRole('textbox')
+  await password.waitFor()
+  await here.admin.delete(story.text)
+  await password.fill('secret')
+  await page.keyboard.press('Enter')
+  const words = page.getByRole('dialog').getByText('The sea. It is deep.')
+  await words.waitFor()
+  await wait(3000) // who has logged in gets the page anew
+  expect(await words.isVisible()).toBe(true)
+  await page.keyboard.press('Escape')
+  await expect.poll(() => page.getByRole('dialog').count()).toBe(0)
+})
+
 test('a refusal from before the login that comes after it takes no words away', async () => {
   const page = await write()
   await page.routeWebSocket(/path_to_meta/, (line) =>

@@ -1,14 +1,25 @@
+import { until } from '@vueuse/core'
 import { ref } from 'vue'
 import { isWithin } from '#common/paths.ts'
 import type { ContentPath } from '#common/records.ts'
 import { closings } from '#common/shared-texts.ts'
 import { hub } from '@/core/hub.ts'
 import { t, type MessageKey } from '@/core/i18n/index.ts'
+import { saveBeforeReload } from '@/core/page/late.ts'
 import { closeToast, toast, toasts } from '@/core/telling/toasts.ts'
 import { wait } from '@/core/values/wait.ts'
 
 /** What nobody stores any more, for its writer to copy. */
 export const refused_texts = ref<{ why: string; text: string }[]>([])
+
+interface Refusal {
+  code: number
+  path: ContentPath
+  unstored: string
+}
+
+const being_told = ref(0)
+saveBeforeReload(() => until(() => being_told.value + refused_texts.value.length).toBe(0))
 
 /** What was removed from this page a moment ago. A text may have left the screen before its file went. */
 const removed_here = new Set<ContentPath>()
@@ -25,15 +36,13 @@ const reasons: Partial<Record<number, MessageKey>> = {
 }
 
 /** Says why nothing more is taken from an editor, or why it doesn't open, and shows what was `unstored` until then. */
-export async function tellRefusal({
-  code,
-  path,
-  unstored,
-}: {
-  code: number
-  path: ContentPath
-  unstored: string
-}) {
+export async function tellRefusal(refusal: Refusal) {
+  being_told.value++
+  await tell(refusal)
+  being_told.value--
+}
+
+async function tell({ code, path, unstored }: Refusal) {
   if (code === closings.removed) {
     // whoever removed it themselves knows, as soon as their request is answered
     await wait(500)

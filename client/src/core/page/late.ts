@@ -29,7 +29,10 @@ export function saveBeforeReload(save: () => Promise<unknown>) {
 
 /** Loads the page again, or another one as a whole: browsers don't ask again for a part that they missed. */
 export async function loadPageAnew(address?: string) {
-  await Promise.allSettled([...savers].map((save) => save()))
+  const settle = () => Promise.allSettled([...savers].map((save) => save()))
+  await settle()
+  // somebody may still be reading what could not be stored
+  await settle()
   if (address === undefined) location.reload()
   else location.assign(address)
 }
