@@ -39,6 +39,7 @@ export const errorCodes = [
   'not_allowed_to_copy_folder',
   'not_allowed_to_copy_to_folder',
   'not_found',
+  'others_write_this',
   'pages_incomplete',
   'record_too_long',
   'required_field_missing',

@@ -75,6 +75,10 @@ const writersAt = (path: ContentPath) =>
     return path === ROOT || (edited !== undefined && isWithin(edited, path))
   })
 
+/** How many write a text together now. */
+export const writersOf = (path_to_meta: ContentPath) =>
+  writersAt(path_to_meta).filter(({ is_in }) => is_in).length
+
 /** Has the texts in a place stored as they stand. To be awaited before anything takes them from their writers. */
 export async function storeOpenTexts(path: ContentPath) {
   const asked = writersAt(path).filter(({ is_in }) => is_in)

@@ -1,3 +1,4 @@
+import type { Page } from 'playwright-core'
 import { beforeAll, expect, test } from 'vitest'
 import { useClass } from '../support/class.ts'
 import { textOn, useText, words } from '../support/text.ts'
@@ -58,4 +59,21 @@ test('who writes there, and who has a line, keep each other’s words', async ()
   const whole = 'Ana: a0 a1 a2 a3 a4Ben: b0 b1 b2 b3 b4Cyd: c0 c1 c2 c3 c4'
   await eventually(stored).toBe(whole)
   for (const page of pages) await eventually(async () => (await textOn(page)).replace(/\n/g, '')).toBe(whole)
+})
+
+test('who writes there waits for several who have a line, and is added whole', async () => {
+  await here.admin.patch(story.text, { $content: '<p>Ana:</p><p>Ben:</p><p>Cyd:</p>' })
+  const away = await story.edit(here.admin, proxy.url)
+  const others = [await story.edit(story.ana), await story.edit()]
+  const write = async (page: Page, line: number) => {
+    await words(page).locator('p').nth(line).click()
+    await page.keyboard.press('End')
+    for (let word = 0; word < 20; word++) await page.keyboard.type(` ${'abc'[line]}${word}`, { delay: 50 })
+  }
+  await Promise.all([away, ...others].map(write))
+  const lineOf = (name: string) =>
+    `${name}:${Array.from({ length: 20 }, (_, n) => ` ${name[0]!.toLowerCase()}${n}`).join('')}`
+  await eventually(stored).toBe(`Ana:${lineOf('Ben')}${lineOf('Cyd')}`)
+  for (const page of others) await page.getByRole('button', { name: 'Save' }).click()
+  await eventually(stored).toBe(`${lineOf('Ana')}${lineOf('Ben')}${lineOf('Cyd')}`)
 })

@@ -118,7 +118,6 @@ export function createApi({
     /** To be called when the server says that it takes the login no more. */
     endLogin: login.end,
 
-    hasWebSockets: connection.hasWebSockets,
     reconnectSocket: connection.reconnectSocket,
     renewConnection: connection.renew,
     getAndTrackUsers: connection.getAndTrackUsers,

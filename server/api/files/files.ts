@@ -2,6 +2,7 @@ import { CodedError, codeOf, type ErrorCode } from '#common/errors.ts'
 import { isChat, joinPath, parentPath } from '#common/paths.ts'
 import { apart_header } from '#common/shared-texts.ts'
 import { dev } from '../../log/dev-log.ts'
+import { storeOpenTexts, writersOf } from '../../live/text-relay.ts'
 import { notices } from '../../notices.ts'
 import { admits, may, mayOpen } from '../../rights/allow.ts'
 import { demandOwnMessage } from '../../rights/messages.ts'
@@ -79,6 +80,11 @@ export const updateFile = action({
   async run(call) {
     const { caller, body, request } = call
     const { path_to_folder, path_to_meta } = call.place
+    const is_apart = apart_header in request.headers
+    // One of them takes in what comes from elsewhere. Several would each bring in again what they have not stored.
+    if ('$content' in body && is_apart && writersOf(path_to_meta) > 1)
+      throw new Refusal(503, 'others_write_this')
+    if ('$content' in body && !('if-match' in request.headers)) await storeOpenTexts(path_to_meta)
     const changed_data = await store.updateFile({
       path_to_meta,
       data: unsigned(path_to_folder, body),
@@ -86,7 +92,7 @@ export const updateFile = action({
       admit: admits('contribute', caller.person),
     })
     if ('$content' in changed_data) {
-      const is_shared = 'if-match' in request.headers && !(apart_header in request.headers)
+      const is_shared = 'if-match' in request.headers && !is_apart
       notices.emit('textStored', path_to_meta, String(changed_data.$content ?? ''), is_shared)
     }
     return {

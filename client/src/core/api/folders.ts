@@ -196,13 +196,23 @@ export function folderRequests({ http, hub, login, store, ask, answered }: Conte
     },
 
     /**
-     * The same, or without `known` for a shared text, while the page goes away, of which nobody hears how it went. Answers whether the browser sees to it
+     * The same while the page goes away, of which nobody hears how it went. Answers whether the browser sees to it
      * when the page is gone, as it does for short texts.
      */
-    updateMetaOnLeave({ path, new_meta, known }: { path: ContentPath; new_meta: Fields; known?: Fields }) {
+    updateMetaOnLeave({
+      path,
+      new_meta,
+      known,
+      is_apart,
+    }: {
+      path: ContentPath
+      new_meta: Fields
+      known: Fields
+      is_apart: boolean
+    }) {
       const body = new Blob([JSON.stringify(new_meta)], { type: 'application/json' })
       const keepalive = body.size < longest_last_words
-      const condition = { 'If-Match': markFields(known ?? {}), ...(known && apart) }
+      const condition = { 'If-Match': markFields(known), ...(is_apart && apart) }
       const headers = { ...http.headersFor(address(path)), ...condition }
       fetch(`${http.base_url}/${address(path)}`, { method: 'PATCH', keepalive, headers, body }).catch(
         () => {},

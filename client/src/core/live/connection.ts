@@ -151,9 +151,6 @@ export function createConnection({
       hub.on('app.password_changed', renew)
     },
 
-    /** Some networks let none through. This connection, which does without, tries them too. */
-    hasWebSockets: () => !state.connected || socket?.io.engine.transport.name !== 'polling',
-
     /** Connects at once, also in the pause between two attempts. */
     reconnectSocket() {
       if (!state.connected) renew()

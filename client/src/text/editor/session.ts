@@ -72,7 +72,7 @@ export function createSession(host: HTMLElement, options: SessionOptions) {
           id: idNow,
           open: (id) => api.openSharedText(id),
           login: () => api.tokenpath.token,
-          hasWebSockets: () => api.hasWebSockets(),
+          isOnline: () => api.connected,
           isTaken: () => saver?.is_taken ?? false,
           known: () => (hasOwnWords() ? editor.read(saver?.known ?? known) : quill.getContents()),
           readStored,

@@ -21,8 +21,8 @@ interface Options {
   open: (id: string) => WebSocket
   /** The login that counts now. */
   login: () => string
-  /** Whether the network lets them through. */
-  hasWebSockets: () => boolean
+  /** Whether the page hears from the server. */
+  isOnline: () => boolean
   /** Whether another page brings the words to the others that still wait here: sent from here, too, they would double. */
   isTaken: () => boolean
   /** The text that was last known to be stored, from which all have started. */
@@ -75,6 +75,8 @@ export class SharedText {
   /** How often in a row others did not answer, though the connection seems open. */
   private silences = 0
   private is_locked = false
+  /** The network lets no web socket through, though the page hears from the server. */
+  private is_shut = false
   /** Told by others, and not yet in the editor: no change may disturb somebody who composes a character or a word. */
   private held = new Delta()
   private held_by = ''
@@ -102,7 +104,7 @@ export class SharedText {
     if (!this.is_over) return
     this.is_over = this.is_locked = false
     const started = new Promise<void>((resolve, reject) => (this.started = { resolve, reject }))
-    const timer = setTimeout(() => this.started?.resolve(), this.is_alone ? 0 : PATIENCE)
+    const timer = setTimeout(() => this.started?.resolve(), PATIENCE)
     this.connect()
     if (this.doc) this.started?.resolve()
     try {
@@ -142,12 +144,12 @@ export class SharedText {
 
   /** No line to the others comes about. */
   get is_alone() {
-    return !this.doc && !this.options.hasWebSockets()
+    return !this.doc && this.is_shut
   }
 
   /** Has the text stored as if nobody else wrote, if there is no other way. A later line brings both together. */
   goAlone() {
-    if (this.options.hasWebSockets()) return false
+    if (!this.is_shut) return false
     if (this.doc) this.startAgain(this.link!, 'no web sockets')
     this.agreed = undefined
     return true
@@ -196,8 +198,11 @@ export class SharedText {
     if (this.link) moveTo(this.id, this.link)
     const login = this.options.login()
     const socket = (this.socket = this.options.open(this.id))
+    let is_shut = this.options.isOnline()
+    socket.addEventListener('open', () => (this.is_shut = is_shut = false))
     socket.addEventListener('close', ({ code }) => {
       if (socket !== this.socket) return
+      this.is_shut = is_shut
       // refused for a login that has changed meanwhile
       if (login !== this.options.login()) this.connectLater()
       else this.lose(code)
@@ -216,7 +221,10 @@ export class SharedText {
     else {
       if (is_locked && !this.is_locked) this.options.onLocked(code)
       this.is_locked ||= is_locked
-      if (this.is_alone) this.options.onAlone()
+      if (this.is_alone) {
+        this.started?.resolve()
+        this.options.onAlone()
+      }
       this.connectLater()
     }
   }

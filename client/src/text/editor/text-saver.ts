@@ -230,8 +230,9 @@ export class TextSaver {
   private leave = ({ type }: Event) => {
     if ((type !== 'pagehide' && document.visibilityState === 'visible') || !this.is_unsaved) return
     if (this.would_get_lost) this.keep()
-    const { field, write, isCurrent } = this.options
-    const known = isCurrent() ? undefined : { [field]: this.known }
-    if (this.is_writer_here) api.updateMetaOnLeave({ path: this.path, new_meta: { [field]: write() }, known })
+    const { field, write, isCurrent, isApart } = this.options
+    const known = isCurrent() ? {} : { [field]: this.known }
+    const change = { path: this.path, new_meta: { [field]: write() }, known, is_apart: isApart() }
+    if (this.is_writer_here) api.updateMetaOnLeave(change)
   }
 }
