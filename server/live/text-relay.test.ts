@@ -49,7 +49,7 @@ beforeEach(async () => {
   vi.useFakeTimers({ toFake: ['setInterval'] })
   await startRelay()
   sockets = []
-  await store('spaces/s/meta.txt', '')
+  await store('spaces/s/meta.txt', '"title" = "S"')
   await store(`${project}/meta.txt`, `"$contributors" = ["${ana}"]`)
   await store(poem, '"$type" = "text"\n"$media_filename" = "poem.txt"')
   await store(`${project}/poem.txt`, 'Once')
@@ -502,7 +502,7 @@ describe('writers', () => {
     await expect.poll(() => other.doc.type).toBeTruthy()
     vi.spyOn(one.socket, 'close').mockImplementation(() => {})
     one.socket.pause()
-    await store(`${project}/meta.txt`, '')
+    await store(`${project}/meta.txt`, '"title" = "P"')
     notices.emit('folderUpdated', project, { path_to_folder: project, changed_data: { $contributors: [] } })
     await once(other.socket, 'close')
     void type(one.doc, 0, 'Mine! ')
@@ -514,7 +514,7 @@ describe('writers', () => {
   it('leave when they lose their right, or the text its file', async () => {
     const writer = connect(by_ana)
     await admission(writer)
-    await store(`${project}/meta.txt`, '')
+    await store(`${project}/meta.txt`, '"title" = "P"')
     notices.emit('folderUpdated', project, { path_to_folder: project, changed_data: { $contributors: [] } })
     expect(await writer.closed).toBe(4403)
 
