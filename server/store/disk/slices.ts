@@ -32,6 +32,7 @@ async function moveOn() {
       owed = 0
     }
     const began = performance.now()
+    const before = process.threadCpuUsage()
     while (!waiting.isEmpty() && performance.now() - began < SLICE_MS) {
       waiting.next()!()
       await undefined
@@ -39,7 +40,9 @@ async function moveOn() {
     // by then, all that has begun is done
     await nextRound()
     ended = performance.now()
-    owed += ended - began
+    // what other programs and the makers of thumbnails kept from this thread is nobody's debt
+    const { user, system } = process.threadCpuUsage(before)
+    owed += (user + system) / 1000
   }
   is_moving = false
 }
