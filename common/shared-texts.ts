@@ -109,8 +109,11 @@ export function richText<Text extends Delta<Text>>(Delta: DeltaLibrary<Text>) {
   const read = (value: Change | Text['ops']) => new Delta(Array.isArray(value) ? value : value.ops)
 
   function asText(delta: Text): Text {
-    const fits = ({ insert, attributes }: Piece) =>
-      (typeof insert === 'string' || isEmbed(insert)) && isLook(attributes)
+    // editors would end the line before a media by themselves, and all later places differ
+    const endsLine = (piece?: Piece) => typeof piece?.insert !== 'string' || piece.insert.endsWith('\n')
+    const fits = ({ insert, attributes }: Piece, place: number) =>
+      (typeof insert === 'string' || (isEmbed(insert) && endsLine(delta.ops[place - 1]))) &&
+      isLook(attributes)
     if (delta.ops.every(fits)) return delta
     throw new Error('The change does not fit the text')
   }
@@ -150,7 +153,11 @@ export function richText<Text extends Delta<Text>>(Delta: DeltaLibrary<Text>) {
     name: 'rich-text',
     uri: 'http://sharejs.org/types/rich-text/v1',
     create: (text: Change) => asText(read(text)),
-    apply: (text: Change, change: Change) => asText(read(text).compose(read(change))),
+    apply(text: Change, change: Change) {
+      // editors read no other ones, and compare whose they are
+      if (!Array.isArray(change.ops) || typeof (change.by ?? '') !== 'string') throw new Error('Not a change')
+      return asText(read(text).compose(read(change)))
+    },
     compose: (first: Change, next: Change): Change => ({
       ops: read(first).compose(read(next)).ops,
       by: first.by,

@@ -250,14 +250,17 @@ describe('a shared text', () => {
 
   const media = { type: 'image', meta_filename: 'hen.jpg.meta.txt' }
   it.each([
-    { retain: 99 },
+    { ops: [{ retain: 99 }] },
+    { ops: [{ retain: 3 }, { insert: { media } }] },
+    { ops: [{ insert: 'x' }], by: 1 },
+    [{ insert: 'x' }],
     ...[null, ['x'], {}, { video: 'x' }, { media, x: 1 }, { media: { ...media, type: 'map' } }].map(
-      (insert) => ({ insert }),
+      (insert) => ({ ops: [{ insert }] }),
     ),
-  ])('takes no change that leaves something else than a text: %o', async (piece) => {
+  ])('takes no change that leaves something else than a text: %o', async (op) => {
     const { doc } = await edit()
     await create(doc, 'Short\n')
-    await outcome((answer) => doc.submitOp([{ insert: { media } }] as never, {}, answer))
+    await outcome((answer) => doc.submitOp(new Delta().insert({ media }) as never, {}, answer))
     const { connection } = connect(by_ana)
     const other = await open(connection.get(shared_texts, doc.id))
     connection.send({
@@ -267,7 +270,7 @@ describe('a shared text', () => {
       v: other.version,
       seq: 1,
       x: {},
-      op: [piece],
+      op,
     })
     await once(connection, 'receive')
     expect(new Delta((await edit()).doc.data).ops).toEqual([{ insert: { media } }, { insert: 'Short\n' }])
@@ -392,7 +395,7 @@ it('a change of many pieces is refused when many others came before it, for it w
   const behind = late.version!
   doc.preventCompose = true
   await Promise.all(Array.from({ length: 300 }, () => type(doc, 0, 'y')))
-  late.connection.send({ a: 'op', c: shared_texts, d: doc.id, v: behind, seq: 1, x: {}, op: patches.ops })
+  late.connection.send({ a: 'op', c: shared_texts, d: doc.id, v: behind, seq: 1, x: {}, op: patches })
   const refused = new Promise((resolve) =>
     late.connection.on('receive', ({ data }) => 'error' in data && resolve(data.error)),
   )
@@ -408,7 +411,14 @@ it('requests pass between the many changes of a text that is long to work on', a
   await outcome((answer) => doc.create(new Delta(letters) as never, 'rich-text', answer))
   let answered = 0
   socket.on('message', () => answered++)
-  const change = { a: 'op', c: shared_texts, d: doc.id, v: doc.version, x: {}, op: [{ insert: 'b' }] }
+  const change = {
+    a: 'op',
+    c: shared_texts,
+    d: doc.id,
+    v: doc.version,
+    x: {},
+    op: { ops: [{ insert: 'b' }] },
+  }
   for (let seq = 10; seq < 50; seq++) socket.send(JSON.stringify({ ...change, seq }))
   const began = performance.now()
   let longest = 0

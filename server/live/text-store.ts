@@ -40,7 +40,7 @@ const shortest_piece = '{"retain":1}'.length
 
 /** Whatever somebody sent in the place of a text or a change. */
 export function piecesOf(text: unknown): unknown[] {
-  const pieces = Array.isArray(text) ? text : (text as { ops?: unknown } | null | undefined)?.ops
+  const pieces = (text as { ops?: unknown } | null | undefined)?.ops
   return Array.isArray(pieces) ? pieces : []
 }
 

@@ -56,10 +56,10 @@ test('people who write at one place keep their words, and take back only their o
   await eventually(stored).toBe('The sea. It is cold.')
 })
 
-test('a line across the page, which notes don’t know, keeps nobody’s words from being stored', async () => {
+test('friends who write a note keep their words in order when somebody puts a line across the page', async () => {
   const project = await here.makeProject()
   const note = await addTask(here, project)
-  const page = await writeNote(here, project, here.admin)
+  const [one, other] = [await writeNote(here, project, here.admin), await writeNote(here, project, story.ana)]
   const login = Buffer.from(JSON.stringify(story.ana.credentials)).toString('base64url')
   const address = `${here.server.url.replace('http', 'ws')}/isSharedb?path_to_meta=${sharedTextId(note)}`
   const socket = new WebSocket(address, login)
@@ -71,14 +71,18 @@ test('a line across the page, which notes don’t know, keeps nobody’s words f
   const added = new Promise<void>((resolve) => {
     socket.onmessage = ({ data }) => {
       const { a, data: text } = JSON.parse(data)
-      const op = [{ insert: { divider: true } }]
+      const op = { ops: [{ insert: { divider: true } }] }
       if (a === 's') socket.send(JSON.stringify({ a: 'op', ...place, v: text.v, seq: 1, x: {}, op }))
       if (a === 'op') resolve()
     }
   })
+  await one.keyboard.type(' It is deep.', { delay: 50 })
   await added
-  await page.keyboard.type(' It is deep.')
-  await eventually(() => stored(note)).toBe('The sea. It is deep.')
+  await other.keyboard.type(' It is cold.')
+  const whole = 'The sea. It is deep. It is cold.'
+  await eventually(() => textOn(one)).toBe(whole)
+  await eventually(() => textOn(other)).toBe(whole)
+  await eventually(async () => (await here.admin.get(note)).body.$content).toBe(`<hr><p>${whole}</p>`)
 })
 
 test('a table of a web page is pasted cell by cell, and can be removed again', async () => {

@@ -36,13 +36,17 @@ export const default_formats = [
   'align',
   'code-block',
   'table',
+]
+
+/**
+ * The formats that the editor keeps: emoji are letters, and lists need their indents. What stands among the letters is
+ * kept in every text: all who write there count their places by it.
+ */
+export const keptFormats = (formats: string[]) => [
+  ...formats.flatMap((name) => (name === 'emoji' ? [] : name === 'list' ? ['list', 'indent'] : name)),
   'media',
   'divider',
 ]
-
-/** The formats that the editor keeps: emoji are letters, and lists need their indents. */
-export const keptFormats = (formats: string[]) =>
-  formats.flatMap((name) => (name === 'emoji' ? [] : name === 'list' ? ['list', 'indent'] : name))
 
 class Font extends StyleAttributor {
   /** Quoted, since the names of custom fonts may hold anything. */

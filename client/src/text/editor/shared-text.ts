@@ -285,8 +285,7 @@ export class SharedText {
 
   private follow(doc: Doc, begun?: Delta) {
     const [mine, theirs] = [this.quill.getContents(), new Delta(doc.data)]
-    const shown = shownBy(this.quill, theirs)
-    const both = begun ? mergeTexts({ before: begun, mine, theirs: shown }) : this.merge(shown)
+    const both = begun ? mergeTexts({ before: begun, mine, theirs }) : this.merge(theirs)
     this.quill.updateContents(changeBetween(mine, both), this.started ? LOAD : 'api')
     this.held = new Delta()
     this.agreed = undefined
@@ -370,12 +369,6 @@ function moveTo(id: string, { collections }: Link) {
     collections[shared_texts] = { [id]: doc }
   }
 }
-
-/** Without the medias that plain texts can't show: the editor would fail at them, and nobody's words be stored any more. */
-const shownBy = ({ scroll }: Quill, { ops }: Delta) =>
-  new Delta(
-    ops.filter(({ insert }) => typeof insert !== 'object' || scroll.query(Object.keys(insert)[0]!) !== null),
-  )
 
 /** Whoever left the text for a menu or a button stays there: the editor would follow its cursor back into the text. */
 function leaveCursor(quill: Quill, change: Delta) {
