@@ -2,6 +2,8 @@ import { randomBytes } from 'node:crypto'
 import { once } from 'node:events'
 import { connect, type AddressInfo } from 'node:net'
 import { buffer } from 'node:stream/consumers'
+import { setFlagsFromString } from 'node:v8'
+import { runInNewContext } from 'node:vm'
 import compression from 'compression'
 import express from 'express'
 import { expect, test } from 'vitest'
@@ -29,5 +31,25 @@ test.each(['identity', 'gzip'])('answers that nobody reads fill no memory (%s)',
   await expect.poll(() => open.size).toBe(2)
   expect((await buffer(ask())).length).toBeGreaterThan(10_000_000)
   for (const socket of silent) socket.destroy()
+  server.close()
+})
+
+test('an answer whose receiver has left before it was ready is forgotten', async () => {
+  setFlagsFromString('--expose-gc')
+  const collectGarbage = runInNewContext('gc') as () => void
+  const app = express().use(forgetUnread())
+  let answer: WeakRef<express.Response> | undefined
+  app.get('/', (_req, res) => {
+    res.once('close', () => {
+      res.send('too late')
+      answer = new WeakRef(res)
+    })
+    asked.destroy()
+  })
+  const server = app.listen(0)
+  await once(server, 'listening')
+  const asked = connect((server.address() as AddressInfo).port, 'localhost')
+  asked.write('GET / HTTP/1.1\r\nHost: x\r\n\r\n')
+  await expect.poll(() => (collectGarbage(), answer && !answer.deref())).toBe(true)
   server.close()
 })

@@ -15,6 +15,8 @@ export const forgetUnread =
   (most = MOST) =>
   (_req: Request, res: Response, next: NextFunction) => {
     const keep = (length: () => number) => {
+      // who left before it was ready will never take it
+      if (res.destroyed) return
       unread.set(res, length)
       let size = 0
       for (const lengthOf of unread.values()) size += lengthOf()
