@@ -70,6 +70,8 @@ onChangedRights('Downloads', async () => {
 function download({ event, check, about, failure, prepare }: Download): Handler {
   return async (call) => {
     const { response, caller } = call
+    // whoever left during the checks has closed already, and would stay among them
+    if (response.destroyed) return
     under_way.set(response, () => check(call))
     response.once('close', () => under_way.delete(response))
     const tell = (outcome: string, details = {}) =>

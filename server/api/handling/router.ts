@@ -50,7 +50,7 @@ export const passOn: Handler = ({ next }) => next()
 const arriving = new Set<Call>()
 
 function noteArrival(call: Call) {
-  if (call.request.complete) return
+  if (call.request.complete || call.request.destroyed) return
   arriving.add(call)
   call.request.once('close', () => arriving.delete(call))
 }
