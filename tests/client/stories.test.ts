@@ -174,3 +174,29 @@ test('a long text beside another one pushes down what follows', async () => {
   const text = (await page.getByText('long long').first().boundingBox())!
   expect(text.y + text.height).toBeLessThan(await top())
 })
+
+test('what somebody writes in a story while another moves it to a project goes along', async () => {
+  const { open } = await makeStory(['one'])
+  const there = await here.makeProject()
+  const [ana, ben] = await Promise.all([open(), open()])
+  await edit(ana, 'one')
+  await editor(ana).click()
+  await ana.keyboard.press('End')
+  await ben.locator('._publicationTopbar').getByRole('button', { name: 'Options' }).click()
+  await press(ben, 'Duplicate or move')
+  await ben.getByLabel('Project').selectOption(there.split('/').at(-1)!)
+  await ben.getByLabel('Delete the original').check()
+
+  const moving = press(ben, 'Move')
+  let seen = ''
+  for (let count = 0; ; count++) {
+    await ana.keyboard.type(` bee${count}`)
+    const [text] = await editor(ana).allInnerTexts()
+    if (text === undefined) break
+    seen = text
+  }
+  await moving
+  expect(seen).toContain('one bee0')
+  const text = `${there}/publications/story/text-0.txt.meta.txt`
+  await expect.poll(async () => (await here.admin.get(text)).body.$content).toContain(seen)
+})
