@@ -8,7 +8,7 @@ export const relay_query = 'path_to_meta'
 /** Up to which move the writer had heard who means the text at that path (`known_folder_header`). */
 export const heard_query = 'heard'
 
-/** Says of a text that is saved from a known state that those who share it lack some of it. */
+/** Only editors say it of a text that they save: `yes` when those who share it lack some of it, or else `no`. */
 export const apart_header = 'x-apart'
 
 /**

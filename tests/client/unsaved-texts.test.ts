@@ -257,6 +257,28 @@ test('whose login ends where everybody may write goes on as a visitor', async ()
   expect(await page.getByRole('alert').allTextContents()).toEqual([])
 })
 
+test('what a script changes in a text stays beside the words of a visitor whose login has ended, and of friends', async () => {
+  await here.admin.patch(`pages/${story.place}`, { $admins: 'everyone' })
+  const page = await write()
+  wire.cut()
+  await page.keyboard.type(' It is deep.')
+  await here.admin.post('authors/ana/_logout', { token: ana.credentials.token })
+  wire.mend()
+  await page.getByRole('dialog').getByRole('textbox').waitFor()
+  const addStorm = async () => {
+    const { $content } = (await here.admin.get(story.text)).body
+    const changed = { $content: $content.replace('</p>', ' A storm.</p>') }
+    return (await here.admin.patch(story.text, changed, { $content })).status
+  }
+  await expect.poll(addStorm).toBe(200)
+  await page.keyboard.press('Escape')
+  const friend = await story.edit()
+  await friend.keyboard.type(' Look!')
+  const whole = /^The sea\.(?=.* It is deep\.)(?=.* A storm\.)(?=.* Look!).{27}$/
+  for (const text of [stored, () => textOn(page), () => textOn(friend)])
+    await expect.poll(text).toMatch(whole)
+})
+
 test('a break that mends itself rings no alarm', async () => {
   const page = await write()
   await page.clock.install()

@@ -80,21 +80,19 @@ export const updateFile = action({
   async run(call) {
     const { caller, body, request } = call
     const { path_to_folder, path_to_meta } = call.place
-    const is_apart = apart_header in request.headers
+    const apart = request.headers[apart_header]
     // One of them takes in what comes from elsewhere. Several would each bring in again what they have not stored.
-    if ('$content' in body && is_apart && writersOf(path_to_meta) > 1)
+    if ('$content' in body && apart === 'yes' && writersOf(path_to_meta) > 1)
       throw new Refusal(503, 'others_write_this')
-    if ('$content' in body && !('if-match' in request.headers)) await storeOpenTexts(path_to_meta)
+    if ('$content' in body && !apart) await storeOpenTexts(path_to_meta)
     const changed_data = await store.updateFile({
       path_to_meta,
       data: unsigned(path_to_folder, body),
       known: request.headers['if-match'],
       admit: admits('contribute', caller.person),
     })
-    if ('$content' in changed_data) {
-      const is_shared = 'if-match' in request.headers && !is_apart
-      notices.emit('textStored', path_to_meta, String(changed_data.$content ?? ''), is_shared)
-    }
+    if ('$content' in changed_data)
+      notices.emit('textStored', path_to_meta, String(changed_data.$content ?? ''), apart === 'no')
     return {
       answer: { status: 'ok', changed_data, path_to_meta },
       afterwards: () => tellFileUpdated(path_to_meta, changed_data),

@@ -20,7 +20,8 @@ export interface MetaUpdate {
 /** Browsers carry 64 kB for all pages that went away. */
 const longest_last_words = 60_000
 
-const apart = { [apart_header]: 'yes' }
+const apart = (is_apart?: boolean): Record<string, string> =>
+  is_apart === undefined ? {} : { [apart_header]: is_apart ? 'yes' : 'no' }
 
 export function folderRequests({ http, hub, login, store, ask, answered }: Context) {
   return {
@@ -177,11 +178,11 @@ export function folderRequests({ http, hub, login, store, ask, answered }: Conte
       path: ContentPath
       new_meta: Fields
       known?: Fields
-      /** Those who write the same text don't have it from here. */
+      /** Of an editor's text: whether those who write the same don't have it from here. */
       is_apart?: boolean
       patience?: Patience
     }): Promise<MetaUpdate> {
-      const headers = { ...(known && { 'If-Match': markFields(known) }), ...(is_apart && apart) }
+      const headers = { ...(known && { 'If-Match': markFields(known) }), ...apart(is_apart) }
       const answer = await ask(http.patch<MetaUpdate>(address(path), new_meta, { headers, patience }))
       const { changed_data, path_to_folder, path_to_meta } = answer
       if (Object.keys(changed_data ?? {}).length) {
@@ -212,7 +213,7 @@ export function folderRequests({ http, hub, login, store, ask, answered }: Conte
     }) {
       const body = new Blob([JSON.stringify(new_meta)], { type: 'application/json' })
       const keepalive = body.size < longest_last_words
-      const condition = { 'If-Match': markFields(known), ...(is_apart && apart) }
+      const condition = { 'If-Match': markFields(known), ...apart(is_apart) }
       const headers = { ...http.headersFor(address(path)), ...condition }
       fetch(`${http.base_url}/${address(path)}`, { method: 'PATCH', keepalive, headers, body }).catch(
         () => {},
