@@ -33,6 +33,14 @@ async function write() {
 const logIn = (page: Page, { credentials }: Visitor) =>
   page.evaluate((login) => localStorage.setItem('tokenpath', login), JSON.stringify(credentials))
 
+/** Answers the question for a login. The page is then loaded anew: a browser that closes just before may hang. */
+async function logInAgain(page: Page) {
+  await page.getByRole('dialog').getByRole('textbox').fill('secret')
+  const is_back = page.waitForEvent('load')
+  await page.keyboard.press('Enter')
+  await is_back
+}
+
 /** Answers with the questions that the browser asks before it leaves a page; they are answered with yes. */
 function listenToQuestions(page: Page) {
   const questions: string[] = []
@@ -79,9 +87,9 @@ test.each(['without a line', 'on an open page'])(
     await here.admin.post('authors/ana/_logout', { token: ana.credentials.token })
     wire.mend()
     const dialog = page.getByRole('dialog')
-    await dialog.getByRole('textbox').fill('secret')
+    await dialog.getByRole('textbox').waitFor()
     expect(await page.getByRole('alert').allTextContents()).toEqual([])
-    await page.keyboard.press('Enter')
+    await logInAgain(page)
     await expect.poll(stored).toBe('The sea. It is deep.')
     await friend.keyboard.type(' Look!')
     await expect.poll(stored).toContain('Look!')
@@ -104,8 +112,7 @@ test.each(['page', 'next page'])(
     await password.waitFor()
     await friend.keyboard.type(' Look!')
     if (where === 'page') {
-      await password.fill('secret')
-      await page.keyboard.press('Enter')
+      await logInAgain(page)
     } else {
       listenToQuestions(page)
       await logIn(page, await login(here.server.url, 'authors/ana', 'secret'))
@@ -153,8 +160,7 @@ test.each(['page', 'next page'])(
     await begin()
     wire.mend()
     if (where === 'page') {
-      await password.fill('secret')
-      await page.keyboard.press('Enter')
+      await logInAgain(page)
     } else {
       await page.goto(`${wire.url}/_api2/authors`)
       await logIn(page, await login(here.server.url, 'authors/ana', 'secret'))
@@ -180,7 +186,9 @@ test('words of a text that was removed before the next login can be copied after
   await words.waitFor()
   await wait(3000) // who has logged in gets the page anew
   expect(await words.isVisible()).toBe(true)
+  const is_back = page.waitForEvent('load')
   await page.keyboard.press('Escape')
+  await is_back
   await expect.poll(() => page.getByRole('dialog').count()).toBe(0)
 })
 
@@ -200,8 +208,7 @@ test('a refusal from before the login that comes after it takes no words away', 
   const friend = await story.edit()
   await page.keyboard.type(' It is deep.')
   await here.admin.post('authors/ana/_logout', { token: ana.credentials.token })
-  await page.getByRole('dialog').getByRole('textbox').fill('secret')
-  await page.keyboard.press('Enter')
+  await logInAgain(page)
   await expect.poll(stored).toBe('The sea. It is deep.')
   await friend.keyboard.type(' Look!')
   await expect.poll(stored).toMatch(/^The sea\.( It is deep\.| Look!){2}$/)
