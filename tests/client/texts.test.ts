@@ -37,6 +37,26 @@ test.each([
   await page.getByText(why).waitFor()
 })
 
+test('pages that were open before an update write on together', async () => {
+  const pages = [await edit(), await edit()]
+  let lines = 0
+  for (const page of pages) {
+    await page.route('**/_api2/**', async (route) => {
+      const { 'x-apart': _new, ...headers } = route.request().headers()
+      await route.continue({ headers })
+    })
+    page.on('websocket', () => lines++)
+  }
+  for (const word of [' One.', ' Two.', ' Three.'])
+    for (const page of pages) {
+      await page.keyboard.press('Control+End')
+      await page.keyboard.type(word)
+      await eventually(stored).toContain(word)
+    }
+  await eventually(stored).toBe('The sea. One. One. Two. Two. Three. Three.')
+  expect(lines).toBe(0)
+})
+
 test('people who write at one place keep their words, and take back only their own', async () => {
   const [one, other] = [await edit(), await edit(story.ana)]
   const reader = await open()

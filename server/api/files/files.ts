@@ -80,7 +80,9 @@ export const updateFile = action({
   async run(call) {
     const { caller, body, request } = call
     const { path_to_folder, path_to_meta } = call.place
-    const apart = request.headers[apart_header]
+    const { headers } = request
+    // Pages that were open before an update don't say it: unlike scripts, browsers name the origin of a change.
+    const apart = headers[apart_header] ?? (headers['if-match'] && headers.origin ? 'no' : undefined)
     // One of them takes in what comes from elsewhere. Several would each bring in again what they have not stored.
     if ('$content' in body && apart === 'yes' && writersOf(path_to_meta) > 1)
       throw new Refusal(503, 'others_write_this')
@@ -88,7 +90,7 @@ export const updateFile = action({
     const changed_data = await store.updateFile({
       path_to_meta,
       data: unsigned(path_to_folder, body),
-      known: request.headers['if-match'],
+      known: headers['if-match'],
       admit: admits('contribute', caller.person),
     })
     if ('$content' in changed_data)
