@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { afterEach, expect, test } from 'vitest'
 import { createFolder, updateFolder } from '../store/folder.ts'
 import { useTestContent } from '../store/testing/setup.ts'
 import type { Credentials } from './credentials.ts'
@@ -9,6 +9,8 @@ useTestContent(async () => {
   await start()
   await setPassword('4711')
 })
+// what is still to be written would find no folder any more
+afterEach(() => updateTokensFile())
 
 const setPassword = (general_password: string) =>
   updateFolder({ path_to_folder: '.', data: { general_password } })
