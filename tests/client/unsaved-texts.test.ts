@@ -33,6 +33,15 @@ async function write() {
 const logIn = (page: Page, { credentials }: Visitor) =>
   page.evaluate((login) => localStorage.setItem('tokenpath', login), JSON.stringify(credentials))
 
+/** Ana types without a line while her login ends, and is asked to log in once the line is back. */
+async function loseLogin(page: Page) {
+  wire.cut()
+  await page.keyboard.type(' It is deep.')
+  await here.admin.post('authors/ana/_logout', { token: ana.credentials.token })
+  wire.mend()
+  await page.getByRole('dialog').getByRole('textbox').waitFor()
+}
+
 /** Answers the question for a login. The page is then loaded anew: a browser that closes just before may hang. */
 async function logInAgain(page: Page) {
   await page.getByRole('dialog').getByRole('textbox').fill('secret')
@@ -173,14 +182,9 @@ test.each(['page', 'next page'])(
 
 test('words of a text that was removed before the next login can be copied after it', async () => {
   const page = await write()
-  wire.cut()
-  await page.keyboard.type(' It is deep.')
-  await here.admin.post('authors/ana/_logout', { token: ana.credentials.token })
-  wire.mend()
-  const password = page.getByRole('dialog').getByRole('textbox')
-  await password.waitFor()
+  await loseLogin(page)
   await here.admin.delete(story.text)
-  await password.fill('secret')
+  await page.getByRole('dialog').getByRole('textbox').fill('secret')
   await page.keyboard.press('Enter')
   const words = page.getByRole('dialog').getByText('The sea. It is deep.')
   await words.waitFor()
@@ -236,11 +240,7 @@ test('words whose login has ended are not stored by somebody else who logs in th
 test('whoever closes the question for a login reads that their words are not saved', async () => {
   const page = await write()
   await page.clock.install()
-  wire.cut()
-  await page.keyboard.type(' It is deep.')
-  await here.admin.post('authors/ana/_logout', { token: ana.credentials.token })
-  wire.mend()
-  await page.getByRole('dialog').getByRole('textbox').waitFor()
+  await loseLogin(page)
   await page.keyboard.press('Escape')
   const notice = page.locator('._toast', { hasText: 'You must register or log in' })
   await expect.poll(async () => (await page.clock.runFor(1000), notice.count())).toBe(1)
@@ -249,11 +249,7 @@ test('whoever closes the question for a login reads that their words are not sav
 test('whose login ends where everybody may write goes on as a visitor', async () => {
   await here.admin.patch(`pages/${story.place}`, { $admins: 'everyone' })
   const page = await write()
-  wire.cut()
-  await page.keyboard.type(' It is deep.')
-  await here.admin.post('authors/ana/_logout', { token: ana.credentials.token })
-  wire.mend()
-  await page.getByRole('dialog').getByRole('textbox').waitFor()
+  await loseLogin(page)
   await page.keyboard.press('Escape')
   await expect.poll(stored).toBe('The sea. It is deep.')
   const friend = await story.edit()
@@ -267,11 +263,7 @@ test('whose login ends where everybody may write goes on as a visitor', async ()
 test('what a script changes in a text stays beside the words of a visitor whose login has ended, and of friends', async () => {
   await here.admin.patch(`pages/${story.place}`, { $admins: 'everyone' })
   const page = await write()
-  wire.cut()
-  await page.keyboard.type(' It is deep.')
-  await here.admin.post('authors/ana/_logout', { token: ana.credentials.token })
-  wire.mend()
-  await page.getByRole('dialog').getByRole('textbox').waitFor()
+  await loseLogin(page)
   const addStorm = async () => {
     const { $content } = (await here.admin.get(story.text)).body
     const changed = { $content: $content.replace('</p>', ' A storm.</p>') }
