@@ -114,12 +114,18 @@ export const routes = [
 
 export function init(app: Express) {
   app.get('/_perf', loadPerf)
-  app.use('/_api2', admitAnyOrigin, logRequest, serve(routes))
+  app.use('/_api2', keepApart, admitAnyOrigin, logRequest, serve(routes))
   app.get('/site.webmanifest', loadManifest)
   app.get('/robots.txt', loadRobots)
   // a pattern that decodes nothing, since people may type addresses such as `/50%`
   app.get(/^/, loadIndex)
   keepCounts()
+}
+
+/** Whoever takes a shared tablet next would find in its store what was read before, and so would a whole school's proxy. */
+function keepApart(_request: Request, response: Response, next: NextFunction) {
+  response.set('Cache-Control', 'private, no-cache').vary('Authorization')
+  next()
 }
 
 /** Clients of other instances show folders of this one. */

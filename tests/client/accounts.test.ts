@@ -60,6 +60,19 @@ describe.each([
     await page.keyboard.press('Enter')
   }
 
+  test('whoever takes a shared tablet next finds nothing in its store that others have read', async () => {
+    const page = await browser.newPage()
+    await page.goto(`${server.url}/robots.txt`)
+    const read = ({ credentials }: Visitor, cache: 'default' | 'force-cache') =>
+      page.evaluate(
+        async ([path, cache, Authorization]) =>
+          (await fetch(path, { cache, headers: { Authorization } })).text(),
+        ['/_api2/authors/cleo', cache, JSON.stringify(credentials)] as const,
+      )
+    expect(await read(admin, 'default')).toContain('cleo@school')
+    expect(await read(visitor(server.url, { general_password }), 'force-cache')).not.toContain('cleo@school')
+  })
+
   test('people make and remove their account, and the others see who is here and where', async () => {
     const name = fresh('Zoé')
     const watcher = await arrive('/@')
