@@ -1,7 +1,7 @@
 import { setTimeout as wait } from 'node:timers/promises'
 import type { Page } from 'playwright-core'
 import { beforeEach, expect, test } from 'vitest'
-import { closings } from '../../common/shared-texts.ts'
+import { closings, relay_path } from '../../common/shared-texts.ts'
 import { login, signUp, type Visitor } from '../support/api.ts'
 import { addressOf, useClass } from '../support/class.ts'
 import { addTask, beginToWrite, textOn, useText, writeNote } from '../support/text.ts'
@@ -314,11 +314,22 @@ test.each(['page', 'project'])(
   },
 )
 
-test('who writes without a pause is saved all the same', async () => {
-  const page = await write()
-  for (let letter = 0; letter < 45; letter++) {
-    await page.keyboard.type('a')
-    await wait(200)
-  }
-  expect((await stored()).length).toBeGreaterThan('The sea.'.length + 20)
-})
+test.each([0, 400])(
+  'who writes without a pause is saved all the same, though answers take %i ms',
+  async (delay) => {
+    const page = await here.browser.newPage()
+    await page.routeWebSocket(new RegExp(relay_path), (line) => {
+      const relay = line.connectToServer()
+      relay.onMessage((message) => void setTimeout(() => line.send(message), delay))
+    })
+    await page.goto(`${here.server.url}/p/${story.place}`)
+    await logIn(page, ana)
+    await page.reload()
+    await beginToWrite(page)
+    for (let letter = 0; letter < 50; letter++) {
+      await page.keyboard.type('a')
+      await wait(200)
+    }
+    expect((await stored()).length).toBeGreaterThan('The sea.'.length + 20)
+  },
+)

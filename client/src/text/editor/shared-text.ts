@@ -83,6 +83,9 @@ export class SharedText {
   private timer?: ReturnType<typeof setTimeout>
   /** As the text was before the first change that the others don't have yet; nothing when they have them all. */
   agreed?: Delta
+  /** How many changes were made here, and how many of them the others have. */
+  private typed = 0
+  private told = 0
   /** Behind the last letter that was typed here. */
   private typed_to = 0
   private started?: { resolve: () => void; reject: (reason: unknown) => void }
@@ -132,14 +135,20 @@ export class SharedText {
     return !this.is_over && this.agreed !== undefined
   }
 
-  /** Waits for it, two seconds at most; answers whether it is so. */
+  /**
+   * Waits until the others have what was typed here until now, two seconds at most; answers whether it is so. On a slow
+   * line they never have the last letters of somebody who writes without a pause.
+   */
   async settle() {
+    const { typed } = this
+    const hasSettled = () => this.is_current || (this.told >= typed && Boolean(this.doc?.subscribed))
     const end = Date.now() + WAIT_FOR_OTHERS
-    while (!this.is_over && !this.is_current && Date.now() < end) await wait(20)
-    const { link, is_current } = this
-    this.silences = is_current || !this.doc?.subscribed ? 0 : this.silences + 1
+    while (!this.is_over && !hasSettled() && Date.now() < end) await wait(20)
+    const { link } = this
+    const has_settled = hasSettled()
+    this.silences = has_settled || !this.doc?.subscribed ? 0 : this.silences + 1
     if (link && this.silences > MOST_SILENCES) this.startAgain(link, 'no answer')
-    return is_current
+    return has_settled
   }
 
   /** No line to the others comes about. */
@@ -353,10 +362,12 @@ export class SharedText {
 
   private submit({ ops }: Pick<Change, 'ops'>, before: Delta) {
     const { doc, link } = this
+    const typed = ++this.typed
     this.agreed ??= before
     doc?.submitOp({ ops, by: this.source } as never, { source: this.source }, (error) => {
-      if (error && link) this.startAgain(link, error)
-      else if (doc === this.doc && !doc.hasWritePending()) this.agreed = undefined
+      if (error && link) return this.startAgain(link, error)
+      this.told = typed
+      if (doc === this.doc && !doc.hasWritePending()) this.agreed = undefined
     })
     this.options.onChange()
   }
