@@ -309,6 +309,31 @@ describe('nothing that somebody sends ends the relay:', () => {
     },
   )
 
+  it('long messages that never end, of which the oldest go', async () => {
+    const length = 2 * longest_body
+    const head = Buffer.from([0x81, 0xff, ...new Array<number>(12).fill(0)])
+    head.writeUInt32BE(length, 6)
+    const unfinished = Buffer.concat([head, Buffer.alloc(length - 1)])
+    const ended: number[] = []
+    for (let n = 0; n < 33; n++) {
+      const stream = await greet()
+      stream.on('close', () => ended.push(n))
+      stream.write(upgrade(`/isSharedb?path_to_meta=${sharedTextId(poem)}`))
+      await once(stream, 'data')
+      await new Promise((sent) => stream.write(unfinished, sent))
+    }
+    await expect.poll(() => ended.length).toBeGreaterThan(1)
+    expect(Math.max(...ended)).toBeLessThan(10)
+    expect((await edit()).doc.subscribed).toBe(true)
+  })
+
+  it('thousands of messages in one packet', async () => {
+    const { socket, closed } = connect(by_ana)
+    await once(socket, 'open')
+    for (let n = 0; n < 5000; n++) socket.send('{}')
+    expect(await closed).toBe(1006)
+  })
+
   it.each(['null', '1', '[]', 'x', '"x"'])('%s for a message', async (message) => {
     const { socket, closed } = connect(by_ana)
     await once(socket, 'open')

@@ -30,6 +30,7 @@ import { onChangedRights } from './changed-rights.ts'
 import { refusalFor, storedText, try_again_later } from './text-admission.ts'
 import { placeOfLog, TextLog } from './text-log.ts'
 import { isLonger, piecesOf, TextStore, type } from './text-store.ts'
+import { hold, longest_message, release, type Unread } from './unread.ts'
 
 interface Writer {
   /** For the log. */
@@ -39,6 +40,11 @@ interface Writer {
   /** What its messages travel through. A long one keeps the answer to a ping waiting, but its bytes arrive. */
   stream: Socket
   received: number
+  unread: Unread
+  /** Its messages that wait for their turn, and the one that has it. */
+  messages: Buffer[]
+  /** Until they are taken. */
+  taking?: Promise<void>
   /** The one document that the connection is about. */
   _path_to_edited_doc: string
   credentials: Credentials
@@ -52,7 +58,8 @@ interface Writer {
 
 ShareDB.logger.setMethods({ info: dev.logverbose, warn: dev.logverbose, error: dev.error })
 
-const longest_message = 2 * longest_body
+/** An editor waits for the answer to its last change before it sends the next one. */
+const most_messages = 1000
 
 /** What a connection may have to read yet; whoever is slower reads the text anew. */
 const longest_backlog = 16_000_000
@@ -145,27 +152,31 @@ export function serverRTC(server: Server) {
   async function open(socket: WebSocket, request: IncomingMessage, id: string) {
     socket.pause()
     const credentials = credentialsOf(recordOf(socket.protocol), request)
+    const household = credentials.from!
     const writer: Writer = {
       id: randomUUID(),
       socket,
       isAlive: true,
       stream: request.socket,
       received: 0,
+      unread: { household, bytes: 0, drop: () => drop(writer) },
+      messages: [],
       _path_to_edited_doc: id,
       credentials,
-      line: [credentials.from!, personOf(credentials)],
+      line: [household, personOf(credentials)],
       is_in: false,
     }
     writers.add(writer)
+    writer.stream.on('data', ({ length }: Buffer) => hold(writer.unread, length))
     dev.logverbose(`sharewss: a new client ${writer.id} connected.`)
     socket.on('pong', () => (writer.isAlive = true))
     // after its last words, which count only for as long as its right is known to last
-    socket.on('close', () =>
-      inFairTurn(writer, () => {
-        writers.delete(writer)
-        noteAnswer(writer)
-      }),
-    )
+    socket.on('close', async () => {
+      await writer.taking
+      writers.delete(writer)
+      release(writer.unread)
+      noteAnswer(writer)
+    })
     socket.on('error', (error) =>
       dev.error(`sharewss: client connection errored for ${writer.id} with error = ${error}`),
     )
@@ -195,11 +206,11 @@ export function serverRTC(server: Server) {
     socket.close(code)
   }
 
-  /** Ends connections that no longer answer and forgets the texts that nobody edits. */
+  /** Ends connections that are silent though nothing of theirs waits here; forgets the texts that nobody edits. */
   function sweep() {
     for (const writer of writers) {
       const { bytesRead } = writer.stream
-      if (!writer.isAlive && writer.received === bytesRead) {
+      if (!writer.isAlive && writer.received === bytesRead && !writer.messages.length) {
         writer.socket.terminate()
         continue
       }
@@ -304,10 +315,13 @@ function inFairTurn({ line }: Writer, take: () => void) {
     const took = (user + system) / 1000
     if (took > long_work) await wait(took)
   }
-  inBackground(
-    'shared text',
-    workFor(line, () => one_at_a_time(work)),
-  )
+  return workFor(line, () => one_at_a_time(work))
+}
+
+/** Ends a connection at once, whatever it still has to say. */
+function drop({ socket, messages }: Writer) {
+  socket.terminate()
+  messages.length = 0
 }
 
 /** The messages of a connection as the document server reads and writes them. */
@@ -330,27 +344,37 @@ function streamOf(writer: Writer): Duplex {
       done()
     },
   })
-  let waiting = 0
-  socket.on('message', (text: Buffer) => {
-    dev.logverbose(`sharewss: message from ${id}`)
-    waiting++
+  const { messages } = writer
+  const take = () => {
+    const [text] = messages
+    if (!text || !writer.is_in) return
+    const message = recordIn(text)
+    if (!message) socket.close(1007)
+    else if (message.a === store_now) noteAnswer(writer)
+    else stream.push(message)
+  }
+  async function takeAll() {
     socket.pause()
-    inFairTurn(writer, () => {
-      if (--waiting === 0) socket.resume()
-      if (!writer.is_in) return
-      const message = recordIn(text)
-      if (!message) socket.close(1007)
-      else if (message.a === store_now) noteAnswer(writer)
-      else stream.push(message)
-    })
+    for (; messages.length > 0; messages.shift())
+      await inFairTurn(writer, take).catch((error) =>
+        dev.error(`sharewss: a message from ${id} failed:`, error),
+      )
+    release(writer.unread)
+    socket.resume()
+  }
+  socket.on('message', (message: Buffer) => {
+    if (socket.readyState !== socket.OPEN) return
+    dev.logverbose(`sharewss: message from ${id}`)
+    messages.push(message)
+    if (messages.length > most_messages) drop(writer)
+    else if (messages.length === 1) writer.taking = takeAll()
   })
   stream.on('error', (error) => dev.error(`sharewss: the messages of ${id} ended:`, error))
-  socket.on('close', () =>
-    inFairTurn(writer, () => {
-      stream.push(null)
-      stream.destroy()
-    }),
-  )
+  socket.on('close', async () => {
+    await writer.taking
+    stream.push(null)
+    stream.destroy()
+  })
   return stream
 }
 

@@ -1,0 +1,37 @@
+import { longest_body } from '#common/shared-texts.ts'
+
+export const longest_message = 2 * longest_body
+
+/** What somebody sends and nobody has read: it isn't complete, or waits for its turn. */
+export interface Unread {
+  household: string
+  bytes: number
+  /** Ends the connection and lets go of what it sent. */
+  drop: () => void
+}
+
+/** A class that pastes the longest texts at once is below. */
+const most = 30 * longest_message
+
+/** The oldest first. */
+const long_ones = new Set<Unread>()
+
+/** Messages that never end would fill the memory: when a household has too much of them, the oldest go. */
+export function hold(unread: Unread, bytes: number) {
+  unread.bytes += bytes
+  if (unread.bytes < 100_000) return
+  long_ones.add(unread)
+  const of_household = [...long_ones].filter(({ household }) => household === unread.household)
+  let sum = of_household.reduce((sum, one) => sum + one.bytes, 0)
+  for (const one of of_household) {
+    if (sum <= most) return
+    sum -= one.bytes
+    release(one)
+    one.drop()
+  }
+}
+
+export function release(unread: Unread) {
+  unread.bytes = 0
+  long_ones.delete(unread)
+}
