@@ -1,3 +1,4 @@
+import type { ErrorCode } from './errors.ts'
 import type { FileRecord, FolderRecord, Place, SourceMedia } from './records.ts'
 
 /** What publications, maps and makes are built from: records that lie as files in their folder. */
@@ -32,6 +33,13 @@ export interface PublicationRecord extends FolderRecord {
   pagn_bottom?: number
   /** How many pages a book had when an editor last saw it laid out. */
   number_of_book_pages?: number
+}
+
+/** The medias that a publication needs in another project, and that could not be copied there. */
+export interface LeftMedias {
+  medias: string[]
+  /** Why the first of them could not. */
+  code: ErrorCode
 }
 
 export interface SectionEntry {

@@ -1,6 +1,7 @@
 /** The store of typed folders: what the rooms after this one may ask of it. */
 export { copyFolder } from './folders/copy.ts'
 export { heardNow, init as readDepartures } from './folders/departures.ts'
+export { cleanFields } from './folders/fields.ts'
 export { followFolders, whereIs, type Followed } from './folders/follow.ts'
 export { importFolder } from './folders/import.ts'
 export { moveFolder } from './folders/move.ts'

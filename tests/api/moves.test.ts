@@ -1,9 +1,10 @@
-import { readdir, readFile } from 'node:fs/promises'
+import { mkdir, readdir, readFile, rm } from 'node:fs/promises'
 import path from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import sharp from 'sharp'
 import { expect, test } from 'vitest'
 import type { ErrorRecord } from '../../common/errors.ts'
+import type { FileRecord } from '../../common/records.ts'
 import { heard_header, known_folder_header, type Moved } from '../../common/notices.ts'
 import { listener, login, signUp, visitor, type Visitor } from '../support/api.ts'
 import { startTestServer, type TestServer } from '../support/server.ts'
@@ -218,27 +219,54 @@ test('whose right has ended adds nothing more, but whoever has logged out still 
   await server.stop()
 })
 
-test('a publication is where its owner has moved it by a copy, and nowhere that a request names', async () => {
+test('a publication takes along what it shows of its project, or stays where it is', async () => {
   const { server, teacher, from } = await prepare()
+  const animals = 'spaces/new/projects/animals'
   await teacher.post('spaces/new/projects/_create', { title: 'Animals', requested_slug: 'animals' })
-  const publications = `${from}/publications`
-  for (const requested_slug of ['book', 'map'])
-    await teacher.post(`${publications}/_create`, { title: requested_slug, requested_slug })
+  for (const title of ['Book', 'Map'])
+    await teacher.post(`${title === 'Map' ? animals : from}/publications/_create`, {
+      title,
+      requested_slug: title.toLowerCase(),
+    })
+  for (const [project, name] of [
+    [animals, 'a.txt'],
+    [from, 'a.txt'],
+    [from, 'b.txt'],
+  ])
+    await teacher.upload(`${project}/_upload`, name!, `${name} of ${project}`)
+  const book = `${from}/publications/book`
+  const text = 'See (image: a.txt.meta.txt) and (image: b.txt.meta.txt)'
+  await teacher.upload(`${book}/_upload`, 'text.md', text)
+  const shows = (...names: string[]) =>
+    names.map((name) => ({ meta_filename_in_project: `${name}.meta.txt` }))
+  await teacher.post(`${book}/_upload`, { requested_slug: 'module', source_medias: shows('b.txt', 'a.txt') })
 
-  const where = async (path: string) => (await teacher.get(path)).body.err_infos?.moved?.moved_to
-  await teacher.delete(`${publications}/map?moved_to=spaces/new/projects/animals`)
-  expect(await where(`${publications}/map`)).toBeUndefined()
+  const move = async (new_meta = {}) =>
+    (
+      await teacher.post(`${book}/_copy`, {
+        path_to_destination_type: `${animals}/publications`,
+        ...{ new_meta, remove_source: true, with_medias: true },
+      })
+    ).body
+  const medias = async () =>
+    (await teacher.get(animals)).body.$files.map(({ $media_filename }: FileRecord) => $media_filename)
+  expect(await move({ title: 'Map' })).toMatchObject({ code: 'unique_field_taken' })
+  const b = path.join(server.content, from, 'b.txt')
+  await rm(b)
+  await mkdir(b)
+  expect(await move()).toMatchObject({ err_infos: { left: { medias: ['b.txt'] } } })
+  expect([await medias(), (await teacher.get(book)).status]).toEqual([['a.txt'], 200])
 
-  const path_to_destination_type = 'spaces/new/projects/animals/publications'
-  const { body } = await teacher.post(`${publications}/book/_copy`, {
-    path_to_destination_type,
-    is_copy_or_move: 'move',
-  })
-  const finish = await beginUpload(server, teacher, `${publications}/book`)
-  await teacher.delete(`${publications}/book`)
-  expect(await where(`${publications}/book`)).toBe(body.copy_folder_path)
-  expect(await finish()).toMatchObject({
-    uploaded_meta: { $path: `${path_to_destination_type}/book/a.txt.meta.txt` },
-  })
+  // what was removed from the project keeps nothing there
+  await rm(b, { recursive: true })
+  expect(await move()).toEqual({ copy_folder_path: `${animals}/publications/book` })
+  expect(await medias()).toEqual(['a-1.txt', 'a.txt'])
+  const { $files } = (await teacher.get(`${animals}/publications/book`)).body
+  expect($files).toMatchObject([
+    { source_medias: shows('b.txt', 'a-1.txt') },
+    { $content: text.replace('a.txt', 'a-1.txt') },
+  ])
+  expect((await teacher.get(`${animals}/a-1.txt.meta.txt`)).body.$content).toBe(`a.txt of ${from}`)
+  expect((await teacher.get(book)).body.err_infos.moved.moved_to).toBe(`${animals}/publications/book`)
   await server.stop()
 })

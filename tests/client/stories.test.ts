@@ -175,9 +175,11 @@ test('a long text beside another one pushes down what follows', async () => {
   expect(text.y + text.height).toBeLessThan(await top())
 })
 
-test('what somebody writes in a story while another moves it to a project goes along', async () => {
-  const { open } = await makeStory(['one'])
+test('what somebody writes in a story while another moves it to a project goes along, with what it shows there', async () => {
+  const { path, open } = await makeStory(['one bee.txt.meta.txt'])
   const there = await here.makeProject()
+  for (const project of [path.split('/publications')[0], there])
+    await here.admin.upload(`${project}/_upload`, 'bee.txt', project!)
   const [ana, ben] = await Promise.all([open(), open()])
   await edit(ana, 'one')
   await editor(ana).click()
@@ -196,7 +198,9 @@ test('what somebody writes in a story while another moves it to a project goes a
     seen = text
   }
   await moving
-  expect(seen).toContain('one bee0')
+  expect(seen).toContain('one bee.txt.meta.txt bee0')
   const text = `${there}/publications/story/text-0.txt.meta.txt`
-  await expect.poll(async () => (await here.admin.get(text)).body.$content).toContain(seen)
+  await expect
+    .poll(async () => (await here.admin.get(text)).body.$content)
+    .toContain(seen.replace('bee.txt', 'bee-1.txt'))
 })

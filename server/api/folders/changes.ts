@@ -15,7 +15,6 @@ import { getPathToMeta, isFolderSlug } from '../../store/paths.ts'
 import { action, named } from '../handling/action.ts'
 import { namesIn, outcomeOf } from '../handling/batches.ts'
 import { tellFolderCreated, tellFolderRemoved, tellFolderUpdated } from '../handling/tell.ts'
-import { endMove } from '../handling/unfinished-moves.ts'
 
 const titleOf = ({ title }: { title?: unknown }) => (typeof title === 'string' && title ? title : 'untitled')
 
@@ -144,11 +143,7 @@ export const removeFolder = action({
     await inTurnOfAdmins([path_to_folder], async () => {
       if (await lastAdministratorAmong(path_to_type, [lastSegment(path_to_folder)]))
         throw new Refusal(400, 'instance_needs_admin', `${path_to_folder} is the last administrator`)
-      await store.removeFolder({
-        path_to_folder,
-        moved_to: endMove(path_to_folder, caller.person),
-        admit: admits('admin', caller.person),
-      })
+      await store.removeFolder({ path_to_folder, admit: admits('admin', caller.person) })
     })
     await endLogins(path_to_folder)
     return {

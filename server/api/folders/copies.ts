@@ -1,5 +1,5 @@
 import { CodedError } from '#common/errors.ts'
-import { folderAbove, parentPath, ROOT } from '#common/paths.ts'
+import { folderAbove, lastSegment, parentPath, ROOT } from '#common/paths.ts'
 import type { ContentPath, Fields } from '#common/records.ts'
 import { notices } from '../../notices.ts'
 import { admits, admitsNew, may, mayOpen } from '../../rights/allow.ts'
@@ -10,7 +10,7 @@ import * as store from '../../store/folder.ts'
 import { action, named } from '../handling/action.ts'
 import { asRecord, type Call } from '../handling/router.ts'
 import { tellFolderCreated, tellFolderRemoved, tellFolderUpdated } from '../handling/tell.ts'
-import { beginMove } from '../handling/unfinished-moves.ts'
+import { mediasAlong } from './publication-medias.ts'
 
 /** Where a copy goes: the type that the body names, or the source's own. */
 function destinationOf({ place, body }: Call): ContentPath {
@@ -46,6 +46,14 @@ async function copy(
   })
 }
 
+/** What a publication shows of its project, when it goes to another one and shall have it there. */
+function linkedMedias({ place, body, caller }: Call, path_to_destination_type: ContentPath) {
+  const is_publication = lastSegment(place.path_to_type) === 'publications'
+  const goes_elsewhere = path_to_destination_type !== place.path_to_type
+  if (body.with_medias !== true || !is_publication || !goes_elsewhere) return undefined
+  return mediasAlong(place.path_to_folder, parentPath(path_to_destination_type), caller.person)
+}
+
 async function move(call: Call, path_to_destination_type: ContentPath) {
   const { place, body, caller } = call
   const { path_to_folder } = place
@@ -59,15 +67,32 @@ async function move(call: Call, path_to_destination_type: ContentPath) {
       afterwards: () => tellFolderUpdated(path_to_folder, changed),
     }
   }
-  const moved_to = await store.moveFolder({
-    path_to_folder,
-    path_to_destination_type,
-    new_meta,
-    async admit() {
-      await admits('admin', caller.person)(path_to_folder)
-      await admitsNew(caller.person)(path_to_destination_type)
-    },
-  })
+  const medias = linkedMedias(call, path_to_destination_type)
+  const { stay } = store.followFolders()
+  const go = (path_to_destination_type: ContentPath) =>
+    store.moveFolder({
+      path_to_folder,
+      path_to_destination_type,
+      new_meta,
+      async admit() {
+        await admits('admin', caller.person)(path_to_folder)
+        await admitsNew(caller.person)(path_to_destination_type)
+      },
+      arrange: medias?.show,
+    })
+  let moved_to: ContentPath
+  try {
+    // a taken title is known before the long copies
+    const fields = { meta: new_meta, path_to_type: path_to_destination_type, context: 'update' } as const
+    if (medias) await store.cleanFields(fields)
+    await medias?.bring()
+    const left = medias?.left()
+    if (left) throw new CodedError(left.code, `Can't copy ${left.medias.join()}`, { left })
+    moved_to = await stay(path_to_destination_type, go)
+  } catch (error) {
+    await medias?.takeBack()
+    throw error
+  }
   // before anybody knows of its new place
   notices.emit('folderMoved', path_to_folder, moved_to)
   return {
@@ -76,6 +101,7 @@ async function move(call: Call, path_to_destination_type: ContentPath) {
     async afterwards() {
       await tellFolderCreated(moved_to)
       tellFolderRemoved(path_to_folder)
+      await medias?.tell()
       await followFolder(path_to_folder, moved_to)
     },
   }
@@ -96,8 +122,8 @@ async function followFolder(path_to_folder: ContentPath, moved_to: ContentPath) 
 }
 
 /**
- * With `remove_source`, the folder itself goes there. A move without it is a copy that keeps its name, whose source
- * the client then removes.
+ * With `remove_source`, the folder itself goes there; a move without it is a copy that keeps its name. A publication
+ * goes to another project `with_medias` that it shows of its own: all of them, or it doesn't move.
  */
 export const copyFolder = action({
   event: 'copy_folder',
@@ -114,18 +140,23 @@ export const copyFolder = action({
     if (body.remove_source === true) return move(call, path_to_destination_type)
     const is_copy_or_move = body.is_copy_or_move ?? 'copy'
     const how = is_copy_or_move === 'copy' ? 'copy' : 'move'
+    const medias = linkedMedias(call, path_to_destination_type)
     const copy_folder_path = await copy(call, path_to_destination_type, how)
-    if (how === 'move')
-      beginMove({ source: place.path_to_folder, copy: copy_folder_path, person: caller.person })
+    const { stay } = store.followFolders()
+    await medias?.bring()
+    if (medias) await stay(copy_folder_path, medias.show)
     return {
-      answer: { copy_folder_path },
+      answer: { copy_folder_path, left: medias?.left() },
       details: {
         path_to_source_folder: place.path_to_folder,
         path_to_destination_type,
         copy_folder_path,
         is_copy_or_move,
       },
-      afterwards: () => tellFolderCreated(copy_folder_path),
+      async afterwards() {
+        await tellFolderCreated(copy_folder_path)
+        await medias?.tell()
+      },
     }
   },
 })

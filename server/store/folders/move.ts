@@ -23,12 +23,15 @@ export async function moveFolder({
   path_to_destination_type,
   new_meta = {},
   admit,
+  arrange,
 }: {
   path_to_folder: ContentPath
   path_to_destination_type: ContentPath
   new_meta?: Fields
   /** Refuses the move as it begins: others may be at work in the folder for a while. */
   admit?: () => Promise<void>
+  /** Fits what is in it to the new place, before anybody gets there. */
+  arrange?: (moved: ContentPath) => Promise<void>
 }): Promise<ContentPath> {
   dev.logfunction({ path_to_folder, path_to_destination_type })
   const path_to_type = parentPath(path_to_folder)
@@ -60,6 +63,7 @@ export async function moveFolder({
         })
       const moved = await placeFolder(getPathToFolder(path_to_folder), wish, leaveWithArchives)
       await moveThumbs(path_to_folder, moved)
+      await arrange?.(moved)
       return moved
     })
   return departure(path_to_folder, (leave) =>

@@ -26,12 +26,9 @@ import { getFolders, readFolderMeta } from './read.ts'
 /** Moves a folder to its type's bin, or deletes it when the instance keeps no bins. */
 export async function removeFolder({
   path_to_folder,
-  moved_to,
   admit,
 }: {
   path_to_folder: ContentPath
-  /** The copy that takes its place. */
-  moved_to?: ContentPath
   /** Refuses the removal as it begins: others may be at work in the folder for a while. */
   admit?: (path_to_folder: ContentPath) => Promise<void>
 }): Promise<void> {
@@ -45,7 +42,7 @@ export async function removeFolder({
     const meta = await readFolderMeta(path_to_folder)
     if (remove_permanently === true) {
       const aside = asideIn(getPathToType(path_to_type))
-      await leave(moved_to, () => rename(full_path, aside, MOMENT_MS))
+      await leave(undefined, () => rename(full_path, aside, MOMENT_MS))
       return discard(aside)
     }
 
@@ -53,7 +50,6 @@ export async function removeFolder({
     const path_to_binned = await placeInBin(path_to_folder)
     await removeTree(getPathToFolder(path_to_binned)).catch(unless('ENOENT'))
     await leave(path_to_binned, () => rename(full_path, getPathToFolder(path_to_binned), MOMENT_MS))
-    if (moved_to) await leavePlace(path_to_binned, moved_to)
     await moveThumbs(path_to_folder, path_to_binned)
   }
   // In the type's turn, so that no new folder takes the slug before everything about the old one is gone.

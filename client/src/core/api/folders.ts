@@ -1,6 +1,7 @@
 import { markFields } from '#common/field-marks.ts'
 import type { KnownFolder } from '#common/notices.ts'
 import { parentPath, ROOT } from '#common/paths.ts'
+import type { LeftMedias } from '#common/publications.ts'
 import type { Bin, ContentPath, Fields, FolderRecord } from '#common/records.ts'
 import { apart_header } from '#common/shared-texts.ts'
 import { address, type Context } from './context.ts'
@@ -112,31 +113,32 @@ export function folderRequests({ http, hub, login, store, ask, answered }: Conte
       return new_folder_meta
     },
 
-    /**
-     * Resolves with the copy's path. With `remove_source` the folder itself moves; without it, whoever asks for a
-     * move removes the source.
-     */
+    /** Resolves with the copy's path. With `remove_source` the folder itself moves. */
     async copyFolder({
       path,
       new_meta = {},
       path_to_destination_type = '',
       is_copy_or_move = 'copy',
       remove_source,
+      onLeft,
     }: {
       path: ContentPath
       new_meta?: Fields
       path_to_destination_type?: ContentPath
       is_copy_or_move?: 'copy' | 'move'
       remove_source?: boolean
+      /** Brings along what a publication shows of its project, and hears what a copy has to do without. */
+      onLeft?: (left: LeftMedias) => void
     }) {
-      const { copy_folder_path } = await ask(
-        http.post<{ copy_folder_path: ContentPath }>(`${address(path)}/_copy`, {
-          new_meta,
-          path_to_destination_type,
-          is_copy_or_move,
-          remove_source,
-        }),
+      const wish = { new_meta, path_to_destination_type, is_copy_or_move, remove_source }
+      const { copy_folder_path, left } = await ask(
+        http.post<{ copy_folder_path: ContentPath; left?: LeftMedias }>(
+          `${address(path)}/_copy`,
+          { ...wish, with_medias: onLeft && true },
+          { patience: {} },
+        ),
       )
+      if (left) onLeft?.(left)
       store.outdate(copy_folder_path)
       if (is_copy_or_move === 'move') store.outdate(path)
       hub.emit('hooks.copyFolder', { path, ...(remove_source && { moved_to: copy_folder_path }) })

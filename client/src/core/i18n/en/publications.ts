@@ -75,8 +75,7 @@ export const publications = {
   failed_to_import_resource: 'Failed to import resource',
   failed_to_load_files: 'Failed to load the files',
   publication_copy_success: 'The publication has been copied',
-  has_linked_media_to_copy: 'The medias of this publication are being copied too',
-  linked_media_copied: 'linked media copied',
+  publication_stays: 'The publication stays where it is, since these medias couldn’t be copied:',
   all_publications: 'All publications',
   no_pinned_publications: 'No pinned publications',
   image_of_story:

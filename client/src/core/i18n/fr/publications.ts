@@ -78,8 +78,7 @@ export const publications: Record<keyof typeof en, string> = {
   failed_to_import_resource: "La ressource n'a pas pu être importée",
   failed_to_load_files: 'Les fichiers n’ont pas pu être chargés',
   publication_copy_success: 'La publication a été copiée',
-  has_linked_media_to_copy: 'Les médias de cette publication sont aussi en cours de copie',
-  linked_media_copied: 'Les médias liés ont été copiés',
+  publication_stays: 'La publication reste où elle est, car ces médias n’ont pas pu être copiés :',
   all_publications: 'Toutes les publications',
   no_pinned_publications: 'Aucune publication épinglée',
   image_of_story:

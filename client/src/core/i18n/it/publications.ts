@@ -62,8 +62,7 @@ export const publications: Partial<Record<keyof typeof en, string>> = {
   resource_imported_successfully: 'La risorsa è stata importata',
   failed_to_import_resource: 'Non è stato possibile importare la risorsa',
   publication_copy_success: 'La pubblicazione è stata copiata',
-  has_linked_media_to_copy: 'Anche i media di questa pubblicazione sono in corso di copia',
-  linked_media_copied: 'I media collegati sono stati copiati',
+  publication_stays: 'La pubblicazione resta dov’è, perché non è stato possibile copiare questi media:',
   all_publications: 'Tutte le pubblicazioni',
   no_pinned_publications: 'Nessuna pubblicazione bloccata in alto',
   image_of_story:

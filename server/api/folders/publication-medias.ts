@@ -1,0 +1,83 @@
+import { CodedError, codeOf } from '#common/errors.ts'
+import { folderAbove, joinPath, lastSegment } from '#common/paths.ts'
+import type { LeftMedias, MetaFilename } from '#common/publications.ts'
+import type { ContentPath } from '#common/records.ts'
+import { dev } from '../../log/dev-log.ts'
+import { admits } from '../../rights/allow.ts'
+import { own_fields } from '../../rights/shown.ts'
+import * as store from '../../store/file.ts'
+import { followFolders } from '../../store/folder.ts'
+import { isMetaFilename } from '../../store/paths.ts'
+import { tellFileArrived, tellFilesRemoved } from '../handling/tell.ts'
+import { projectMediasOf, renameProjectMedias } from './media-references.ts'
+
+/** The medias of its project that a publication shows, on their way to the project where it goes. */
+export function mediasAlong(publication: ContentPath, project: ContentPath, person: ContentPath | undefined) {
+  const folders = followFolders()
+  const now = (path: ContentPath) => folders.pathNow(path) ?? path
+  /** Of each copy, by the name of its original. */
+  const new_names = new Map<MetaFilename, MetaFilename>()
+  const failures = new Map<MetaFilename, unknown>()
+  let has_arrived = false
+
+  async function copy(name: MetaFilename) {
+    try {
+      const copied = store.copyFile({
+        path_to_meta: joinPath(folderAbove(now(publication))!, name),
+        path_to_destination_folder: now(project),
+        left_out: own_fields,
+        admit: admits('contribute', person),
+      })
+      new_names.set(name, await copied)
+    } catch (error) {
+      failures.set(name, error)
+    }
+  }
+
+  /** Copies them, also those that somebody adds to the publication meanwhile. */
+  async function bring(): Promise<void> {
+    const files = await store.getFiles({ path_to_folder: now(publication) })
+    // nobody knows what it shows
+    for (const { $path, $is_out_of_reach } of files)
+      if ($is_out_of_reach) failures.set(lastSegment($path), new CodedError('cant_be_read_now'))
+    const isNew = (name: MetaFilename) => !new_names.has(name) && !failures.has(name)
+    const names = projectMediasOf(files).filter((name) => isMetaFilename(name) && isNew(name))
+    for (const name of names) await copy(name)
+    if (names.length) await bring()
+  }
+
+  /** Those that can't be copied, unless they were removed from the project before. */
+  function left(): LeftMedias | undefined {
+    const left = [...failures].filter(([, error]) => codeOf(error) !== 'ENOENT')
+    if (!left.length) return undefined
+    return { medias: left.map(([name]) => name.replace(/\.meta\.txt$/, '')), code: codeOf(left[0]![1]) }
+  }
+
+  /** Has the publication that came there show the copies. */
+  async function show(path_to_folder: ContentPath) {
+    has_arrived = true
+    for (const file of await store.getFiles({ path_to_folder })) {
+      const data = renameProjectMedias(file, (name) => new_names.get(name) ?? name)
+      if (!Object.keys(data).length) continue
+      await store
+        .updateFile({ path_to_meta: file.$path, data })
+        .catch((error) => dev.error(`${file.$path} still names medias of its former project:`, error))
+    }
+  }
+
+  async function tell() {
+    for (const name of new_names.values()) await tellFileArrived(joinPath(project, name), folders)
+  }
+
+  /** Unless the publication needs them there by now. */
+  async function takeBack() {
+    if (has_arrived || !new_names.size) return
+    const copies = [...new_names.values()].map((name) => joinPath(now(project), name))
+    for (const path_to_meta of copies)
+      await store.removeFileForGood({ path_to_meta }).catch((error) => dev.error('Left over:', error))
+    // somebody may have looked into the project meanwhile
+    tellFilesRemoved(now(project), copies)
+  }
+
+  return { bring, left, show, tell, takeBack }
+}
