@@ -33,10 +33,15 @@ describe('who asks', () => {
     expect(http.addressOf({ url })).toBe(`${location.origin}/_api2/${url}`)
   })
 
-  it('removes the very file that was meant, whatever its name', async () => {
-    const { api, names } = fakeServer()
+  it('opens and removes the very thing that was meant, whatever its name', async () => {
+    const why = { $path: 'spaces/s/projects/why?' }
+    const { api, names } = fakeServer({
+      'GET spaces/s/projects/why%3F': why,
+      'GET spaces/s/projects/why': { $path: 'spaces/s/projects/why' },
+    })
+    expect(await api.getFolder({ path: why.$path })).toEqual(why)
     await api.deleteItem({ path: 'spaces/s/projects/p/?50% #1.jpg.meta.txt' }).catch(() => {})
-    expect(names()).toEqual(['DELETE spaces/s/projects/p/%3F50%25 %231.jpg.meta.txt'])
+    expect(names().slice(1)).toEqual(['DELETE spaces/s/projects/p/%3F50%25 %231.jpg.meta.txt'])
   })
 
   it('is restored at the next visit, and forgotten only when the server refuses it', async () => {

@@ -40,7 +40,7 @@ export function folderRequests({ http, hub, login, store, ask, answered }: Conte
     }): Promise<FolderRecord> {
       if (!no_files && !detailed_infos) return store.readFolder(path)
       const params = { detailed: detailed_infos || undefined, no_files: no_files || undefined }
-      return ask(http.get<FolderRecord>(address(path.split('?')[0]!), { params, patience }))
+      return ask(http.get<FolderRecord>(address(path), { params, patience }))
     },
 
     /** Where something is by now, in the folder that another page knew. */
@@ -189,7 +189,7 @@ export function folderRequests({ http, hub, login, store, ask, answered }: Conte
       const { changed_data, path_to_folder, path_to_meta } = answer
       if (Object.keys(changed_data ?? {}).length) {
         if (path_to_meta) store.fileUpdated({ path_to_meta, changed_data })
-        else store.folderUpdated({ path_to_folder: path_to_folder ?? path.split('?')[0]!, changed_data })
+        else store.folderUpdated({ path_to_folder: path_to_folder ?? path, changed_data })
       }
       // or the next request would be refused, and nobody saw what was typed
       if (path === ROOT && 'general_password' in new_meta)

@@ -67,7 +67,7 @@ export function createFolderStore({
   /** Those that have moved, and the lists in them, until others are read there: what happens there now is about those. */
   const left = new Set<ContentPath>()
 
-  const keyOf = (path: ContentPath) => normalizeRoomPath(path.split('?')[0]) || ROOT
+  const keyOf = (path: ContentPath) => normalizeRoomPath(path) || ROOT
   const folderAt = (key: ContentPath) => (Array.isArray(store[key]) ? undefined : store[key]) as FolderRecord
   const listAt = (key: ContentPath) => (Array.isArray(store[key]) ? store[key] : undefined)
 
