@@ -116,15 +116,18 @@ export function createFolderStore({
         }
         joined ||= hasHeardSince(key, read_at)
         if (!answer || typeof answer !== 'object') throw { code: 'unknown_error' }
-        // what a program holds on the server comes back by itself
-        if (nameOutOfReach(answer as Entry)) setTimeout(() => refresh(key).catch(() => {}), 10_000)
+        const is_out_of_reach = nameOutOfReach(answer as Entry)
         const replaced = fetches.get(key) !== current
         if (replaced && key in store) return store[key]!
         keep(key, answer as Entry)
         left.delete(key)
         if (read_at && folderAt(key)) known.set(key, heard)
         for (const change of current.meanwhile) change()
-        if (!current.outdated) fetched.set(key, { at: Date.now(), joined, read_at })
+        const last = { at: Date.now(), joined, read_at }
+        if (!current.outdated) fetched.set(key, last)
+        // what a program holds on the server comes back by itself
+        const lookAgain = () => fetched.get(key) === last && refresh(key).catch(() => {})
+        if (is_out_of_reach) setTimeout(lookAgain, 10_000)
         if (!(key in store)) throw { code: 'not_found' }
         return store[key]!
       } catch (error) {

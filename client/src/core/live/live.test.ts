@@ -1,6 +1,7 @@
 import { beforeEach, describe, expect, it, vi } from 'vitest'
 import type { FolderRecord } from '#common/records.ts'
 import { fakeServer, Refusal } from '../fake-server.ts'
+import { t } from '../i18n/index.ts'
 import { normalizeRoomPath } from './room-name.ts'
 
 const project = 'spaces/s/projects/p'
@@ -208,6 +209,29 @@ it('asks again for what no room keeps current, after two seconds or a change of 
   expect(await fetches()).toBe(2)
   await api.createFolder({ path: 'spaces' })
   expect(await fetches()).toBe(3)
+  vi.useRealTimers()
+})
+
+it('looks again for what a program holds on the server, for as long as a screen shows it', async () => {
+  const { api, answers, names } = await connected({
+    'GET spaces': () => [{ $path: 'spaces/a', $is_out_of_reach: true }],
+  })
+  const fetches = () => names().filter((name) => name === 'GET spaces').length
+  vi.useFakeTimers({ toFake: ['setTimeout'] })
+  await api.join({ room: 'spaces' })
+  const shown = await api.getFolders({ path: 'spaces' })
+  expect(shown[0]!.title).toBe(t('cant_be_read_now'))
+  await vi.advanceTimersByTimeAsync(10_000)
+  expect(fetches()).toBe(2)
+  api.leave({ room: 'spaces' })
+  await vi.advanceTimersByTimeAsync(60_000)
+  expect(fetches()).toBe(2)
+
+  await api.join({ room: 'spaces' })
+  const later = await api.getFolders({ path: 'spaces' })
+  answers['GET spaces'] = [{ $path: 'spaces/a', title: 'Atlas' }]
+  await vi.advanceTimersByTimeAsync(60_000)
+  expect([later[0]!.title, fetches()]).toEqual(['Atlas', 4])
   vi.useRealTimers()
 })
 
