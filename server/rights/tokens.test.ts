@@ -184,11 +184,3 @@ describe('tokens', () => {
     expect(problem(claim.token, ana, 'password_reset')).toBeUndefined()
   })
 })
-
-it('a page that the server captures opens its own folder alone', () => {
-  const token = tokens.captureTokenOf('spaces/a')
-  expect(tokens.opensCapture('spaces/a', token)).toBe(true)
-  for (const path of ['spaces/b', 'spaces/a/projects/c', ''])
-    expect(tokens.opensCapture(path, token)).toBe(false)
-  for (const other of ['', undefined, [token]]) expect(tokens.opensCapture('spaces/a', other)).toBe(false)
-})

@@ -1,4 +1,4 @@
-import { createHmac, randomBytes } from 'node:crypto'
+import { randomBytes } from 'node:crypto'
 import path from 'node:path'
 import { CodedError, codeOf } from '#common/errors.ts'
 import { inTurn } from '#common/in-turn.ts'
@@ -12,7 +12,7 @@ import { readOfRoot } from '../store/disk/content-folder.ts'
 import { isClockTrusted, noteDate } from '../store/disk/purge-clock.ts'
 import { sideBySide } from '../store/disk/slices.ts'
 import { readFolderMeta } from '../store/folder.ts'
-import { digest_mark, digestOf, sameSecret } from './secrets.ts'
+import { digest_mark, digestOf } from './secrets.ts'
 
 type Purpose = 'auth' | 'password_reset'
 
@@ -248,13 +248,3 @@ function hasExpired({ issued, expires_in_minutes }: TokenRecord, now = Date.now(
 }
 
 const drawToken = () => randomBytes(32).toString('hex')
-
-/** Drawn anew at each start. */
-const capture_secret = randomBytes(32)
-
-/** Opens one folder to a page that the server captures, also where visitors need a password, and nothing else. */
-export const captureTokenOf = (path_to_folder: ContentPath): string =>
-  createHmac('sha256', capture_secret).update(path_to_folder).digest('hex')
-
-export const opensCapture = (path_to_folder: ContentPath, submitted: unknown): boolean =>
-  typeof submitted === 'string' && sameSecret(submitted, captureTokenOf(path_to_folder))

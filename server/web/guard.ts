@@ -4,7 +4,7 @@ import type { NextFunction, Request, Response } from 'express'
 import type { ContentPath } from '#common/records.ts'
 import { hasMedia } from '../media/thumbs/thumb-files.ts'
 import { runtime } from '../runtime.ts'
-import { binAround, opensBin } from '../store/bin-keys.ts'
+import { binAround, isKeyOf } from '../store/address-keys.ts'
 import { isRemoved } from '../store/disk/removed.ts'
 import { mayBeSecondMeta } from '../store/meta-file.ts'
 import { getPathToUserContent } from '../store/paths.ts'
@@ -21,7 +21,7 @@ export function guard(req: Request, res: Response, next: NextFunction) {
     is_endless ||
     isInternal(req.path) ||
     wasRemoved(req.path) ||
-    (bin !== undefined && !opensBin(bin, req.query.bin_key))
+    (bin !== undefined && !isKeyOf(bin, req.query.bin_key))
   )
     return void res.status(403).type('text').send('Access not allowed.')
   // no longer than its key opens it, and by nobody in between

@@ -8,7 +8,7 @@ import { moment } from '../../notices.ts'
 import { may, mayOpen } from '../../rights/allow.ts'
 import { hasGeneralPassword } from '../../rights/instance-passwords.ts'
 import { shownTo, withoutPersonal } from '../../rights/shown.ts'
-import { opensCapture } from '../../rights/tokens.ts'
+import { isKeyOf } from '../../store/address-keys.ts'
 import { aMoment, getFiles, lookAtFiles } from '../../store/file.ts'
 import * as store from '../../store/folder.ts'
 import { getEntries } from '../../store/history.ts'
@@ -82,8 +82,7 @@ export const getPublicFolder = action({
   },
 })
 
-const isCapture = ({ place, request }: Call) =>
-  opensCapture(place.path_to_folder, request.query.superadmintoken)
+const isCapture = ({ place, request }: Call) => isKeyOf(place.path_to_folder, request.query.superadmintoken)
 
 /** Publications are made to be shown by their link, also those of private projects. Nothing else that is private is. */
 async function isPublic(call: Call, { $public, $status }: FolderRecord): Promise<boolean> {

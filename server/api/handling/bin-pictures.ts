@@ -1,9 +1,9 @@
 import type { ContentPath, Fields } from '#common/records.ts'
-import { keyOfBin } from '../../store/bin-keys.ts'
+import { keyOf } from '../../store/address-keys.ts'
 
 /** The records of a bin, with addresses of their pictures that open without a login. */
 export function withOpenPictures<Record extends Fields>(path_to_bin: ContentPath, items: Record[]): Record[] {
-  const key = `bin_key=${keyOfBin(path_to_bin)}`
+  const key = `bin_key=${keyOf(path_to_bin)}`
 
   const addKey = (pictures: unknown): unknown =>
     typeof pictures === 'object' && pictures !== null

@@ -1,7 +1,7 @@
 import { relative, sep } from 'node:path'
 import { dev } from '../../log/dev-log.ts'
 import { runtime } from '../../runtime.ts'
-import { binAround, keyOfBin } from '../../store/bin-keys.ts'
+import { binAround, keyOf } from '../../store/address-keys.ts'
 import { limited } from '../../store/disk/queues.ts'
 import { rename } from '../../store/disk/patience.ts'
 import { isWanted, writeAside } from '../aside.ts'
@@ -13,7 +13,7 @@ export async function captureMediaScreenshot(media: string, screenshot: string) 
   const path = relative(runtime.pathToUserContent, media).split(sep).join('/')
   const query = new URLSearchParams({ path_to_media: `/${path}`, previewing_for: 'node' })
   const bin = binAround(path)
-  if (bin !== undefined) query.set('bin_key', keyOfBin(bin))
+  if (bin !== undefined) query.set('bin_key', keyOf(bin))
   await captureScreenshot({
     url: `${runtime.appInfos.homeURL}/_previewmedia?${query}`,
     full_path_to_thumb: screenshot,

@@ -1,7 +1,7 @@
 import { createURLFromPath } from '#common/paths.ts'
 import { exportToPDFOrImage } from '../../media/webpreview.ts'
-import { captureTokenOf } from '../../rights/tokens.ts'
 import { runtime } from '../../runtime.ts'
+import { keyOf } from '../../store/address-keys.ts'
 import { flag, number, optional, orElse, pages, text, word } from '../instructions.ts'
 import { recipe } from '../recipe.ts'
 
@@ -32,7 +32,7 @@ const loadPageAndPrint = (format: 'pdf' | 'png') =>
       for (const [name, value] of Object.entries(shown)) if (value) query.set(name, value)
       if (make_preview) query.set('make_preview', 'true')
       query.set('captured_as', format)
-      query.set('superadmintoken', captureTokenOf(path_to_folder))
+      query.set('superadmintoken', keyOf(path_to_folder))
 
       return exportToPDFOrImage({
         url: `${runtime.appInfos.homeURL}${createURLFromPath(path_to_folder)}?${query}`,
