@@ -27,15 +27,15 @@ async function shownPassword() {
 
 test('the first start shows a password for the administrator, later ones keep it', async () => {
   const submitted_password = (await shownPassword())!
-  await login({ path_to_folder, submitted_password })
+  await login({ path_to_folder, submitted_password, from: 'here' })
   expect(await shownPassword()).toBeUndefined()
-  await login({ path_to_folder, submitted_password })
+  await login({ path_to_folder, submitted_password, from: 'here' })
 })
 
 test('a password chosen in the settings is not shown, and may be written as a number', async () => {
   runtime.settings.default_admin_password = 1234
   expect(await shownPassword()).toBeUndefined()
-  await login({ path_to_folder, submitted_password: '1234' })
+  await login({ path_to_folder, submitted_password: '1234', from: 'here' })
 })
 
 test('requests don’t push the password out of the terminal before somebody has logged in', async () => {

@@ -6,7 +6,7 @@ import { checkTokenValidity } from './tokens.ts'
 /** What a client presents with each request and each socket; every field is its own claim, to be tested. */
 export interface Credentials {
   /** Where it comes from, as the server sees it. */
-  from?: string
+  from: string
   general_password?: string
   token?: string
   token_path?: ContentPath

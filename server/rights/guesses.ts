@@ -18,7 +18,7 @@ const tooMany = () => new Refusal(429, 'too_many_guesses', 'Too many wrong passw
 /** Tests a password, unless its sender has tried too many others: then it fails at once, whatever the password. */
 export async function guess({
   of,
-  from = '',
+  from,
   submitted,
   stored,
   isRight,
@@ -26,7 +26,7 @@ export async function guess({
   /** Whose password it is. */
   of: string
   /** The household that it comes from. */
-  from?: string
+  from: string
   submitted: string
   /** What is known of wrong ones ends with it. */
   stored: string

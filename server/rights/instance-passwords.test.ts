@@ -18,13 +18,13 @@ const logIn = (name: string) => {
   const token_path = `authors/${name}`
   return { token: createAndStoreToken({ path_to_folder: token_path }), token_path }
 }
-const give = (general_password: string, credentials: Credentials = {}) =>
+const give = (general_password: string, credentials: Partial<Credentials> = {}) =>
   demandInstancePassword({ header: 'read', from: 'here', general_password, ...credentials }).then(
     () => 'in',
     ({ code }) => code as string,
   )
 
-async function guessWith(accounts: Credentials[]) {
+async function guessWith(accounts: Partial<Credentials>[]) {
   const pins = Array.from({ length: 4000 }, (_, pin) => `${pin}`)
   const codes = await Promise.all(pins.map((pin, n) => give(pin, accounts[n % accounts.length])))
   return codes.filter((code) => code !== 'too_many_guesses').length

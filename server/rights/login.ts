@@ -9,12 +9,12 @@ import { guess } from './guesses.ts'
 export async function login({
   path_to_folder,
   submitted_password,
-  from = '',
+  from,
 }: {
   path_to_folder: ContentPath
   submitted_password: string
   /** The household that it comes from. */
-  from?: string
+  from: string
 }): Promise<string> {
   const { $password } = await readFolderMeta(path_to_folder)
   if (!$password) throw new CodedError('no_password_for_folder', "Folder doesn't have password")

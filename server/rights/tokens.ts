@@ -30,7 +30,7 @@ interface TokenRecord {
 interface Claim {
   token: string
   token_path: ContentPath
-  purpose?: Purpose
+  purpose: Purpose
 }
 
 /** More devices than any account is used on: all logins are written with each new one. */
@@ -111,7 +111,7 @@ async function tidy(complaint: string) {
 }
 
 export function createAndStoreToken({
-  path_to_folder,
+  path_to_folder: token_path,
   purpose = 'auth',
   expires_in_minutes,
   password,
@@ -123,11 +123,10 @@ export function createAndStoreToken({
   password?: string
 }): string {
   const token = drawToken()
-  const token_path = path_to_folder.replaceAll('\\', '/')
   const record: TokenRecord = { token_path, issued: Date.now(), purpose, expires_in_minutes }
   if (password) record.password_digest = digestOf(password)
   tokens.set(digestOf(token), record)
-  dev.logfunction('New token for', { path_to_folder, purpose })
+  dev.logfunction('New token for', { token_path, purpose })
   const logins = [...tokens].filter(
     ([, other]) => other.token_path === token_path && purposeOf(other) === 'auth',
   )
@@ -142,7 +141,7 @@ export function checkTokenValidity({ token, token_path, purpose }: Claim) {
   const record = tokens.get(digestOf(token))
   if (!record) throw new CodedError('token_does_not_exist')
   if (record.token_path !== token_path) throw new CodedError('token_path_mismatch')
-  if (purpose && purposeOf(record) !== purpose) throw new CodedError('token_purpose_mismatch')
+  if (purposeOf(record) !== purpose) throw new CodedError('token_purpose_mismatch')
   if (hasExpired(record)) throw new CodedError('token_expired')
 }
 
@@ -161,10 +160,7 @@ export function noteGiven(token: string, password: string) {
  * Runs what a token of a mail allows, once: nobody else can use it meanwhile. When the work fails, the token is as
  * good as before.
  */
-export async function spendToken<Result>(
-  claim: Claim & { purpose: Purpose },
-  work: () => Promise<Result>,
-): Promise<Result> {
+export async function spendToken<Result>(claim: Claim, work: () => Promise<Result>): Promise<Result> {
   checkTokenValidity(claim)
   const digest = digestOf(claim.token)
   const record = tokens.get(digest)!

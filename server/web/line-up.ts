@@ -12,7 +12,7 @@ const beginning = limited(1)
  * later, it stands in its sender's line: this is what keeps one person's thousand wishes from holding up everybody.
  */
 export function lineUp(req: Request, _res: Response, next: NextFunction) {
-  const { from = '', person } = callerOf(req)
+  const { from, person } = callerOf(req)
   void workFor([from, person], async () => {
     await beginning(nextRound)
     if (!req.socket.destroyed) next()

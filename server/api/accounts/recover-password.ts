@@ -22,11 +22,11 @@ const mails = allowance({ free: 100, pause: 60_000 })
 /** Sends a link with which the account gets a new password. Whoever asks again at once has it in the mail already. */
 export async function recoverPassword({
   path_to_folder,
-  from = '',
+  from,
 }: {
   path_to_folder: ContentPath
   /** The household that asks. */
-  from?: string
+  from: string
 }) {
   const { email } = await readFolderMeta(path_to_folder)
   const last = sent.get(path_to_folder)
