@@ -1,4 +1,3 @@
-import { setTimeout as wait } from 'node:timers/promises'
 import { folderAbove, parentPath } from '#common/paths.ts'
 import type { ContentPath, Fields } from '#common/records.ts'
 import { inBackground } from '../log/background.ts'
@@ -15,9 +14,6 @@ import { signed, unsigned } from './files/messages.ts'
 import { asRecord, type Call, type Handler } from './handling/router.ts'
 import { tellFileCreated, tellFolderUpdated } from './handling/tell.ts'
 
-/** Time for the client to join the room of its task, which may fail at once. */
-const HEAD_START_MS = 100
-
 interface Start {
   event: 'export' | 'generate_preview'
   folder_to_export_to: ContentPath
@@ -28,7 +24,7 @@ interface Start {
   finish: (path_to_meta: ContentPath) => Promise<void>
 }
 
-/** Answers with the task's id at once; the task itself tells those who follow it how it goes. */
+/** Answers with the task's id at once; its room tells those who follow it how it goes, also who comes after its end. */
 async function startTask(call: Call, { event, finish, right, ...wish }: Start) {
   const { caller, request, response } = call
   const { path_to_folder } = call.place
@@ -52,7 +48,6 @@ async function startTask(call: Call, { event, finish, right, ...wish }: Start) {
     })
   const run = async () => {
     try {
-      await wait(HEAD_START_MS)
       const exported_path_to_meta = await withMedias(() => task.start())
       await finish(exported_path_to_meta)
       tell('success', { ...about, exported_path_to_meta })

@@ -188,7 +188,8 @@ test('what is sent while its project moves arrives there, and never in another o
 
 test('what is made of a project that moves arrives there', async () => {
   const { server, teacher, from, to, move } = await prepare()
-  const photo = sharp({ create: { width: 60, height: 40, channels: 3, background: 'red' } })
+  // large enough to be still at work when the project moves
+  const photo = sharp({ create: { width: 6000, height: 6000, channels: 3, background: 'red' } })
   await teacher.upload(`${from}/_upload`, 'mask.png', await photo.png().toBuffer())
   const wish = { recipe: 'optimize_media', base_media_path: `/${from}/mask.png` }
   const { task_id } = (await teacher.post(`${from}/_export`, wish)).body

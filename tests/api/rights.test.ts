@@ -1,7 +1,7 @@
 import { Readable } from 'node:stream'
 import sharp from 'sharp'
 import { afterAll, beforeAll, describe, expect, it } from 'vitest'
-import { login, signUp, visitor, type Visitor } from '../support/api.ts'
+import { listener, login, signUp, visitor, type Visitor } from '../support/api.ts'
 import { startTestServer, type TestServer } from '../support/server.ts'
 
 let server: TestServer
@@ -200,17 +200,21 @@ describe('rights', () => {
     const mine = { title: 'Story', requested_slug: 'story', $admins: [person], $contributors: 'everyone' }
     expect((await dan.post(`${shared}/publications/_create`, mine)).status).toBe(200)
     await who.above.upload(`${shared}/_upload`, 'secret.txt', 'for the class alone')
-    const photo = await sharp({ create: { width: 60, height: 40, channels: 3, background: 'red' } })
+    // large enough to be still at work when he is thrown out
+    const photo = await sharp({ create: { width: 6000, height: 6000, channels: 3, background: 'red' } })
       .png()
       .toBuffer()
     const film = { recipe: 'optimize_media', base_media_path: `/${own}/photo.png` }
     await who.above.upload(`${own}/_upload`, 'photo.png', Buffer.from(photo))
 
-    // the last bytes of the first come once he is thrown out, and the second waits for its turn
+    // the last bytes of the first come once he is thrown out, and the second is being made
     const late = slowly(dan, `${story}?cover`, Buffer.from(photo))
     const { task_id } = (await dan.post(`${story}/_export`, { ...film, export_to_parent_folder: true })).body
-    expect(task_id).toBeTruthy()
     await who.above.patch(shared, { $contributors: [] })
+    const { heard, close } = await listener(server.url, [`task_${task_id}`])
+    const end = () => heard.find(({ name }) => name === 'taskEnded')?.notice.event
+    await expect.poll(end, { timeout: 20_000 }).toBe('failed')
+    close()
     expect((await late.finish()).status).toBe(403)
 
     for (const ask of [
@@ -224,7 +228,6 @@ describe('rights', () => {
       () => dan.post(`${shared}/secret.txt.meta.txt/_copy`, { path_to_destination_folder: story }),
     ])
       expect([403, 500]).toContain((await ask()).status)
-    await new Promise((done) => setTimeout(done, 1000))
     const { $files } = (await who.above.get(shared)).body
     expect($files.map(({ $path }: { $path: string }) => $path)).toEqual([`${shared}/secret.txt.meta.txt`])
     expect((await who.above.get(story)).body).toMatchObject({ title: 'Story', $files: [] })

@@ -34,10 +34,10 @@ afterAll(() => server.stop())
 
 /** Starts a task and gives what its followers heard of it, and everybody else of what came of it. */
 async function run(visitor: Visitor, address: string, instructions: Fields, last = 'taskEnded') {
+  const followers = await listener(server.url, [project, publication], admin.credentials)
   const { status, body } = await visitor.post(address, instructions)
   expect(status).toBe(200)
-  const rooms = [`task_${body.task_id}`, project, publication]
-  const followers = await listener(server.url, rooms, admin.credentials)
+  followers.socket.emit('joinRoom', { room: `task_${body.task_id}` })
   const isOver = () => followers.heard.some(({ name }) => name === last)
   await vi.waitUntil(isOver, { timeout: 60_000 })
   const heard = await followers.next()
