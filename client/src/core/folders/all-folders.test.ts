@@ -6,7 +6,7 @@ import { useAllFolders } from './all-folders.ts'
 import { hub } from '../hub.ts'
 
 test('lists that were asked for while the server was out of reach come with it', async () => {
-  vi.spyOn(api, 'join').mockResolvedValue()
+  vi.spyOn(api, 'join').mockReturnValue()
   const getFolders = vi.spyOn(api, 'getFolders').mockRejectedValue({ code: 'unknown_error' })
   const scope = effectScope()
   const projects = scope.run(() => useAllFolders('spaces', 'projects'))!

@@ -54,7 +54,7 @@ export function useAllFolders(path: ContentPath, ...types: string[]) {
   const is_read = reactive(new Map<ContentPath, boolean>())
   async function follow(list: ContentPath) {
     is_read.set(list, false)
-    await api.join({ room: list })
+    api.join({ room: list })
     await read(list)
     if (is_read.has(list)) is_read.set(list, true)
   }

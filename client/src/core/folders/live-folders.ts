@@ -48,7 +48,6 @@ function useLive<Found extends object>(path: Path, read: (path: ContentPath) => 
         is_loading.value = Boolean(now)
       }
       if (!now) return
-      // Read meanwhile: the store reads again if something changed before the room opened.
       api.join({ room: now })
       onCleanup(() => api.leave({ room: now }))
       try {

@@ -87,10 +87,7 @@ export function createConnection({
       // Our own reconnection, for instance once a password was accepted, is no loss.
       if (reason !== 'io client disconnect') hub.emit('socketio.disconnect', reason)
     })
-    live.on('connect_error', (error) => {
-      rooms.refused()
-      hub.emit('socketio.connect_error', error)
-    })
+    live.on('connect_error', (error) => hub.emit('socketio.connect_error', error))
     live.on('session', async ({ sessionID, userID }) => {
       localStorage.setItem('sessionID', sessionID)
       state.self_user_id = userID

@@ -25,7 +25,7 @@ describe('a folder on screen', () => {
     const { api, socket, names } = await connected({
       [`GET ${project}`]: { $path: project, title: 'Robots', $files: [photo] },
     })
-    await api.join({ room: project })
+    api.join({ room: project })
     const shown = await api.getFolder({ path: project })
     const file = shown.$files![0]!
     socket.receive('folderUpdated', { path_to_folder: project, changed_data: { title: 'Machines' } })
@@ -45,7 +45,7 @@ describe('a folder on screen', () => {
       [`GET ${project}`]: { $path: project, $files: [] },
       [`POST ${project}/_upload`]: { uploaded_meta: photo, meta_filename: 'photo.jpg.meta.txt' },
     })
-    await api.join({ room: project })
+    api.join({ room: project })
     const shown = await api.getFolder({ path: project })
     await api.uploadText({ path: project, filename: 'photo.jpg' })
     const [held] = shown.$files!
@@ -59,7 +59,7 @@ describe('a folder on screen', () => {
     const { api, socket } = await connected({
       [`GET ${project}`]: () => new Promise((resolve) => (answer = resolve)),
     })
-    await api.join({ room: project })
+    api.join({ room: project })
     const reading = api.getFolder({ path: project })
     await expect.poll(() => answer).toHaveLength(1)
     await new Promise((resolve) => setTimeout(resolve))
@@ -75,7 +75,7 @@ describe('a folder on screen', () => {
         { $path: 'spaces/b', title: 'B' },
       ],
     })
-    await api.join({ room: 'spaces' })
+    api.join({ room: 'spaces' })
     const list = await api.getFolders({ path: 'spaces' })
     const [a] = list as [FolderRecord]
     socket.lose()
@@ -94,7 +94,7 @@ it.each([
   ['made private', 'folder_private', 'folder.closed'],
 ] as const)('says so when a folder was %s while this page heard nothing', async (_what, code, event) => {
   const { api, hub, socket, answers } = await connected({ [`GET ${project}`]: { $path: project } })
-  await api.join({ room: project })
+  api.join({ room: project })
   await api.getFolder({ path: project })
   const told = vi.fn()
   hub.on(event, told)
@@ -110,7 +110,7 @@ it('says first that a whole space was removed while this page heard nothing, the
   const { api, hub, socket, answers } = await connected()
   for (const path of [project, 'spaces/s']) {
     answers[`GET ${path}`] = { $path: path }
-    await api.join({ room: path })
+    api.join({ room: path })
     await api.getFolder({ path })
   }
   const told: string[] = []
@@ -133,11 +133,10 @@ it.each([
   })
   let admit = (_last_change: number) => {}
   socket.emitWithAck = () => new Promise<number>((resolve) => (admit = resolve))
-  const joined = api.join({ room: project })
+  api.join({ room: project })
   const shown = await api.getFolder({ path: project })
   answers[`GET ${project}`] = { $path: project, title: 'New' }
   admit(last_change)
-  await joined
   await expect.poll(() => shown.title).toBe(title)
   expect(await api.getFolder({ path: project })).toBe(shown)
   expect(names().filter((name) => name === `GET ${project}`)).toHaveLength(requests)
@@ -149,7 +148,7 @@ it('opens the folder that took a path, and tells what waits for the former one w
   })
   const told: unknown[] = []
   hub.on('folder.removed', (removed) => told.push(removed))
-  await api.join({ room: project })
+  api.join({ room: project })
   await api.getFolder({ path: project })
   api.leave({ room: project })
 
@@ -172,7 +171,7 @@ it('tells a page that still shows a folder which has moved nothing of the one th
     [`GET ${project}`]: { $path: project, title: 'Old', $files: [photo] },
     [`GET ${stories}`]: [],
   })
-  for (const room of [project, stories]) await api.join({ room })
+  for (const room of [project, stories]) api.join({ room })
   const shown = await api.getFolder({ path: project })
   const list = await api.getFolders({ path: stories })
   const moved = { path_to_folder: project, moved_to: 'spaces/t/projects/p', heard: 1 }
@@ -188,7 +187,7 @@ it('tells a page that still shows a folder which has moved nothing of the one th
 
   for (const room of [project, stories]) api.leave({ room })
   answers[`GET ${project}`] = { $path: project, title: 'New' }
-  await api.join({ room: project })
+  api.join({ room: project })
   const opened = await api.getFolder({ path: project })
   socket.receive('folderUpdated', { path_to_folder: project, changed_data: { title: 'Newest' } })
   expect(opened.title).toBe('Newest')
@@ -218,7 +217,7 @@ it('looks again for what a program holds on the server, for as long as a screen 
   })
   const fetches = () => names().filter((name) => name === 'GET spaces').length
   vi.useFakeTimers({ toFake: ['setTimeout'] })
-  await api.join({ room: 'spaces' })
+  api.join({ room: 'spaces' })
   const shown = await api.getFolders({ path: 'spaces' })
   expect(shown[0]!.title).toBe(t('cant_be_read_now'))
   await vi.advanceTimersByTimeAsync(10_000)
@@ -227,7 +226,7 @@ it('looks again for what a program holds on the server, for as long as a screen 
   await vi.advanceTimersByTimeAsync(60_000)
   expect(fetches()).toBe(2)
 
-  await api.join({ room: 'spaces' })
+  api.join({ room: 'spaces' })
   const later = await api.getFolders({ path: 'spaces' })
   answers['GET spaces'] = [{ $path: 'spaces/a', title: 'Atlas' }]
   await vi.advanceTimersByTimeAsync(60_000)
@@ -237,8 +236,8 @@ it('looks again for what a program holds on the server, for as long as a screen 
 
 it('leaves a room with its last screen, and pinned ones never', async () => {
   const { api, socket } = await connected({ 'GET spaces': [] })
-  await api.join({ room: 'spaces' })
-  await api.join({ room: '/spaces/' })
+  api.join({ room: 'spaces' })
+  api.join({ room: '/spaces/' })
   await api.getFolders({ path: 'spaces' })
   api.leave({ room: 'spaces' })
   expect(api.store).toHaveProperty('spaces')
@@ -253,14 +252,14 @@ it('reads a folder anew that was left before its answer came', async () => {
   const { api } = await connected({
     [`GET ${project}`]: () => new Promise((resolve) => waiting.push(resolve)),
   })
-  await api.join({ room: project })
+  api.join({ room: project })
   const left = api.getFolder({ path: project })
   await expect.poll(() => waiting).toHaveLength(1)
   api.leave({ room: project })
   waiting[0]!({ $path: project, title: 'Old' })
   await left
 
-  await api.join({ room: project })
+  api.join({ room: project })
   const shown = api.getFolder({ path: project })
   await expect.poll(() => waiting).toHaveLength(2)
   waiting[1]!({ $path: project, title: 'New' })

@@ -16,11 +16,7 @@ interface Subscription {
   joined: boolean
   /** When the room last heard of a change before it was joined, by the server's clock. */
   last_change: number
-  waiting: (() => void)[]
 }
-
-/** How long a screen waits for its room before it fetches without. */
-const PATIENCE = 1000
 
 /** The rooms whose changes this page follows, counted by the screens that need them. */
 export function createRooms({ hub, login, store }: { hub: Hub; login: Login; store: () => FolderStore }) {
@@ -35,13 +31,8 @@ export function createRooms({ hub, login, store }: { hub: Hub; login: Login; sto
     if (admitted === undefined || rooms.get(room) !== subscription || !socket.connected) return
     subscription.joined = admitted !== false
     subscription.last_change = Number(admitted)
-    stopWaiting(subscription)
     if (subscription.joined) await store().catchUp(room, { needed: subscription.pinned })
     else hub.emit('room.closed', { room })
-  }
-
-  function stopWaiting(subscription: Subscription) {
-    for (const resolve of subscription.waiting.splice(0)) resolve()
   }
 
   return {
@@ -53,25 +44,14 @@ export function createRooms({ hub, login, store }: { hub: Hub; login: Login; sto
       return Boolean(subscription?.joined && subscription.last_change < read_at)
     },
 
-    /** Follows a room. Resolves once its notices arrive, or soon after when the connection is slow. */
-    join({ room, pinned = false }: { room: ContentPath; pinned?: boolean }): Promise<void> {
+    /** Follows a room. Nobody waits for it: what changed before it opens is read again. */
+    join({ room, pinned = false }: { room: ContentPath; pinned?: boolean }) {
       const name = normalizeRoomPath(room)
-      if (!name) return Promise.resolve()
-      const subscription = rooms.get(name) ?? {
-        ref_count: 0,
-        pinned,
-        joined: false,
-        last_change: Infinity,
-        waiting: [],
-      }
+      if (!name) return
+      const subscription = rooms.get(name) ?? { ref_count: 0, pinned, joined: false, last_change: Infinity }
       rooms.set(name, subscription)
       subscription.pinned ||= pinned
       if (subscription.ref_count++ === 0) enter(name, subscription)
-      if (!socket || subscription.joined) return Promise.resolve()
-      return new Promise((resolve) => {
-        subscription.waiting.push(resolve)
-        setTimeout(resolve, PATIENCE)
-      })
     },
 
     leave({ room }: { room: ContentPath }) {
@@ -102,11 +82,6 @@ export function createRooms({ hub, login, store }: { hub: Hub; login: Login; sto
 
     lost() {
       for (const subscription of rooms.values()) subscription.joined = false
-    },
-
-    /** Screens need not wait for a connection that was refused. */
-    refused() {
-      for (const subscription of rooms.values()) stopWaiting(subscription)
     },
   }
 }
