@@ -15,6 +15,7 @@ it.each([
   ['both remove the same', 'The deep sea.', 'The sea.', 'The sea.', 'The sea.'],
   ['an old text comes back', 'A king.', 'A king. And', 'An old king is dead.', 'An old king is dead. And'],
   ['all write in one line', 'All: a.', 'All: a. b. c.', 'All: a. b. d.', 'All: a. b. d. c.'],
+  ['others went on in front', 'One.', 'Two. One.', 'Three. Two. One.', 'Three. Two. One.'],
   ['one has half a word of the other', 'All:', 'All: be', 'All: ben. And', 'All: ben. And'],
   ['both start a text', '', 'A title', 'First words', 'First words\nA title'],
   [

@@ -85,16 +85,23 @@ function changesOf<Item>(before: Item[], now: Item[], level: Level<Item>) {
   return { added, kept: pairs.map((at) => (at === undefined ? undefined : now[at])) }
 }
 
-const pieces: Level<Piece> = {
+const alikeBy = (keyOf: (piece: Piece) => string): Likeness<Piece> => ({
   keyOf,
   compare: (one, other) => (keyOf(one) !== keyOf(other) ? 0 : isWord(one) ? 1 : 0.01),
+})
+/** The first word of a line has no space before it, until somebody writes in front of it. */
+const but_for_spaces = alikeBy((piece) => keyOf(piece).trimStart() || keyOf(piece))
+const longer = (one: Piece, other: Piece) => (lengthOf(other) > lengthOf(one) ? other : one)
+
+const pieces: Level<Piece> = {
+  ...alikeBy(keyOf),
   join({ before, mine, theirs }) {
     const own_change = AttributeMap.diff(before.attributes, mine.attributes)
     return { ...before, attributes: AttributeMap.compose(theirs.attributes, own_change, false) }
   },
   unite: (theirs, mine) =>
     areAlike(paragraph(theirs), paragraph(mine))
-      ? walk(theirs, mine, pieces, (theirs) => [theirs], apart)
+      ? walk(theirs, mine, but_for_spaces, (theirs, mine) => [longer(theirs, mine)], apart)
       : apart(theirs, mine),
 }
 
