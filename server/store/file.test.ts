@@ -260,7 +260,7 @@ test('a module that names one large media thousands of times gives no endless an
   const publication = `${path_to_folder}/publications/b`
   await importFile({ path_to_folder: publication, req: sent({ source_medias }) })
   const answer = JSON.stringify(await getFiles({ path_to_folder: publication, embed_source: true }))
-  expect(answer.length).toBeLessThan(70_000_000)
+  expect(answer.length).toBeLessThan(20_000_000)
 })
 
 test('two people who save two fields of one file both win', async () => {

@@ -3,6 +3,7 @@ import { appendFile, stat, writeFile } from 'node:fs/promises'
 import { buffer } from 'node:stream/consumers'
 import type { ContentPath, Fields } from '#common/records.ts'
 import { discard, patiently } from './disk/patience.ts'
+import { giveWay } from './disk/slices.ts'
 import { getPathToUserContent } from './paths.ts'
 import { readJSON } from './transfer/json.ts'
 
@@ -77,15 +78,17 @@ export async function getEntries({
 async function readEntries(full_path: string): Promise<HistoryEntry[]> {
   const start = Math.max(0, (await stat(full_path)).size - longest_read)
   const text = (await buffer(createReadStream(full_path, { start }))).toString()
-  const lines = text.split('\n').slice(-most_read)
-  return lines.flatMap((line) => {
+  const entries: HistoryEntry[] = []
+  for (const [place, line] of text.split('\n').slice(-most_read).entries()) {
+    if (place % 100 === 0) await giveWay()
     try {
       const entry = readJSON(Buffer.from(line)) as HistoryEntry
-      return typeof entry.ts === 'string' ? [entry] : []
+      if (typeof entry.ts === 'string') entries.push(entry)
     } catch {
-      return []
+      // it broke off, or somebody changed it
     }
-  })
+  }
+  return entries
 }
 
 /** Takes the authors from a history that could name anybody. */

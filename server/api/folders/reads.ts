@@ -1,7 +1,7 @@
 import { CodedError } from '#common/errors.ts'
 import { ROOT } from '#common/paths.ts'
 import { heard_header, read_at_header } from '#common/notices.ts'
-import type { FolderRecord } from '#common/records.ts'
+import type { FileRecord, FolderRecord } from '#common/records.ts'
 import { isPublication } from '#common/rights.ts'
 import { dev } from '../../log/dev-log.ts'
 import { moment } from '../../notices.ts'
@@ -13,9 +13,9 @@ import { aMoment, getFiles, lookAtFiles } from '../../store/file.ts'
 import * as store from '../../store/folder.ts'
 import { getEntries } from '../../store/history.ts'
 import { isFolderSlug } from '../../store/paths.ts'
-import { textOf } from '../../store/records/memory.ts'
 import { action, named, type Outcome } from '../handling/action.ts'
 import { namesIn, outcomeOf } from '../handling/batches.ts'
+import { inPieces } from '../handling/in-pieces.ts'
 import type { Call } from '../handling/router.ts'
 import { readInTurn } from '../handling/long-answers.ts'
 
@@ -34,7 +34,7 @@ export const getFolders = action({
     noteBeginning(call)
     const folders = await shownTo(caller.person, await store.lookAtFolders(path_to_type))
     const details = { path_to_type, folders_count: folders.length }
-    return { json: `[${folders.map(textOf).join()}]`, details }
+    return { json: await inPieces('[', folders, ']'), details }
   },
 })
 
@@ -52,9 +52,12 @@ export const getFolder = action({
     const [answer] = await shownTo(caller.person, [folder])
     if (query.no_files === 'true') return { answer }
     const files = await shownTo(caller.person, await readInTurn(call, () => lookAtFiles(path_to_folder)))
-    return { json: `${JSON.stringify(answer).slice(0, -1)},"$files":[${files.map(textOf).join()}]}` }
+    return { json: await withFiles(answer!, files) }
   },
 })
+
+const withFiles = (folder: object, files: Readonly<FileRecord>[]) =>
+  inPieces(`${JSON.stringify(folder).slice(0, -1)},"$files":[`, files, ']}')
 
 /** The way of visitors without the instance password, and of the server's own captures. */
 export const getPublicFolder = action({
@@ -73,8 +76,8 @@ export const getPublicFolder = action({
       const $files = await (isCapture(call)
         ? read()
         : readInTurn(call, () => read(in_time), { with_pictures: true }))
-      const [answer] = await shownTo(call.caller.person, [{ ...folder, $files }])
-      return { answer }
+      const [answer] = await shownTo(call.caller.person, [folder])
+      return { json: await withFiles(answer!, await shownTo(call.caller.person, $files)) }
     } catch (error) {
       dev.error('Failed to get files:', error)
       return { answer: {}, outcome: 'partial_success' }
@@ -114,7 +117,11 @@ export const getFoldersBySlugs = action({
         can_read_folder: ({ path_to_folder }) => mayOpen({ path_to_folder, person }),
       })
       return {
-        answer: { folders: await shownTo(person, folders), failed },
+        json: await inPieces(
+          '{"folders":[',
+          await shownTo(person, folders),
+          `],"failed":${JSON.stringify(failed)}}`,
+        ),
         outcome: outcomeOf(folders, failed),
         details: { path_to_type, folders_count: folders.length, failed },
       }
@@ -123,11 +130,13 @@ export const getFoldersBySlugs = action({
   },
 })
 
-export async function getFolderHistory({ place: { path_to_folder }, caller: { person }, response }: Call) {
-  const entries = await getEntries({ path_to_folder }).catch((error) => {
-    dev.error('Failed to get folder history:', error)
-    return []
-  })
+export async function getFolderHistory(call: Call) {
+  const { path_to_folder } = call.place
+  const { person } = call.caller
   const reads_all = person === path_to_folder || (await may('admin', { path_to_folder: ROOT, person }))
-  response.json({ entries: reads_all ? entries : entries.map(withoutPersonal) })
+  const json = await readInTurn(call, async () => {
+    const entries = await getEntries({ path_to_folder })
+    return inPieces('{"entries":[', reads_all ? entries : entries.map(withoutPersonal), ']}')
+  })
+  call.response.type('json').send(json)
 }

@@ -28,7 +28,7 @@ export interface Action {
 export interface Outcome {
   answer?: unknown
   /** The answer where it is written out already. */
-  json?: string
+  json?: string | Buffer
   outcome?: 'success' | 'partial' | 'partial_success' | 'error'
   details?: Fields
   /** History lines and notices: what nobody waits for. */

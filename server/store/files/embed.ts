@@ -5,9 +5,10 @@ import { dev } from '../../log/dev-log.ts'
 import { giveWay, sideBySide } from '../disk/slices.ts'
 import { fileOfFolder } from '../paths.ts'
 import { getWithPictures } from './read.ts'
+import { LONGEST_CONTENT } from './texts.ts'
 
-/** The length of all embedded records of an answer: a small one may name a large one a thousand times. */
-const longest_together = 64_000_000
+/** The log names only so many missing media of one answer: it may ask for thousands. */
+const most_told = 10
 
 interface Media {
   record: FileRecord
@@ -20,7 +21,9 @@ interface Media {
  */
 export function embedder(in_time?: Promise<unknown>) {
   const found = new Map<string, Promise<Media>>()
-  let left = longest_together
+  const told = new Set<unknown>()
+  /** For all embedded records: a small one may name a large one a thousand times. */
+  let left = LONGEST_CONTENT
 
   async function read(path_to_meta: string): Promise<Media> {
     const record = await getWithPictures({ path_to_meta }, in_time)
@@ -38,7 +41,10 @@ export function embedder(in_time?: Promise<unknown>) {
       return { ...record }
     } catch (error) {
       const { code } = error as { code?: string }
-      dev.error(`Missing source media while embedding: ${meta_filename} (${code ?? 'unknown_error'})`)
+      if (told.size < most_told && !told.has(meta_filename)) {
+        told.add(meta_filename)
+        dev.error(`Missing source media while embedding: ${meta_filename} (${code ?? 'unknown_error'})`)
+      }
       return {
         $status: 'missing',
         $error: 'source_media_missing',

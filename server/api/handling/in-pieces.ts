@@ -1,0 +1,18 @@
+import { giveWay } from '../../store/disk/slices.ts'
+import { textOf } from '../../store/records/memory.ts'
+
+const long = 500_000
+
+/** The records of a list as JSON, between what stands around them. Everybody would wait for a long one as a whole. */
+export async function inPieces(before: string, records: readonly object[], after: string): Promise<Buffer> {
+  const pieces: Buffer[] = []
+  let text = before
+  for (const [place, record] of records.entries()) {
+    text += (place ? ',' : '') + textOf(record)
+    if (text.length < long) continue
+    pieces.push(Buffer.from(text))
+    text = ''
+    await giveWay()
+  }
+  return Buffer.concat([...pieces, Buffer.from(text + after)])
+}
