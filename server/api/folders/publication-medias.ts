@@ -13,8 +13,8 @@ import { projectMediasOf, renameProjectMedias } from './media-references.ts'
 
 /** The medias of its project that a publication shows, on their way to the project where it goes. */
 export function mediasAlong(publication: ContentPath, project: ContentPath, person: ContentPath | undefined) {
+  const former_project = folderAbove(publication)!
   const folders = followFolders()
-  const now = (path: ContentPath) => folders.pathNow(path) ?? path
   /** Of each copy, by the name of its original. */
   const new_names = new Map<MetaFilename, MetaFilename>()
   const failures = new Map<MetaFilename, unknown>()
@@ -22,9 +22,12 @@ export function mediasAlong(publication: ContentPath, project: ContentPath, pers
 
   async function copy(name: MetaFilename) {
     try {
+      const [from, to] = [former_project, project].map(folders.pathNow)
+      // others may have taken their places
+      if (!from || !to) throw new CodedError('not_found')
       const copied = store.copyFile({
-        path_to_meta: joinPath(folderAbove(now(publication))!, name),
-        path_to_destination_folder: now(project),
+        path_to_meta: joinPath(from, name),
+        path_to_destination_folder: to,
         left_out: own_fields,
         admit: admits('contribute', person),
       })
@@ -36,7 +39,9 @@ export function mediasAlong(publication: ContentPath, project: ContentPath, pers
 
   /** Copies them, also those that somebody adds to the publication meanwhile. */
   async function bring(): Promise<void> {
-    const files = await store.getFiles({ path_to_folder: now(publication) })
+    const path_to_folder = folders.pathNow(publication)
+    if (!path_to_folder) return
+    const files = await store.getFiles({ path_to_folder })
     // nobody knows what it shows
     for (const { $path, $is_out_of_reach } of files)
       if ($is_out_of_reach) failures.set(lastSegment($path), new CodedError('cant_be_read_now'))
@@ -71,12 +76,13 @@ export function mediasAlong(publication: ContentPath, project: ContentPath, pers
 
   /** Unless the publication needs them there by now. */
   async function takeBack() {
-    if (has_arrived || !new_names.size) return
-    const copies = [...new_names.values()].map((name) => joinPath(now(project), name))
+    const place = folders.pathNow(project)
+    if (has_arrived || !place || !new_names.size) return
+    const copies = [...new_names.values()].map((name) => joinPath(place, name))
     for (const path_to_meta of copies)
       await store.removeFileForGood({ path_to_meta }).catch((error) => dev.error('Left over:', error))
     // somebody may have looked into the project meanwhile
-    tellFilesRemoved(now(project), copies)
+    tellFilesRemoved(place, copies)
   }
 
   return { bring, left, show, tell, takeBack }
