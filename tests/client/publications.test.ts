@@ -1,6 +1,6 @@
 import { rm } from 'node:fs/promises'
 import path from 'node:path'
-import type { Page } from 'playwright-core'
+import type { Page, Route } from 'playwright-core'
 import sharp from 'sharp'
 import { expect, test } from 'vitest'
 import { useClass } from '../support/class.ts'
@@ -106,12 +106,19 @@ test('a publication that moves to another project brings the pictures that it sh
   await button(page, 'Duplicate or move').click()
   await page.getByLabel('Project').selectOption(path.basename(wood))
   await page.getByLabel('Delete the original').check()
+  // as a proxy does that waits for no long answer
+  const cutAnswer = async (route: Route) => {
+    await route.fetch()
+    await route.fulfill({ status: 504, body: 'Gateway Time-out' })
+  }
+  await page.route('**/_copy', cutAnswer, { times: 1 })
   await button(page, 'Move').click()
   await page.getByText('No publication to show').waitFor()
 
   const moved = await here.openPublications(wood, { folder: 'hens' })
   await moved.getByRole('heading', { name: 'Spring' }).waitFor()
   expect(await colours(moved)).toEqual(['red', 'blue'])
+  expect((await here.admin.get(wood)).body.$files).toHaveLength(2)
 })
 
 test('whoever reads a published story downloads the files that it offers, while its project is open to them', async () => {

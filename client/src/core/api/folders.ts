@@ -113,7 +113,7 @@ export function folderRequests({ http, hub, login, store, ask, answered }: Conte
       return new_folder_meta
     },
 
-    /** Resolves with the copy's path. With `remove_source` the folder itself moves. */
+    /** Resolves with the copy's path, however long it takes. With `remove_source` the folder itself moves. */
     async copyFolder({
       path,
       new_meta = {},
@@ -156,10 +156,11 @@ export function folderRequests({ http, hub, login, store, ask, answered }: Conte
       path_to_destination_type?: ContentPath
     }) {
       const { remix_folder_path } = await ask(
-        http.post<{ remix_folder_path: ContentPath }>(`${address(path)}/_remix`, {
-          new_meta,
-          path_to_destination_type,
-        }),
+        http.post<{ remix_folder_path: ContentPath }>(
+          `${address(path)}/_remix`,
+          { new_meta, path_to_destination_type },
+          { patience: {} },
+        ),
       )
       store.outdate(remix_folder_path)
       hub.emit('hooks.remixFolder', { path })

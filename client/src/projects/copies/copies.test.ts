@@ -1,16 +1,12 @@
 import { beforeEach, expect, test, vi } from 'vitest'
-import { reactive } from 'vue'
 import { api } from '@/core/api.ts'
 import { toasts } from '@/core/telling/toasts.ts'
 import { settle, show } from '@/kit/test-page.ts'
 import DuplicateOrRemixProject from './DuplicateOrRemixProject.vue'
 
-const projects = reactive<{ $path: string; title: string }[]>([])
 beforeEach(() => {
-  toasts.length = projects.length = 0
-  vi.spyOn(api, 'getFolders').mockImplementation(async ({ path }) =>
-    path === 'spaces' ? [{ $path: 'spaces/a', title: 'A', $admins: 'everyone' }] : projects,
-  )
+  toasts.length = 0
+  vi.spyOn(api, 'getFolders').mockResolvedValue([{ $path: 'spaces/a', title: 'A', $admins: 'everyone' }])
 })
 
 const path = 'spaces/a/projects/p'
@@ -21,15 +17,6 @@ async function confirm() {
   await settle()
   return page
 }
-
-test('an answer that got lost is made good by the copy itself', async () => {
-  vi.spyOn(api, 'copyFolder').mockRejectedValue({ code: 'ERR_BAD_RESPONSE' })
-  await confirm()
-  expect(toasts).toEqual([])
-  projects.push({ $path: `${path}-copy`, title: 'Copy of P' })
-  await settle()
-  expect(toasts.map(({ message }) => message)).toEqual(['folder_copied'])
-})
 
 test.each([
   ['unique_field_taken', 'title_taken'],
