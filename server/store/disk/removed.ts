@@ -1,6 +1,9 @@
-import { existsSync, readdirSync, type Dirent } from 'node:fs'
+import { existsSync, readdirSync, type Dirent, type Stats } from 'node:fs'
+import { utimes } from 'node:fs/promises'
 import path from 'node:path'
+import { caseless } from '../records/names.ts'
 import { isAside } from './aside.ts'
+import { patiently, rename } from './patience.ts'
 
 /**
  * Removing a file gives its meta file such a name. From then on nobody is shown its media, whatever becomes of it:
@@ -21,6 +24,18 @@ export function isRemoved(full_path: string): boolean {
   const name = path.basename(full_path)
   return /~\d/.test(name) && existsSync(full_path) && !readdirSync(path.dirname(full_path)).includes(name)
 }
+
+/** Nobody is shown the media from now on. By its date it is known again, should another one have taken its place. */
+export async function closeBy(full_path_to_meta: string, full_path_to_media: string, { mtime }: Stats) {
+  await patiently(() => utimes(full_path_to_meta, mtime, mtime))
+  await rename(full_path_to_meta, markOf(full_path_to_media))
+}
+
+/** Medias on their way to their place: their names are taken, and nobody clears them up. */
+const arriving = new Set<string>()
+export const noteArrival = (full_path: string) => arriving.add(caseless(full_path))
+export const endArrival = (full_path: string) => arriving.delete(caseless(full_path))
+export const isArriving = (full_path: string) => arriving.has(caseless(full_path))
 
 let needing = 0
 /** Whether something is being made that may need a media which was removed meanwhile: films are finished first. */

@@ -10,7 +10,7 @@ import { demandShortRecord } from '../folders/fields.ts'
 import { followFolders } from '../folders/follow.ts'
 import { readFolderMeta } from '../folders/read.ts'
 import { mediaMaker } from '../media-maker.ts'
-import { getPathToFolder, getPathToMedia } from '../paths.ts'
+import { getPathToFolder } from '../paths.ts'
 import { isMoment } from '../records/copy.ts'
 import { isPeople, maskPassword, protectPassword, validateMeta } from '../records/fields.ts'
 import { typeByExtension } from '../records/media-types.ts'
@@ -61,7 +61,8 @@ export async function importFile({
     const meta_filename = await stay(path_to_folder, async (path_to_folder) => {
       await admit?.(path_to_folder)
       const metaFor = async (media_filename?: string) => {
-        meta = { ...kept, ...(await initMeta({ additional_meta, media_filename, path_to_folder })) }
+        const { full_path } = received ?? {}
+        meta = { ...kept, ...(await initMeta({ additional_meta, media_filename, full_path })) }
         demandShortRecord(path_to_folder, meta)
         return meta
       }
@@ -135,12 +136,12 @@ const textOf = (value: unknown) => (typeof value === 'string' ? value : '')
 export async function initMeta({
   additional_meta,
   media_filename,
-  path_to_folder,
+  full_path,
 }: {
   additional_meta: Fields
   media_filename?: string
-  /** Given when the position that a camera wrote into the picture counts. */
-  path_to_folder?: ContentPath
+  /** Of the media, when the position that a camera wrote into the picture counts. */
+  full_path?: string
 }): Promise<Fields> {
   const { $date_created, $status, $origin, $authors, $type, $location, $credits, $processing } =
     additional_meta
@@ -155,10 +156,8 @@ export async function initMeta({
   const type = textOf($type) || (media_filename && typeByExtension(media_filename))
   if (type) meta.$type = type
   if (positionOf($location)) meta.$location = $location
-  else if (type === 'image' && media_filename && path_to_folder) {
-    const gps = await mediaMaker
-      .getGPSFromFile(getPathToMedia(path_to_folder, media_filename))
-      .catch(() => undefined)
+  else if (type === 'image' && full_path) {
+    const gps = await mediaMaker.getGPSFromFile(full_path).catch(() => undefined)
     if (gps) meta.$location = gps
   }
   if (textOf($credits)) meta.$credits = $credits

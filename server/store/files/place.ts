@@ -1,12 +1,13 @@
-import { link, open, readdir } from 'node:fs/promises'
+import { existsSync } from 'node:fs'
+import { readdir, stat } from 'node:fs/promises'
 import path from 'node:path'
-import { codeOf, unless } from '#common/errors.ts'
+import { unless } from '#common/errors.ts'
 import { takeTurns } from '../disk/queues.ts'
 import type { ContentPath, Fields } from '#common/records.ts'
 import { asideIn } from '../disk/aside.ts'
 import { standsFor } from '../disk/incomplete.ts'
 import { discard, rename } from '../disk/patience.ts'
-import { removedMedia } from '../disk/removed.ts'
+import { closeBy, endArrival, isArriving, markOf, noteArrival, removedMedia } from '../disk/removed.ts'
 import { mediaMaker } from '../media-maker.ts'
 import { storeContent } from '../meta-file.ts'
 import {
@@ -20,20 +21,30 @@ import {
 import { forgetFile } from '../records/forget.ts'
 import { caseless, numberedFile, slug } from '../records/names.ts'
 import { schemaItemOf } from '../schema.ts'
+import { finishRemoval } from './remove.ts'
 
 /**
- * Gives a finished file, which its caller then discards, its name in the folder, or the first free one after it: `a.jpg`, `a-1.jpg`, `a-2.jpg`. Ten
- * tablets may send their `image.jpg` at once, so the name is taken and never found free. Names in the bin aren't free
- * either: a story that shows one pupil's `image.jpg` would show the next pupil's once the first is removed. Nor is
- * `IMAGE.JPG` beside `image.jpg`: on many disks they are one file, and content may be copied there.
+ * Takes the wished name in the folder, or the first free one after it: `a.jpg`, `a-1.jpg`, `a-2.jpg`. Ten tablets may
+ * send their `image.jpg` at once, so they take turns.
  */
-const placeFile = (full_path: string, place: Place): Promise<string> =>
-  takeTurns(`names in ${place.path_to_folder}`, () => takeFirstFree(full_path, place))
+const takeName = (place: Place, take: (full_path: string) => unknown): Promise<string> =>
+  takeTurns(`names in ${place.path_to_folder}`, async () => {
+    const name = await firstFreeName(place)
+    await take(path.join(getPathToFolder(place.path_to_folder), name))
+    return name
+  })
 
-async function takeFirstFree(
-  full_path: string,
-  { path_to_folder, wished, isAllowed, numbered = numberedFile, given_back = [] }: Place,
-): Promise<string> {
+/**
+ * Names in the bin aren't free: a story that shows one pupil's `image.jpg` would show the next pupil's once the first is
+ * removed. Nor is `IMAGE.JPG` beside `image.jpg`: on many disks they are one file, and content may be copied there.
+ */
+async function firstFreeName({
+  path_to_folder,
+  wished,
+  isAllowed,
+  numbered = numberedFile,
+  given_back = [],
+}: Place): Promise<string> {
   const folder = getPathToFolder(path_to_folder)
   const present = await readdir(folder)
   const binned = (await readdir(getPathToFolder(binOf(path_to_folder))).catch(unless('ENOENT'))) ?? []
@@ -43,8 +54,10 @@ async function takeFirstFree(
   const taken = new Set(others.map((name) => caseless(removedMedia(name) ?? standsFor(name))))
   for (let n = 0; ; n++) {
     const name = n === 0 ? wished : numbered(wished, n)
-    if (isAllowed(name) && !taken.has(caseless(name)) && (await takeName(full_path, path.join(folder, name))))
-      return name
+    const full_path = path.join(folder, name)
+    // the disk is asked as well: Windows also knows `class-party.mp4` as `CLASS-~1.MP4`
+    const is_taken = taken.has(caseless(name)) || isArriving(full_path) || existsSync(full_path)
+    if (isAllowed(name) && !is_taken) return name
   }
 }
 
@@ -57,76 +70,65 @@ interface Place {
   given_back?: string[]
 }
 
-async function takeName(full_path: string, destination: string): Promise<boolean> {
-  try {
-    await link(full_path, destination)
-    return true
-  } catch (error) {
-    if (codeOf(error) === 'EEXIST') return false
-    if (codeOf(error) === 'ENOENT') throw error
-  }
-  // Disks without links, such as memory sticks: an empty file holds the place.
-  try {
-    await (await open(destination, 'wx')).close()
-  } catch (error) {
-    if (codeOf(error) === 'EEXIST') return false
-    throw error
-  }
-  try {
-    await rename(full_path, destination)
-    return true
-  } catch (error) {
-    await discard(destination)
-    throw error
-  }
-}
-
 export interface MediaPlace extends Pick<Place, 'path_to_folder' | 'wished' | 'given_back'> {
+  /** The finished media, which leaves this place. */
   full_path: string
   /** Otherwise the meta file is named after the media. */
   wished_meta?: string
 }
 
 /**
- * Puts a finished media in its place, and beside it the meta file that `metaFor` its new name gives; neither stays
- * without the other.
+ * Puts a finished media in its place, and beside it the meta file that `metaFor` its new name gives. That one first
+ * closes the media, as if it were removed: a crash leaves none that opens and that nobody finds.
  */
 export async function placeWithMedia(
   { full_path, path_to_folder, wished, wished_meta, given_back }: MediaPlace,
   metaFor: (media_filename: string) => Promise<Fields>,
 ): Promise<string> {
-  const media_filename = await placeFile(full_path, {
-    path_to_folder,
-    wished,
-    isAllowed: isMediaFilename,
-    given_back,
-  })
+  const place = { path_to_folder, given_back }
+  const media_filename = await takeName({ ...place, wished, isAllowed: isMediaFilename }, noteArrival)
+  const media = getPathToMedia(path_to_folder, media_filename)
   try {
     // Somebody may have deleted a media of this name by hand, and its thumbnails would stand for the new one.
     await mediaMaker.removeFileThumbs({ path_to_folder, media_filename })
     const meta = await metaFor(media_filename)
-    return await placeMeta(meta, {
-      path_to_folder,
-      wished: wished_meta ?? `${media_filename}.meta.txt`,
-      given_back,
+    const meta_filename = await withMetaAside(path_to_folder, meta, async (aside) => {
+      await closeBy(aside, media, await stat(full_path))
+      await rename(full_path, media)
+      return placeMetaFile(markOf(media), { ...place, wished: wished_meta ?? `${media_filename}.meta.txt` })
     })
+    endArrival(media)
+    return meta_filename
   } catch (error) {
-    await discard(getPathToMedia(path_to_folder, media_filename))
+    endArrival(media)
+    await finishRemoval({ path_to_folder, media_filename })
     throw error
   }
 }
 
 /** Writes the meta file of a new file under the first free name. */
-export async function placeMeta(meta: Fields, place: Omit<Place, 'isAllowed'>): Promise<string> {
-  const aside = asideIn(getPathToFolder(place.path_to_folder))
+export const placeMeta = (meta: Fields, place: Omit<Place, 'isAllowed'>): Promise<string> =>
+  withMetaAside(place.path_to_folder, meta, (aside) => placeMetaFile(aside, place))
+
+async function withMetaAside<Result>(
+  path_to_folder: ContentPath,
+  meta: Fields,
+  work: (aside: string) => Promise<Result>,
+): Promise<Result> {
+  const aside = asideIn(getPathToFolder(path_to_folder))
   try {
     await storeContent({ full_path: aside, meta })
-    const meta_filename = await placeFile(aside, { ...place, isAllowed: isMetaFilename })
-    forgetFile(fileOfFolder(place.path_to_folder, meta_filename))
-    return meta_filename
+    return await work(aside)
   } finally {
     await discard(aside)
   }
+}
+
+async function placeMetaFile(full_path: string, place: Omit<Place, 'isAllowed'>): Promise<string> {
+  const take = (destination: string) => rename(full_path, destination)
+  const meta_filename = await takeName({ ...place, isAllowed: isMetaFilename }, take)
+  forgetFile(fileOfFolder(place.path_to_folder, meta_filename))
+  return meta_filename
 }
 
 /** Other signs mean something in an address or can't be stored on every disk. */

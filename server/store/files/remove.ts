@@ -10,8 +10,8 @@ import { inBackground } from '../../log/background.ts'
 import { dev } from '../../log/dev-log.ts'
 import { linkOrCopy } from '../disk/aside.ts'
 import { isOutOfReach } from '../disk/out-of-reach.ts'
-import { patiently, rename, rm, rmWhile } from '../disk/patience.ts'
-import { areNeeded, isRemoved, markOf } from '../disk/removed.ts'
+import { patiently, rm, rmWhile } from '../disk/patience.ts'
+import { areNeeded, closeBy, isArriving, isRemoved, markOf } from '../disk/removed.ts'
 import { giveWay } from '../disk/slices.ts'
 import { readFolderMeta } from '../folders/read.ts'
 import { mediaMaker } from '../media-maker.ts'
@@ -123,9 +123,7 @@ async function closeMedia(full_path_to_meta: string, { path_to_folder, media_fil
   const media = getPathToMedia(path_to_folder, media_filename)
   const stats = await stat(media).catch(unless('ENOENT'))
   if (!stats) return rm(full_path_to_meta)
-  // By this date the media is known again, should another one have taken its place.
-  await patiently(() => utimes(full_path_to_meta, stats.mtime, stats.mtime))
-  await rename(full_path_to_meta, markOf(media))
+  await closeBy(full_path_to_meta, media, stats)
 }
 
 /**
@@ -152,7 +150,7 @@ export async function finishRemoval(media: MediaOfFolder): Promise<void> {
     if (areNeeded()) throw new Error('A film is being made')
     // One after the other: once the mark is gone, a new media may have the name.
     await takeTurns(mark, async () => {
-      if (!existsSync(mark)) return
+      if (!existsSync(mark) || isArriving(full_path)) return
       if (!(await isShown(media))) await rmWhile(full_path, isSame)
       if (!existsSync(full_path) || (await isShown(media))) await rm(mark, { force: true })
     })
