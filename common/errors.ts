@@ -41,6 +41,7 @@ export const errorCodes = [
   'not_found',
   'others_write_this',
   'pages_incomplete',
+  'record_is_damaged',
   'record_too_long',
   'required_field_missing',
   'session_not_found',

@@ -1,3 +1,4 @@
+import type { ErrorCode } from './errors.ts'
 /** A slash-separated path below the content folder; the root is `.`. */
 export type ContentPath = string
 
@@ -62,8 +63,8 @@ export interface SystemFields extends RightsFields {
   $password?: string
   $can_be_remixed?: boolean
   $is_remix_of?: ContentPath
-  /** It is there, but another program holds it: nothing else is known of it for now. */
-  $is_out_of_reach?: true
+  /** Why nothing else is known of it, though it is there: another program holds it, or its record is damaged. */
+  $cant_be_read?: ErrorCode
   $list_of_remixes?: ContentPath[]
 }
 

@@ -123,14 +123,13 @@ test('a preview is shown while it can be read', async () => {
   expect(await getFolder({ path_to_folder })).not.toHaveProperty('$preview')
 })
 
-test('lists leave out what is hidden or broken', async () => {
+test('lists leave out what is hidden or holds no record', async () => {
   expect(await getFolders({ path_to_type: 'spaces' })).toEqual([])
   await makeSpace('Good')
   await makeSpace('Shy')
   await createFolder({ path_to_type: 'spaces/good/projects', data: {} })
-  for (const name of ['_bin', '.hidden', 'empty', 'broken'])
+  for (const name of ['_bin', '.hidden', 'empty'])
     await mkdir(getPathToUserContent('spaces', name), { recursive: true })
-  await writeFile(getPathToUserContent('spaces/broken/meta.txt'), 'title = ')
 
   const folders = await getFolders({ path_to_type: 'spaces' })
   expect(folders.map((folder) => folder.title).sort()).toEqual(['Good', 'Shy'])

@@ -51,7 +51,7 @@ export async function readMetaAt(full_path: string): Promise<Fields> {
     if (Object.keys(meta).length === 0) throw new Error('it is empty')
     return meta
   } catch (cause) {
-    throw new Error(`${full_path} can't be read: ${(cause as Error).message}`, { cause })
+    throw new CodedError('record_is_damaged', `${full_path} can't be read: ${(cause as Error).message}`)
   }
 }
 

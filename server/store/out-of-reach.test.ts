@@ -1,7 +1,9 @@
+import { readFile, writeFile } from 'node:fs/promises'
 import { expect, test, vi } from 'vitest'
 import { getFiles, importFile, removeFile } from './file.ts'
 import { createFolder, getFolder, getFolders } from './folder.ts'
 import { getPathToUserContent } from './paths.ts'
+import { forgetTree } from './records/forget.ts'
 import { upload } from './testing/content.ts'
 import { useTestContent } from './testing/setup.ts'
 
@@ -27,13 +29,34 @@ test('what can’t be read for a moment stays in its place and comes back', asyn
     away.add(getPathToUserContent(path_to_folder, name))
 
   expect(await getFolders({ path_to_type: 'spaces' })).toEqual([
-    { $path: path_to_folder, $is_out_of_reach: true },
+    { $path: path_to_folder, $cant_be_read: 'cant_be_read_now' },
   ])
   await expect(getFolder({ path_to_folder })).rejects.toMatchObject({ code: 'cant_be_read_now' })
-  expect(await getFiles({ path_to_folder })).toMatchObject([{ $path: path_to_meta, $is_out_of_reach: true }])
+  expect(await getFiles({ path_to_folder })).toMatchObject([
+    { $path: path_to_meta, $cant_be_read: 'cant_be_read_now' },
+  ])
   await expect(removeFile({ path_to_meta })).rejects.toMatchObject({ code: 'cant_be_read_now' })
 
   away.clear()
   expect(await getFolders({ path_to_type: 'spaces' })).toMatchObject([{ title: 'Ours' }])
   expect(await getFiles({ path_to_folder })).toMatchObject([{ $path: path_to_meta, $content: 'words' }])
+})
+
+test('a folder whose record is damaged is still listed, without a word of what it holds', async () => {
+  const path_to_folder = 'spaces/private'
+  const data = { title: 'Ours', requested_slug: 'private', $status: 'private' }
+  await createFolder({ path_to_type: 'spaces', data })
+  const record = getPathToUserContent(path_to_folder, 'meta.txt')
+  const backup = await readFile(record, 'utf8')
+  for (const damaged of ['', '\0'.repeat(40), `${backup}\ntitle = `]) {
+    await writeFile(record, damaged)
+    forgetTree(path_to_folder)
+    expect(await getFolders({ path_to_type: 'spaces' })).toContainEqual({
+      $path: path_to_folder,
+      $cant_be_read: 'record_is_damaged',
+    })
+    await expect(getFolder({ path_to_folder })).rejects.toMatchObject({ code: 'record_is_damaged' })
+  }
+  await writeFile(record, backup)
+  expect(await getFolder({ path_to_folder })).toMatchObject({ title: 'Ours' })
 })

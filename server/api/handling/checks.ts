@@ -38,9 +38,9 @@ export const instanceAdmin: Check = async ({ caller: { person } }) => {
   if (!allowed) throw new Refusal(403, 'token_not_allowed_must_admin', 'Token not allowed')
 }
 
-/** What another program holds is still there. */
+/** What another program holds is still there, and so is a folder whose record is damaged. */
 function demandInReach(error: unknown) {
-  if (isOutOfReach(error)) throw new Refusal(503, 'cant_be_read_now', String(error))
+  if (isOutOfReach(error)) throw new Refusal(503, codeOf(error), String(error))
 }
 
 /** Private folders, and the lists of what is in them, open only for those who may contribute. */

@@ -108,7 +108,7 @@ const outOfReach = (path_to_meta: ContentPath): FileRecord => ({
   $path: path_to_meta,
   $type: 'other',
   $media_filename: lastSegment(path_to_meta).replace(/\.meta\.txt$/, ''),
-  $is_out_of_reach: true,
+  $cant_be_read: 'cant_be_read_now',
 })
 
 /** The length of the records of one answer. Who fills a folder with more must not fill the memory. */

@@ -46,7 +46,7 @@ export async function getFolder({
 
 const folderAt = (path: ContentPath) => ({ key: folderKey(path), fromDisk: () => readFolderRecord(path) })
 
-/** The folders of a type in the order of their directory; a damaged one is left out. */
+/** The folders of a type in the order of their directory; of one that can't be read, the reason. */
 export function getFolders({ path_to_type }: { path_to_type: ContentPath }): Promise<FolderRecord[]> {
   dev.logfunction({ path_to_type })
   return eachFolder(path_to_type, (path_to_folder) => getFolder({ path_to_folder }))
@@ -66,10 +66,10 @@ async function eachFolder<Folder extends Readonly<FolderRecord>>(
       if (!cache.kept(joinPath(path_to_type, slug))) await giveWay()
       return await read(joinPath(path_to_type, slug))
     } catch (error) {
-      if (isOutOfReach(error))
-        return { $path: joinPath(path_to_type, slug), $is_out_of_reach: true } as FolderRecord as Folder
-      dev.error('Failed to get folder', slug, error)
-      return undefined
+      const $cant_be_read = codeOf(error)
+      if ($cant_be_read !== 'cant_be_read_now') dev.error('Failed to get folder', slug, error)
+      if (!isOutOfReach(error)) return undefined
+      return { $path: joinPath(path_to_type, slug), $cant_be_read } as FolderRecord as Folder
     }
   })
   return folders.filter((folder) => folder !== undefined)
@@ -137,7 +137,7 @@ async function readFolderRecord(path_to_folder: ContentPath): Promise<FolderReco
   const item = schemaItemOf(path_to_folder)
   const folder = withNames(maskPassword(await readFolderMeta(path_to_folder)))
   // only the server adds these: what an archive brought along could name any text of the place
-  for (const name of ['$files', '$cover', '$infos', '$is_out_of_reach']) delete (folder as Fields)[name]
+  for (const name of ['$files', '$cover', '$infos', '$cant_be_read']) delete (folder as Fields)[name]
   const { $preview } = folder
   const [cover, preview] = await Promise.all([
     picturesNow(path_to_folder, getFolderCover({ path_to_folder, item }), ($cover) => {

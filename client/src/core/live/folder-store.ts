@@ -4,7 +4,7 @@ import type { ContentPath, Fields, FileRecord, FolderRecord } from '#common/reco
 import { codeOf, type ErrorCode, type ErrorRecord } from '#common/errors.ts'
 import { folderAbove, isWithin, parentPath, ROOT } from '#common/paths.ts'
 import type { Hub } from '../hub.ts'
-import { t } from '../i18n/index.ts'
+import { explain } from '../telling/explain.ts'
 import { isMissing } from '../telling/missing.ts'
 import { root } from '../root.ts'
 import { toast } from '../telling/toasts.ts'
@@ -34,9 +34,9 @@ const GOOD_WITHOUT_ROOM = 2000
 function nameOutOfReach(answer: Entry): boolean {
   const folders = [answer].flat()
   const held = [...folders, ...folders.flatMap(({ $files }) => $files ?? [])].filter(
-    ({ $is_out_of_reach }) => $is_out_of_reach,
+    ({ $cant_be_read }) => $cant_be_read,
   )
-  for (const record of held) record.title = record.caption = t('cant_be_read_now')
+  for (const record of held) record.title = record.caption = explain(record.$cant_be_read!)
   return held.length > 0
 }
 

@@ -33,6 +33,8 @@ export const frame = {
   is_gone: 'This is no longer here.',
   task_has_failed: 'This could not be finished. Please try again.',
   cant_be_read_now: "This can't be read at the moment. It comes back by itself.",
+  record_is_damaged:
+    'This is still here, but its file meta.txt is damaged. Whoever looks after tresk can put it back from a backup.',
   is_open_elsewhere:
     'A program on the computer where tresk runs has this open. Close it there, then try again.',
   disk_is_full: 'There is no room left on the server. Somebody who looks after it has to make some.',

@@ -37,6 +37,8 @@ export const frame: Record<keyof typeof en, string> = {
   is_gone: 'Ceci n’existe plus.',
   task_has_failed: 'Ce travail n’a pas pu être terminé. Vous pouvez réessayer.',
   cant_be_read_now: 'Ceci ne peut pas être lu pour le moment. Cela reviendra tout seul.',
+  record_is_damaged:
+    'Ceci est toujours là, mais son fichier meta.txt est abîmé. La personne qui s’occupe de tresk peut le reprendre d’une sauvegarde.',
   is_open_elsewhere:
     'Un programme a ceci ouvert sur l’ordinateur où tourne tresk. Fermez-le là-bas, puis réessayez.',
   disk_is_full: 'Il n’y a plus de place sur le serveur. La personne qui s’en occupe doit en libérer.',

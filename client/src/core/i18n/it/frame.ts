@@ -35,6 +35,8 @@ export const frame: Partial<Record<keyof typeof en, string>> = {
   is_gone: 'Questo non c’è più.',
   task_has_failed: 'Non è stato possibile terminare il lavoro. Puoi riprovare.',
   cant_be_read_now: 'Questo non si può leggere al momento. Tornerà da solo.',
+  record_is_damaged:
+    'Questo è ancora qui, ma il suo file meta.txt è danneggiato. Chi si occupa di tresk può riprenderlo da una copia di sicurezza.',
   is_open_elsewhere:
     'Un programma ha questo aperto sul computer su cui gira tresk. Chiudilo lì, poi riprova.',
   disk_is_full: 'Non c’è più spazio sul server. Chi se ne occupa deve liberarne un po’.',
