@@ -1,3 +1,4 @@
+import { LRUCache } from 'lru-cache'
 import { CodedError } from '#common/errors.ts'
 import type { ContentPath, Fields } from '#common/records.ts'
 import { allowance } from '../../rights/allowance.ts'
@@ -10,8 +11,11 @@ import { canSendMail, sendMail } from './mail.ts'
 
 const minutes = 60
 
-const pause = 5 * 60_000
-const sent = new Map<ContentPath, { email: unknown; answer: ReturnType<typeof sendLink> }>()
+/** Of the last five minutes. */
+const sent = new LRUCache<ContentPath, { email: unknown; answer: ReturnType<typeof sendLink> }>({
+  max: 10_000,
+  ttl: 5 * 60_000,
+})
 
 /**
  * Mails to anybody, by way of accounts with their address, would soon have the school's mail taken for spam. After the
@@ -32,12 +36,10 @@ export async function recoverPassword({
   const last = sent.get(path_to_folder)
   if (last && last.email === email) return last.answer
   if (!mails.take(from)) throw new Refusal(429, 'too_many_mails')
-  const mail = { email, answer: sendLink(path_to_folder, email) }
-  const forget = () => sent.get(path_to_folder) === mail && sent.delete(path_to_folder)
-  sent.set(path_to_folder, mail)
-  setTimeout(forget, pause).unref()
-  mail.answer.catch(forget)
-  return mail.answer
+  const answer = sendLink(path_to_folder, email)
+  sent.set(path_to_folder, { email, answer })
+  answer.catch(() => sent.delete(path_to_folder))
+  return answer
 }
 
 /** A list of them would carry the school's mail to strangers. */

@@ -2,7 +2,6 @@ import type { Http, HttpRequest } from '../api/http.ts'
 import { toast } from '../telling/toasts.ts'
 
 const secrets = ['token', '$password', 'new_password', 'general_password', 'signup_password', 'sessionID']
-const in_headers = ['token', 'general_password', 'sessionID']
 
 /** In debug mode, prints each request and what came of it to the console, without its secrets. */
 export function setupRequestDebugLogger(http: Http) {
@@ -55,7 +54,7 @@ function shownHeaders({ headers }: HttpRequest) {
 
 function maskedHeader(text: string) {
   try {
-    return masked(JSON.parse(text), in_headers)
+    return masked(JSON.parse(text))
   } catch {
     return '[Redacted]'
   }
@@ -88,12 +87,12 @@ function maskedText(text: string) {
   }
 }
 
-function masked(value: unknown, keys = secrets): unknown {
-  if (Array.isArray(value)) return value.map((entry) => masked(entry, keys))
+function masked(value: unknown): unknown {
+  if (Array.isArray(value)) return value.map(masked)
   if (!value || typeof value !== 'object') return value
   return Object.fromEntries(
     Object.entries(value).map(([key, entry]) => {
-      if (!keys.includes(key)) return [key, masked(entry, keys)]
+      if (!secrets.includes(key)) return [key, masked(entry)]
       if (key !== 'token') return [key, '[Redacted]']
       return [key, entry ? `${String(entry).slice(0, 10)}...` : null]
     }),
