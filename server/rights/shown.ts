@@ -20,6 +20,12 @@ export interface Reader {
   is_instance_admin?: boolean
 }
 
+const isOwn = ({ person }: Reader, path: ContentPath) => person !== undefined && isWithin(path, person)
+
+/** Whether somebody reads of a folder's past what only instance admins and its own person may. */
+export const readsWholeHistory = (reader: Reader, path_to_folder: ContentPath): boolean =>
+  reader.is_instance_admin === true || isOwn(reader, path_to_folder)
+
 /**
  * Whatever leaves the server passes here: a record, or a list of them, as somebody may read it, and the same one when
  * nothing in it is hidden from them. Without a person, it is what everybody may read.
@@ -31,8 +37,11 @@ export function visibleTo<Value>(reader: Reader, value: Value): Value {
     return seen.some((item, place) => item !== value[place]) ? (seen as Value) : value
   }
   const record = value as Fields
-  const is_own = reader.person !== undefined && isWithin(String(record.$path), reader.person)
-  const hidden = is_own ? [] : reader.is_instance_admin ? own_fields : hidden_fields
+  const hidden = isOwn(reader, String(record.$path))
+    ? []
+    : reader.is_instance_admin
+      ? own_fields
+      : hidden_fields
   let seen = hidden === hidden_fields ? forAll(record) : withoutAny(record, hidden)
   for (const name of holders) {
     const held = visibleTo(reader, record[name])

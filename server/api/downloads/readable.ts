@@ -1,8 +1,15 @@
 import { existsSync } from 'node:fs'
 import { readFile } from 'node:fs/promises'
 import path from 'node:path'
-import { isWithin, parentPath } from '#common/paths.ts'
-import { hidden_fields, visibleTo, without, withoutPersonal, type Reader } from '../../rights/shown.ts'
+import { parentPath } from '#common/paths.ts'
+import {
+  hidden_fields,
+  readsWholeHistory,
+  visibleTo,
+  without,
+  withoutPersonal,
+  type Reader,
+} from '../../rights/shown.ts'
 import { runtime } from '../../runtime.ts'
 import { getEntries, META_ARCHIVE_FILENAME } from '../../store/history.ts'
 import { mayBeSecondMeta, parseMeta, toToml } from '../../store/meta-file.ts'
@@ -23,9 +30,10 @@ export const readableBy = (reader: Reader) => async (full_path: string) => {
     const text = await readFile(full_path, 'utf8')
     return hides.test(text) ? withoutHidden(text, $path, reader) : text
   }
-  const reads_all = reader.is_instance_admin || (reader.person && isWithin($path, reader.person))
-  if (path.basename(full_path) !== META_ARCHIVE_FILENAME || !$path.startsWith('authors/') || reads_all) return
-  const entries = await getEntries({ path_to_folder: parentPath($path) })
+  const path_to_folder = parentPath($path)
+  const is_of_person = path.basename(full_path) === META_ARCHIVE_FILENAME && $path.startsWith('authors/')
+  if (!is_of_person || readsWholeHistory(reader, path_to_folder)) return
+  const entries = await getEntries({ path_to_folder })
   return entries.map((entry) => `${JSON.stringify(withoutPersonal(entry))}\n`).join('')
 }
 

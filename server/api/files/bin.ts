@@ -1,10 +1,9 @@
 import { joinPath } from '#common/paths.ts'
-import { shownTo } from '../../rights/shown.ts'
 import * as store from '../../store/file.ts'
 import { followFolders } from '../../store/folder.ts'
 import { binOf } from '../../store/paths.ts'
 import { action, named } from '../handling/action.ts'
-import { withOpenPictures } from '../handling/bin-pictures.ts'
+import { shownBin } from '../handling/bin-pictures.ts'
 import { tellFileArrived } from '../handling/tell.ts'
 
 export const getFilesBin = action({
@@ -12,9 +11,8 @@ export const getFilesBin = action({
   about: named('path_to_folder'),
   failure: ({ place }) => `Failed to get files bin content for ${place.path_to_folder}`,
   async run({ place: { path_to_folder }, caller }) {
-    const { items, ...bin } = await store.getFilesBin({ path_to_folder })
-    const shown = await shownTo(caller.person, items)
-    return { answer: { ...bin, items: withOpenPictures(binOf(path_to_folder), shown) } }
+    const bin = await store.getFilesBin({ path_to_folder })
+    return { answer: await shownBin(caller.person, binOf(path_to_folder), bin) }
   },
 })
 

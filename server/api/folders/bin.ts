@@ -1,8 +1,7 @@
-import { shownTo } from '../../rights/shown.ts'
 import * as store from '../../store/folder.ts'
 import { binOf } from '../../store/paths.ts'
 import { action, named } from '../handling/action.ts'
-import { withOpenPictures } from '../handling/bin-pictures.ts'
+import { shownBin } from '../handling/bin-pictures.ts'
 import { tellFolderCreated } from '../handling/tell.ts'
 
 export const getFolderBin = action({
@@ -10,9 +9,8 @@ export const getFolderBin = action({
   about: named('path_to_type'),
   failure: ({ place }) => `Failed to get bin content for ${place.path_to_type}`,
   async run({ place: { path_to_type }, caller }) {
-    const { items, ...bin } = await store.getFolderBinContent({ path_to_type })
-    const shown = await shownTo(caller.person, items)
-    return { answer: { ...bin, items: withOpenPictures(binOf(path_to_type), shown) } }
+    const bin = await store.getFolderBinContent({ path_to_type })
+    return { answer: await shownBin(caller.person, binOf(path_to_type), bin) }
   },
 })
 

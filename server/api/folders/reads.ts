@@ -1,5 +1,4 @@
 import { CodedError } from '#common/errors.ts'
-import { ROOT } from '#common/paths.ts'
 import { heard_header, read_at_header } from '#common/notices.ts'
 import type { FileRecord, FolderRecord } from '#common/records.ts'
 import { isPublication } from '#common/rights.ts'
@@ -7,7 +6,7 @@ import { dev } from '../../log/dev-log.ts'
 import { moment } from '../../notices.ts'
 import { may, mayOpen } from '../../rights/allow.ts'
 import { hasGeneralPassword } from '../../rights/instance-passwords.ts'
-import { shownTo, withoutPersonal } from '../../rights/shown.ts'
+import { readerOf, readsWholeHistory, shownTo, withoutPersonal } from '../../rights/shown.ts'
 import { isKeyOf } from '../../store/address-keys.ts'
 import { aMoment, getFiles, lookAtFiles } from '../../store/file.ts'
 import * as store from '../../store/folder.ts'
@@ -132,8 +131,7 @@ export const getFoldersBySlugs = action({
 
 export async function getFolderHistory(call: Call) {
   const { path_to_folder } = call.place
-  const { person } = call.caller
-  const reads_all = person === path_to_folder || (await may('admin', { path_to_folder: ROOT, person }))
+  const reads_all = readsWholeHistory(await readerOf(call.caller.person), path_to_folder)
   const json = await readInTurn(call, async () => {
     const entries = await getEntries({ path_to_folder })
     return inPieces('{"entries":[', reads_all ? entries : entries.map(withoutPersonal), ']}')

@@ -1,8 +1,13 @@
-import type { ContentPath, Fields } from '#common/records.ts'
+import type { Bin, ContentPath, Fields } from '#common/records.ts'
+import { shownTo } from '../../rights/shown.ts'
 import { keyOf } from '../../store/address-keys.ts'
 
-/** The records of a bin, with addresses of their pictures that open without a login. */
-export function withOpenPictures<Record extends Fields>(path_to_bin: ContentPath, items: Record[]): Record[] {
+/** A bin as somebody may see it, with addresses of its pictures that open without a login. */
+export async function shownBin<Item extends Fields>(
+  person: ContentPath | undefined,
+  path_to_bin: ContentPath,
+  { items, ...bin }: Bin<Item>,
+): Promise<Bin<Item>> {
   const key = `bin_key=${keyOf(path_to_bin)}`
 
   const addKey = (pictures: unknown): unknown =>
@@ -17,5 +22,5 @@ export function withOpenPictures<Record extends Fields>(path_to_bin: ContentPath
     if (typeof record.$preview === 'object') opened.$preview = open(record.$preview as Fields)
     return opened as Shown
   }
-  return items.map(open)
+  return { ...bin, items: (await shownTo(person, items)).map(open) }
 }
