@@ -2,6 +2,7 @@ import { computed, reactive } from 'vue'
 import { lastSegment } from '#common/paths.ts'
 import type { ContentPath, Fields, FileRecord, FolderRecord } from '#common/records.ts'
 import { api } from '@/core/api.ts'
+import type { MessageKey } from '@/core/i18n/index.ts'
 import { tellFailure } from '@/core/telling/tell-failure.ts'
 import { stepsBy } from '@/kit/lists/order.ts'
 import { listField, useStepSave } from '@/kit/saving/useStepSave.ts'
@@ -56,12 +57,12 @@ export function useTasks(list: () => FolderRecord) {
   }
 
   /** Answers whether it worked; otherwise people have been told. */
-  async function attempt(act: () => Promise<unknown>) {
+  async function attempt(act: () => Promise<unknown>, failure?: MessageKey) {
     try {
       await act()
       return true
     } catch (error) {
-      tellFailure(error)
+      tellFailure(error, failure)
       return false
     }
   }
@@ -106,7 +107,7 @@ export function useTasks(list: () => FolderRecord) {
     attempt(async () => {
       await api.deleteItem({ path: task.$path })
       await change(by_name.without(nameOf(task)))
-    })
+    }, 'couldnt_remove')
 
   return { undone, done, add, tick, move, duplicate, remove }
 }
