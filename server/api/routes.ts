@@ -128,14 +128,18 @@ function keepApart(_request: Request, response: Response, next: NextFunction) {
   next()
 }
 
-/** Clients of other instances show folders of this one. */
+/**
+ * Clients of other instances read folders of this one. Browsers let pages of other sites do no more, unless an answer says
+ * so: any that somebody opens in a school could remove what its network keeps from strangers.
+ */
 function admitAnyOrigin(request: Request, response: Response, next: NextFunction) {
   const { origin } = request.headers
   if (origin) response.set('Access-Control-Allow-Origin', origin).vary('Origin')
   if (request.method !== 'OPTIONS') return next()
-  response.set('Access-Control-Allow-Methods', 'GET,HEAD,PUT,PATCH,POST,DELETE')
-  const wanted = request.headers['access-control-request-headers']
-  if (wanted) response.set('Access-Control-Allow-Headers', wanted).vary('Access-Control-Request-Headers')
+  const wanted = request.get('Access-Control-Request-Headers') ?? ''
+  // JSON is what changes something, and asks for several folders at once
+  if (!/content-type/i.test(wanted) || request.path.endsWith('/_getfolders'))
+    response.set('Access-Control-Allow-Headers', wanted).vary('Access-Control-Request-Headers')
   response.status(204).end()
 }
 

@@ -331,11 +331,17 @@ it('an unknown address shows the page, any other request a code', async () => {
   expect((await fetch(`${server.url}/_api2/a/b/c/d.e/f`)).status).toBe(401)
   expect((await open.post('a/b/c/d/e/f/g')).body).toEqual({ code: 'not_found' })
   expect(await (await fetch(`${server.url}/_perf`)).text()).not.toMatch(/\d+\.\d+\.\d+\.\d+/)
-  const preflight = await fetch(`${server.url}/_api2/spaces`, {
-    method: 'OPTIONS',
-    headers: { origin: 'https://other.example', 'access-control-request-headers': 'authorization' },
-  })
-  expect(preflight.status).toBe(204)
-  expect(preflight.headers.get('access-control-allow-origin')).toBe('https://other.example')
-  expect(preflight.headers.get('access-control-allow-headers')).toBe('authorization')
+})
+
+it('pages of other sites read what a visitor may, and change nothing', async () => {
+  async function allowed(path: string, headers: string) {
+    const asked = { origin: 'https://other.example', 'access-control-request-headers': headers }
+    const answer = await fetch(`${server.url}/_api2/${path}`, { method: 'OPTIONS', headers: asked })
+    expect(answer.status).toBe(204)
+    expect(answer.headers.get('access-control-allow-origin')).toBe('https://other.example')
+    return ['methods', 'headers'].map((what) => answer.headers.get(`access-control-allow-${what}`))
+  }
+  expect(await allowed('spaces', 'authorization')).toEqual([null, 'authorization'])
+  expect(await allowed('spaces/_getfolders', 'content-type')).toEqual([null, 'content-type'])
+  expect(await allowed('authors/admin/_login', 'authorization,content-type')).toEqual([null, null])
 })
