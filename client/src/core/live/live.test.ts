@@ -1,7 +1,7 @@
 import { beforeEach, describe, expect, it, vi } from 'vitest'
 import type { FolderRecord } from '#common/records.ts'
 import { fakeServer, Refusal } from '../fake-server.ts'
-import { t } from '../i18n/index.ts'
+import { explain } from '../telling/explain.ts'
 import { normalizeRoomPath } from './room-name.ts'
 
 const project = 'spaces/s/projects/p'
@@ -213,13 +213,13 @@ it('asks again for what no room keeps current, after two seconds or a change of 
 
 it('looks again for what a program holds on the server, for as long as a screen shows it', async () => {
   const { api, answers, names } = await connected({
-    'GET spaces': () => [{ $path: 'spaces/a', $is_out_of_reach: true }],
+    'GET spaces': () => [{ $path: 'spaces/a', $cant_be_read: 'cant_be_read_now' }],
   })
   const fetches = () => names().filter((name) => name === 'GET spaces').length
   vi.useFakeTimers({ toFake: ['setTimeout'] })
   api.join({ room: 'spaces' })
   const shown = await api.getFolders({ path: 'spaces' })
-  expect(shown[0]!.title).toBe(t('cant_be_read_now'))
+  expect(shown[0]!.title).toBe(explain('cant_be_read_now'))
   await vi.advanceTimersByTimeAsync(10_000)
   expect(fetches()).toBe(2)
   api.leave({ room: 'spaces' })
