@@ -1,7 +1,7 @@
 import { AsyncLocalStorage } from 'node:async_hooks'
 
-/** Who stands in a line: a household, and somebody in it. */
-export type Line = readonly [household: string, person?: string]
+/** Who stands in a line: a household, and somebody in it. Others may wait for what is `urgent`. */
+export type Line = readonly [household: string, person?: string, urgent?: true]
 
 const lines = new AsyncLocalStorage<Line>()
 
@@ -10,14 +10,19 @@ export const workFor = <Result>(line: Line, work: () => Result): Result => lines
 
 export const lineNow = (): Line => lines.getStore() ?? ['']
 
+interface Jobs<Job> {
+  urgent: Job[]
+  others: Job[]
+}
+
 /** What waits: households take turns, and so do the people in each, whatever number of accounts one of them has. */
 export function queue<Job>() {
-  const households = new Map<string, Map<string, Job[]>>()
+  const households = new Map<string, Map<string, Jobs<Job>>>()
 
-  function join([household, person = '']: Line, job: Job) {
-    const people = households.get(household) ?? new Map<string, Job[]>()
-    const jobs = people.get(person) ?? []
-    jobs.push(job)
+  function join([household, person = '', urgent]: Line, job: Job) {
+    const people = households.get(household) ?? new Map<string, Jobs<Job>>()
+    const jobs = people.get(person) ?? { urgent: [], others: [] }
+    jobs[urgent ? 'urgent' : 'others'].push(job)
     households.set(household, people.set(person, jobs))
   }
 
@@ -26,10 +31,10 @@ export function queue<Job>() {
     for (const [household, people] of households)
       for (const [person, jobs] of people) {
         if (!isAdmitted([household, person])) continue
-        const job = jobs.shift()
+        const job = jobs.urgent.shift() ?? jobs.others.shift()
         people.delete(person)
         households.delete(household)
-        if (jobs.length > 0) people.set(person, jobs)
+        if (jobs.urgent.length + jobs.others.length > 0) people.set(person, jobs)
         if (people.size > 0) households.set(household, people)
         return job
       }
@@ -94,12 +99,16 @@ export function limitedToClass() {
 
 const turns = new Map<string, ReturnType<typeof limited>>()
 
-/** Runs the jobs of one key one after the other, while people take turns; a failed job doesn't hold up the next. */
+/**
+ * Runs the jobs of one key one after the other, while people take turns; a failed job doesn't hold up the next. Whoever has
+ * the turn waits for nothing else that they have begun, or everybody would.
+ */
 export async function takeTurns<Result>(key: string, job: () => Promise<Result>): Promise<Result> {
   const turn = turns.get(key) ?? limited(1)
   turns.set(key, turn)
+  const [household, person] = lineNow()
   try {
-    return await turn(job)
+    return await turn(() => workFor([household, person, true], job))
   } finally {
     if (turn.hasPlace() && turns.get(key) === turn) turns.delete(key)
   }

@@ -1,6 +1,7 @@
 import { stat } from 'node:fs/promises'
 import { setImmediate as nextRound } from 'node:timers/promises'
 import { expect, test } from 'vitest'
+import { takeTurns, workFor } from './queues.ts'
 import { giveWay } from './slices.ts'
 
 test('requests get through between the pieces of many long jobs', async () => {
@@ -53,4 +54,21 @@ test('who takes a hundred small steps waits for no piece of work before each', a
   expect(performance.now() - before).toBeLessThan(1000)
   is_over = true
   await Promise.all(jobs)
+})
+
+test('who has the turn for which others wait does that before all else that they have begun', async () => {
+  let is_over = false
+  let pieces = 0
+  const greedy = async () => {
+    for (; !is_over && pieces < 1000; pieces++) {
+      await giveWay()
+      for (const end = performance.now() + 2; performance.now() < end;);
+    }
+  }
+  const jobs = Array.from({ length: 200 }, () => workFor(['mia'], greedy))
+  const change = workFor(['mia'], () => takeTurns('a topic', giveWay))
+  await workFor(['ben'], () => takeTurns('a topic', async () => {}))
+  is_over = true
+  expect(pieces).toBeLessThan(20)
+  await Promise.all([...jobs, change])
 })
