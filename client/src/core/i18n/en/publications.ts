@@ -49,7 +49,8 @@ export const publications = {
   webpage_export_instructions: `The ZIP file below holds everything needed to show this publication outside tresk.
     <br>To read it on any computer, unpack the archive and open the file <i>index.html</i> inside it: the publication opens in any web browser.
     <br><br>You can also publish it online: see the tutorial
-    ${linkedTo('forum', 'Put medias and publications online')} on our forum.`,
+    ${linkedTo('forum', 'Put medias and publications online')} on our forum.
+    Choose a web space where nobody logs in: a web page or a program that was added to the publication could act there as the site itself.`,
   remove_publication: 'Delete publication {name}',
   current_f: 'Current',
   all_pages: 'All pages',

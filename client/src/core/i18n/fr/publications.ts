@@ -52,7 +52,8 @@ export const publications: Record<keyof typeof en, string> = {
   webpage_export_instructions: `Le fichier ZIP ci-dessous contient l’ensemble des contenus nécessaires à l’affichage de cette publication hors de tresk.
     <br>Pour la lire sur n’importe quel ordinateur, décompressez l’archive et ouvrez le fichier <i>index.html</i> qu’elle contient : la publication s’affiche dans le navigateur web.
     <br><br>Vous pouvez aussi la mettre en ligne : suivez pour cela le tutoriel
-    ${linkedTo('forum', 'Mettre en ligne des médias et des publications')} sur notre forum.`,
+    ${linkedTo('forum', 'Mettre en ligne des médias et des publications')} sur notre forum.
+    Choisissez un espace web où personne ne se connecte à un compte : une page web ou un programme ajouté à la publication pourrait y agir à la place du site.`,
   remove_publication: 'Supprimer la publication {name}',
   current_f: 'Actuelle',
   all_pages: 'Toutes les pages',

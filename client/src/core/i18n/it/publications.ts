@@ -50,7 +50,8 @@ export const publications: Partial<Record<keyof typeof en, string>> = {
   webpage_export_instructions: `Il file ZIP sottostante contiene tutti i contenuti necessari per visualizzare questa pubblicazione al di fuori di tresk.
     <br>Per leggerla su qualsiasi computer, decomprimi l'archivio e apri il file <i>index.html</i> al suo interno: la pubblicazione si apre in qualsiasi browser.
     <br><br>Puoi anche metterla online: ti consigliamo la guida
-    ${linkedTo('forum', 'Metti online media e pubblicazioni')} sul nostro forum.`,
+    ${linkedTo('forum', 'Metti online media e pubblicazioni')} sul nostro forum.
+    Scegli uno spazio web in cui nessuno accede a un account: una pagina web o un programma aggiunto alla pubblicazione potrebbe agire lì come se fosse il sito.`,
   remove_publication: 'Elimina la pubblicazione {name}',
   free_resources: 'Risorse libere',
   free_resources_description: 'Accedi a media liberi da collezioni online',
