@@ -39,7 +39,6 @@ export const errorCodes = [
   'not_allowed_to_copy_folder',
   'not_allowed_to_copy_to_folder',
   'not_found',
-  'others_write_this',
   'pages_incomplete',
   'record_is_damaged',
   'record_too_long',

@@ -4,6 +4,8 @@ import type { ContentPath } from './records.ts'
 /** What the editors of a shared text and the relay between them agree on. */
 export const shared_texts = 'collaborative_texts'
 export const relay_path = '/isSharedb'
+/** For the same messages by requests, where no web socket gets through. */
+export const polled_path = `${relay_path}/requests`
 export const relay_query = 'path_to_meta'
 /** Up to which move the writer had heard who means the text at that path (`known_folder_header`). */
 export const heard_query = 'heard'

@@ -1,6 +1,5 @@
 import { randomUUID } from 'node:crypto'
 import type { IncomingMessage, Server } from 'node:http'
-import type { Socket } from 'node:net'
 import { Duplex } from 'node:stream'
 import { setImmediate as nextTurn, setTimeout as wait } from 'node:timers/promises'
 import ShareDB from 'sharedb'
@@ -22,11 +21,12 @@ import {
 import { inBackground } from '../log/background.ts'
 import { dev } from '../log/dev-log.ts'
 import { notices } from '../notices.ts'
-import { credentialsOf, personOf, type Credentials } from '../rights/credentials.ts'
+import { callerOf, credentialsOf, personOf, type Credentials } from '../rights/credentials.ts'
 import { limited, workFor, type Line } from '../store/disk/queues.ts'
 import { whereIs } from '../store/folder.ts'
 import { readJSON } from '../store/transfer/json.ts'
 import { onChangedRights } from './changed-rights.ts'
+import { onPolledSocket, type Arrivals } from './polled-sockets.ts'
 import { refusalFor, storedText, try_again_later } from './text-admission.ts'
 import { placeOfLog, TextLog } from './text-log.ts'
 import { isLonger, piecesOf, TextStore, type } from './text-store.ts'
@@ -38,7 +38,7 @@ interface Writer {
   socket: WebSocket
   isAlive: boolean
   /** What its messages travel through. A long one keeps the answer to a ping waiting, but its bytes arrive. */
-  stream: Socket
+  stream: Arrivals
   received: number
   unread: Unread
   /** Its messages that wait for their turn, and the one that has it. */
@@ -82,10 +82,6 @@ const writersAt = (path: ContentPath) =>
     return path === ROOT || (edited !== undefined && isWithin(edited, path))
   })
 
-/** How many write a text together now. */
-export const writersOf = (path_to_meta: ContentPath) =>
-  writersAt(path_to_meta).filter(({ is_in }) => is_in).length
-
 /** Has the texts in a place stored as they stand. To be awaited before anything takes them from their writers. */
 export async function storeOpenTexts(path: ContentPath) {
   const asked = writersAt(path).filter(({ is_in }) => is_in)
@@ -107,7 +103,6 @@ function noteAnswer(writer: Writer) {
  * through the API, a moment after its writer rests. Who keeps the words, then:
  * - The line is away: the page. When it is back, it sends them on top of what the others wrote meanwhile, since the
  *   relay keeps each text's changes on the disk for longer than a holiday.
- * - No line comes about at all, as behind some proxies: the file. The page stores the text as if nobody else wrote.
  * - The server is killed: the page. Only a power cut, or a file that somebody changed past the relay, makes the text
  *   begin anew from what is stored; the pages then merge theirs with it, paragraph by paragraph.
  * - The text moves with its folder: the page. The document has a new address, and its writers go on there.
@@ -148,8 +143,20 @@ export function serverRTC(server: Server) {
     )
   })
 
+  onPolledSocket(
+    server,
+    (request) => refusalFor(documentOf(request.url!), callerOf(request)),
+    (socket, request, arrivals) =>
+      inBackground('shared text', open(socket, request, documentOf(request.url!), arrivals)),
+  )
+
   /** The upgrade is answered before the check: the hub ends those that wait. Until then nothing is read. */
-  async function open(socket: WebSocket, request: IncomingMessage, id: string) {
+  async function open(
+    socket: WebSocket,
+    request: IncomingMessage,
+    id: string,
+    stream: Arrivals = request.socket,
+  ) {
     socket.pause()
     const credentials = credentialsOf(recordOf(socket.protocol), request)
     const household = credentials.from!
@@ -157,7 +164,7 @@ export function serverRTC(server: Server) {
       id: randomUUID(),
       socket,
       isAlive: true,
-      stream: request.socket,
+      stream,
       received: 0,
       unread: { household, bytes: 0, drop: () => drop(writer) },
       messages: [],
@@ -167,7 +174,7 @@ export function serverRTC(server: Server) {
       is_in: false,
     }
     writers.add(writer)
-    writer.stream.on('data', ({ length }: Buffer) => hold(writer.unread, length))
+    stream.on('data', ({ length }: Buffer) => hold(writer.unread, length))
     dev.logverbose(`sharewss: a new client ${writer.id} connected.`)
     socket.on('pong', () => (writer.isAlive = true))
     // after its last words, which count only for as long as its right is known to last

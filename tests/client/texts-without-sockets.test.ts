@@ -43,37 +43,23 @@ test.each(['there', 'on a tablet that was brought there'])(
   },
 )
 
-test('who writes there, and who has a line, keep each other’s words', async () => {
-  await here.admin.patch(story.text, { $content: '<p>Ana:</p><p>Ben:</p><p>Cyd:</p>' })
+test('who writes there, and who has a line, write one text together', async () => {
+  const names = ['Ana', 'Ben', 'Cyd', 'Dan']
+  await here.admin.patch(story.text, { $content: names.map((name) => `<p>${name}:</p>`).join('') })
   const pages = [
     await story.edit(here.admin, proxy.url),
     await story.edit(story.ana, proxy.url),
     await story.edit(),
+    await story.edit(),
   ]
-  for (let round = 0; round < 5; round++)
-    for (const [line, page] of pages.entries()) {
-      await words(page).locator('p').nth(line).click()
-      await page.keyboard.press('End')
-      await page.keyboard.type(` ${'abc'[line]}${round}`, { delay: 100 })
-    }
-  const whole = 'Ana: a0 a1 a2 a3 a4Ben: b0 b1 b2 b3 b4Cyd: c0 c1 c2 c3 c4'
-  await eventually(stored).toBe(whole)
-  for (const page of pages) await eventually(async () => (await textOn(page)).replace(/\n/g, '')).toBe(whole)
-})
-
-test('who writes there waits for several who have a line, and is added whole', async () => {
-  await here.admin.patch(story.text, { $content: '<p>Ana:</p><p>Ben:</p><p>Cyd:</p>' })
-  const away = await story.edit(here.admin, proxy.url)
-  const others = [await story.edit(story.ana), await story.edit()]
+  const wordsOf = (line: number) => Array.from({ length: 20 }, (_, word) => ` ${'abcd'[line]}${word}`)
   const write = async (page: Page, line: number) => {
     await words(page).locator('p').nth(line).click()
     await page.keyboard.press('End')
-    for (let word = 0; word < 20; word++) await page.keyboard.type(` ${'abc'[line]}${word}`, { delay: 50 })
+    for (const word of wordsOf(line)) await page.keyboard.type(word, { delay: 50 })
   }
-  await Promise.all([away, ...others].map(write))
-  const lineOf = (name: string) =>
-    `${name}:${Array.from({ length: 20 }, (_, n) => ` ${name[0]!.toLowerCase()}${n}`).join('')}`
-  await eventually(stored).toBe(`Ana:${lineOf('Ben')}${lineOf('Cyd')}`)
-  for (const page of others) await page.getByRole('button', { name: 'Save' }).click()
-  await eventually(stored).toBe(`${lineOf('Ana')}${lineOf('Ben')}${lineOf('Cyd')}`)
+  await Promise.all(pages.map(write))
+  const whole = names.map((name, line) => `${name}:${wordsOf(line).join('')}`).join('')
+  await eventually(stored).toBe(whole)
+  for (const page of pages) await eventually(async () => (await textOn(page)).replace(/\n/g, '')).toBe(whole)
 })

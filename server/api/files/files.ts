@@ -2,7 +2,7 @@ import { CodedError, codeOf, type ErrorCode } from '#common/errors.ts'
 import { isChat, joinPath, parentPath } from '#common/paths.ts'
 import { apart_header } from '#common/shared-texts.ts'
 import { dev } from '../../log/dev-log.ts'
-import { storeOpenTexts, writersOf } from '../../live/text-relay.ts'
+import { storeOpenTexts } from '../../live/text-relay.ts'
 import { notices } from '../../notices.ts'
 import { admits, may, mayOpen } from '../../rights/allow.ts'
 import { demandOwnMessage } from '../../rights/messages.ts'
@@ -83,10 +83,7 @@ export const updateFile = action({
     const { headers } = request
     // Pages that were open before an update don't say it: unlike scripts, browsers name the origin of a change.
     const apart = headers[apart_header] ?? (headers['if-match'] && headers.origin ? 'no' : undefined)
-    // One of them takes in what comes from elsewhere. Several would each bring in again what they have not stored.
-    if ('$content' in body && apart === 'yes' && writersOf(path_to_meta) > 1)
-      throw new Refusal(503, 'others_write_this')
-    if ('$content' in body && !apart) await storeOpenTexts(path_to_meta)
+    if ('$content' in body && apart !== 'no') await storeOpenTexts(path_to_meta)
     const changed_data = await store.updateFile({
       path_to_meta,
       data: unsigned(path_to_folder, body),

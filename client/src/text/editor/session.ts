@@ -58,7 +58,7 @@ export function createSession(host: HTMLElement, options: SessionOptions) {
           write: editor.write,
           takeIn,
           isCurrent: () => shared?.is_current ?? false,
-          isApart: () => !shared || shared.is_over || shared.is_alone,
+          isApart: () => !shared || shared.is_over,
           isHeldBack: () => shared?.is_held_back ?? false,
           agreed: () => shared?.agreed?.ops,
           onClosed: () => shared?.close(),
@@ -70,13 +70,11 @@ export function createSession(host: HTMLElement, options: SessionOptions) {
     options.is_collaborative && idNow()
       ? new SharedText(quill, {
           id: idNow,
-          open: (id) => api.openSharedText(id),
+          open: (id, by_requests) => api.openSharedText(id, by_requests),
           login: () => api.tokenpath.token,
-          isOnline: () => api.connected,
           isTaken: () => saver?.is_taken ?? false,
           known: () => (hasOwnWords() ? editor.read(saver?.known ?? known) : quill.getContents()),
           readStored,
-          onAlone: () => void (saver && catchUp()),
           onChange: () => saver?.saveSoon(),
           onReceived: () => saver?.saveLater(),
           store: async () => saver?.save({ delay: 0 }),
@@ -103,10 +101,8 @@ export function createSession(host: HTMLElement, options: SessionOptions) {
    */
   async function takeIn(theirs: string) {
     if (!saver!.is_over) await shared?.start().catch(() => {})
-    if (shared && !shared.is_over) {
-      if (!shared.is_alone && (await shared.settle())) return theirs === saver!.known || shared.isInTouch()
-      if (!shared.goAlone()) return false
-    }
+    if (shared && !shared.is_over)
+      return (await shared.settle()) && (theirs === saver!.known || shared.isInTouch())
     mergeIn(theirs)
     return true
   }
@@ -122,8 +118,7 @@ export function createSession(host: HTMLElement, options: SessionOptions) {
   /** In turn with what is saved here: an older text would take newer words away. */
   const catchUp = () =>
     inTurn(saver!.path, async () => {
-      const theirs = await readText()
-      if (!shared || shared.is_alone) mergeIn(theirs)
+      mergeIn(await readText())
     }).catch(() => {})
 
   function handOver() {

@@ -18,19 +18,15 @@ export const LOAD = 'load' as EmitterSource
 interface Options {
   /** It changes when the text goes elsewhere with its folder. */
   id: () => string
-  open: (id: string) => WebSocket
+  open: (id: string, by_requests: boolean) => WebSocket
   /** The login that counts now. */
   login: () => string
-  /** Whether the page hears from the server. */
-  isOnline: () => boolean
   /** Whether another page brings the words to the others that still wait here: sent from here, too, they would double. */
   isTaken: () => boolean
   /** The text that was last known to be stored, from which all have started. */
   known: () => Delta
   /** The text as it is stored now; nothing when that is the known one. Who asks hears of a move of its folder. */
   readStored: () => Promise<Delta | undefined>
-  /** Again and again while no line to the others comes about: what they write is to be read from the file. */
-  onAlone: () => void
   /** Somebody typed here. */
   onChange: () => void
   /** Somebody else typed. */
@@ -44,6 +40,7 @@ interface Options {
 }
 
 const PATIENCE = 4000
+const LONGEST_OPENING = 10_000
 const WAIT_FOR_OTHERS = 2000
 const longest_pause = 5000
 const MOST_SILENCES = 2
@@ -75,8 +72,8 @@ export class SharedText {
   /** How often in a row others did not answer, though the connection seems open. */
   private silences = 0
   private is_locked = false
-  /** The network lets no web socket through, though the page hears from the server. */
-  private is_shut = false
+  /** No web socket got through last time, as behind some proxies. */
+  private by_requests = false
   /** Told by others, and not yet in the editor: no change may disturb somebody who composes a character or a word. */
   private held = new Delta()
   private held_by = ''
@@ -151,19 +148,6 @@ export class SharedText {
     return has_settled
   }
 
-  /** No line to the others comes about. */
-  get is_alone() {
-    return !this.doc && this.is_shut
-  }
-
-  /** Has the text stored as if nobody else wrote, if there is no other way. A later line brings both together. */
-  goAlone() {
-    if (!this.is_shut) return false
-    if (this.doc) this.startAgain(this.link!, 'no web sockets')
-    this.agreed = undefined
-    return true
-  }
-
   /** Whether the editor still follows the others: everything that they wrote until now has then arrived. */
   async isInTouch(): Promise<boolean> {
     const { link, doc, socket } = this
@@ -206,12 +190,18 @@ export class SharedText {
     this.id = this.options.id()
     if (this.link) moveTo(this.id, this.link)
     const login = this.options.login()
-    const socket = (this.socket = this.options.open(this.id))
-    let is_shut = this.options.isOnline()
-    socket.addEventListener('open', () => (this.is_shut = is_shut = false))
+    const socket = (this.socket = this.options.open(this.id, this.by_requests))
+    // some proxies neither pass a web socket on nor refuse it
+    const timer = setTimeout(() => socket.close(), LONGEST_OPENING)
+    let is_open = false
+    socket.addEventListener('open', () => {
+      is_open = true
+      clearTimeout(timer)
+    })
     socket.addEventListener('close', ({ code }) => {
+      clearTimeout(timer)
       if (socket !== this.socket) return
-      this.is_shut = is_shut
+      this.by_requests = !is_open && !this.by_requests
       // refused for a login that has changed meanwhile
       if (login !== this.options.login()) this.connectLater()
       else this.lose(code)
@@ -230,10 +220,6 @@ export class SharedText {
     else {
       if (is_locked && !this.is_locked) this.options.onLocked(code)
       this.is_locked ||= is_locked
-      if (this.is_alone) {
-        this.started?.resolve()
-        this.options.onAlone()
-      }
       this.connectLater()
     }
   }

@@ -41,7 +41,6 @@ export const text = {
   text_spacious: 'Spacious',
   text_remove_link: 'Remove link',
   can_no_longer_work: 'You can no longer work here.',
-  others_write_this: 'Others are writing this text. Your words are added once they have finished.',
   text_isnt_saved_yet: 'What you wrote is not saved yet. Keep this page open.',
   text_isnt_saved: 'What you wrote is not saved',
   copy_to_keep: 'Copy your words if you want to keep them.',

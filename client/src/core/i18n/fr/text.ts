@@ -43,7 +43,6 @@ export const text: Record<keyof typeof en, string> = {
   text_spacious: 'Aéré',
   text_remove_link: 'Retirer le lien',
   can_no_longer_work: 'Vous ne pouvez plus travailler ici.',
-  others_write_this: 'D’autres écrivent ce texte. Vos mots y seront ajoutés quand ils auront fini.',
   text_isnt_saved_yet: 'Ce que vous avez écrit n’est pas encore enregistré. Gardez cette page ouverte.',
   text_isnt_saved: 'Ce que vous avez écrit n’est pas enregistré',
   copy_to_keep: 'Copiez vos mots si vous voulez les garder.',

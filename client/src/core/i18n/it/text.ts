@@ -39,8 +39,6 @@ export const text: Partial<Record<keyof typeof en, string>> = {
   text_spacious: 'Ampia',
   text_remove_link: 'Rimuovi collegamento',
   can_no_longer_work: 'Non puoi più lavorare qui.',
-  others_write_this:
-    'Altri stanno scrivendo questo testo. Le tue parole saranno aggiunte quando avranno finito.',
   text_isnt_saved_yet: 'Ciò che hai scritto non è ancora salvato. Tieni aperta questa pagina.',
   text_isnt_saved: 'Ciò che hai scritto non è salvato',
   copy_to_keep: 'Copia le tue parole se vuoi conservarle.',

@@ -1,0 +1,89 @@
+import { EventEmitter } from 'node:events'
+import type { IncomingMessage, Server } from 'node:http'
+import { attach, type Socket } from 'engine.io'
+import { WebSocket } from 'ws'
+import { polled_path } from '#common/shared-texts.ts'
+import { householdOf } from '../store/transfer/network.ts'
+import { hold, longest_message, release } from './unread.ts'
+
+/** Tells of the bytes that come. */
+export type Arrivals = EventEmitter & { bytesRead: number }
+
+/** Brings the messages that come by requests, from where no web socket gets through. */
+export function onPolledSocket(
+  server: Server,
+  /** Answers with the code of the refusal, if somebody isn't let in: strangers could fill the memory. */
+  refuse: (request: IncomingMessage) => Promise<number | undefined>,
+  open: (socket: WebSocket, request: IncomingMessage, arrivals: Arrivals) => void,
+) {
+  const lines = attach(server, {
+    path: polled_path,
+    transports: ['polling'],
+    maxHttpBufferSize: longest_message,
+    allowRequest: async (request, answer) => {
+      const code = await refuse(request)
+      answer(String(code), code === undefined)
+    },
+  })
+  lines.use((request: IncomingMessage, _response: unknown, next: () => void) => {
+    const unread = { household: householdOf(request), bytes: 0, drop: () => request.destroy() }
+    if (request.method === 'POST') request.on('data', ({ length }) => hold(unread, length))
+    request.once('close', () => release(unread))
+    next()
+  })
+  lines.on('connection', (line: Socket) => {
+    const socket = new PolledSocket(line)
+    open(socket as unknown as WebSocket, line.request, socket)
+  })
+}
+
+/** All that the relay needs of a web socket. */
+class PolledSocket extends EventEmitter {
+  readonly OPEN = WebSocket.OPEN
+  readonly protocol: string
+  readonly bytesRead = 0
+  bufferedAmount = 0
+  private readonly line: Socket
+  /** What comes before its sender is let in. */
+  private early?: Buffer[] = []
+
+  constructor(line: Socket) {
+    super()
+    this.line = line
+    this.protocol = Buffer.from(line.request.headers.authorization ?? '').toString('base64url')
+    line.on('message', (text) => {
+      const message = Buffer.from(text)
+      this.emit('data', message)
+      if (this.early) this.early.push(message)
+      else this.emit('message', message)
+    })
+    line.on('close', () => this.emit('close'))
+  }
+
+  get readyState() {
+    return this.line.readyState === 'open' ? WebSocket.OPEN : WebSocket.CLOSED
+  }
+  /** Requests can't be held back: the relay counts what waits. */
+  pause() {}
+  resume() {
+    const { early = [] } = this
+    this.early = undefined
+    for (const message of early) this.emit('message', message)
+  }
+  send(text: string) {
+    this.bufferedAmount += text.length
+    this.line.send(text, {}, () => (this.bufferedAmount -= text.length))
+  }
+  /** The line has no codes of its own. */
+  close(code?: number) {
+    if (code) this.line.send(String(code))
+    this.line.close()
+  }
+  terminate() {
+    this.line.close(true)
+  }
+  /** The line finds out by itself. */
+  ping() {
+    this.emit('pong')
+  }
+}
