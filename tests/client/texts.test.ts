@@ -175,6 +175,30 @@ test('while a friend writes, one can use a menu, and restore a version without w
   expect(versions.at(-1)!.content).toContain('Whales sing.')
 })
 
+test('who restores a version while a save is under way, and types on at once, keeps the new words', async () => {
+  const page = await edit()
+  await page.keyboard.type(' It is deep.')
+  await eventually(stored).toBe('The sea. It is deep.')
+  const [is_saving, is_typed] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()]
+  await page.route('**/_api2/**', async (route) => {
+    if (route.request().method() === 'PATCH') is_saving.resolve()
+    if (route.request().method() === 'PATCH') await is_typed.promise
+    await route.continue()
+  })
+  await page.keyboard.type(' And wide.')
+  await page.getByRole('button', { name: 'History' }).last().click()
+  const dialog = page.getByRole('dialog').last()
+  await dialog.getByRole('combobox').selectOption({ index: 1 })
+  await is_saving.promise
+  await dialog.getByRole('button', { name: 'Restore this version' }).click()
+  await dialog.waitFor({ state: 'detached' })
+  await words(page).click()
+  await page.keyboard.press('End')
+  await page.keyboard.type(' Whales sing.')
+  is_typed.resolve()
+  await eventually(stored).toBe('The sea. Whales sing.')
+})
+
 test('who may not write any longer is told so, and readers find no way to write', async () => {
   const reader = await open()
   expect(await reader.getByRole('button', { name: 'Edit' }).count()).toBe(0)

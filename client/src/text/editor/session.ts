@@ -196,12 +196,12 @@ export function createSession(host: HTMLElement, options: SessionOptions) {
       } else if (stored !== saver.known) catchUp()
     },
 
-    /** The text as it stands is stored first, to be among the versions. What others write meanwhile stays. */
+    /** The text as it stands is stored first, to be among the versions. What anybody writes meanwhile stays. */
     async restoreVersion(text: string) {
+      const replaced = quill.getContents()
       await saver!.save({ delay: 0 })
-      const stored = editor.read(saver!.known)
-      const written_since = changeBetween(stored, quill.getContents())
-      const change = changeBetween(stored, editor.read(text))
+      const written_since = changeBetween(replaced, quill.getContents())
+      const change = changeBetween(replaced, editor.read(text))
       quill.updateContents(written_since.transform(change, true), 'user')
     },
 
