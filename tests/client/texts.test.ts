@@ -47,13 +47,15 @@ test('pages that were open before an update write on together', async () => {
     })
     page.on('websocket', () => lines++)
   }
+  let text = 'The sea.'
   for (const word of [' One.', ' Two.', ' Three.'])
     for (const page of pages) {
+      await eventually(() => textOn(page)).toContain(text)
       await page.keyboard.press('Control+End')
       await page.keyboard.type(word)
-      await eventually(stored).toContain(word)
+      text += word
+      await eventually(stored).toBe(text)
     }
-  await eventually(stored).toBe('The sea. One. One. Two. Two. Three. Three.')
   expect(lines).toBe(0)
 })
 
