@@ -271,3 +271,27 @@ test('a publication takes along what it shows of its project, or stays where it 
   expect((await teacher.get(book)).body.err_infos.moved.moved_to).toBe(`${animals}/publications/book`)
   await server.stop()
 })
+
+test('a media that moves to another project has there what was said of it meanwhile', async () => {
+  const { server, teacher, from } = await prepare()
+  await teacher.post('spaces/new/projects/_create', { title: 'Animals', requested_slug: 'animals' })
+  const animals = 'spaces/new/projects/animals'
+  const film = (await teacher.upload(`${from}/_upload`, 'hens.mov', Buffer.alloc(100_000_000))).body
+    .uploaded_meta.$path
+  const mia = await signUp(server.url, 'mia')
+  await teacher.patch(animals, { $contributors: [mia.credentials.token_path] })
+  const move = { path_to_destination_folder: animals, remove_source: true }
+  expect((await mia.post(`${film}/_copy`, move)).status).toBe(403)
+
+  const moved = teacher.post(`${film}/_copy`, move)
+  let said = ''
+  for (const caption of ['Hens', 'Six hens', 'Seven hens']) {
+    await wait(20)
+    if ((await teacher.patch(film, { caption })).status === 200) said = caption
+  }
+  const { meta_filename } = (await moved).body
+  expect((await teacher.get(`${animals}/${meta_filename}`)).body.caption ?? '').toBe(said)
+  expect((await teacher.get(animals)).body.$files).toHaveLength(1)
+  expect((await teacher.get(from)).body.$files).toEqual([])
+  await server.stop()
+})

@@ -1,15 +1,53 @@
-import { CodedError } from '#common/errors.ts'
+import { CodedError, codeOf } from '#common/errors.ts'
 import { joinPath } from '#common/paths.ts'
-import { admits, may } from '../../rights/allow.ts'
+import type { ContentPath } from '#common/records.ts'
+import { storeOpenTexts } from '../../live/text-relay.ts'
+import { admits, demandRight, may } from '../../rights/allow.ts'
+import { demandOwnMessage } from '../../rights/messages.ts'
 import { own_fields } from '../../rights/shown.ts'
 import * as store from '../../store/file.ts'
 import { followFolders } from '../../store/folder.ts'
 import { action, named } from '../handling/action.ts'
 import { signed, unsigned } from './messages.ts'
 import { asRecord } from '../handling/router.ts'
-import { tellFileArrived } from '../handling/tell.ts'
+import { tellFileArrived, tellFileRemoved } from '../handling/tell.ts'
 
-/** Whoever may read a file may copy it to where they contribute. */
+interface Copy {
+  make: () => Promise<string>
+  remove: (meta_filename: string) => Promise<unknown>
+}
+
+/**
+ * Removes a file that was copied. If somebody has changed it meanwhile, the copy lacks that, and is made anew: it holds
+ * all, or the file stays.
+ */
+async function move(
+  source: { path_to_meta: ContentPath; person?: ContentPath },
+  copy: Copy,
+): Promise<string> {
+  const { path_to_meta, person } = source
+  await storeOpenTexts(path_to_meta)
+  const lastChange = async () =>
+    Number(new Date((await store.readFileMeta(path_to_meta)).$date_modified ?? 0))
+  const known = await lastChange()
+  const copied = await copy.make()
+  try {
+    await store.removeFile({
+      path_to_meta,
+      async admit(path_to_folder) {
+        await admits('contribute', person)(path_to_folder)
+        if ((await lastChange()) !== known) throw new CodedError('changed_meanwhile')
+      },
+    })
+    return copied
+  } catch (error) {
+    await copy.remove(copied)
+    if (codeOf(error) !== 'changed_meanwhile') throw error
+    return move(source, copy)
+  }
+}
+
+/** Whoever may read a file may copy it to where they contribute. With `remove_source`, it moves there. */
 export const copyFile = action({
   event: 'copy_file',
   about: named('path_to_folder', 'meta_filename'),
@@ -21,19 +59,33 @@ export const copyFile = action({
       throw new CodedError('not_allowed_to_copy_to_folder')
     const signature = signed(path_to_destination_folder, person)
     const new_meta = { ...unsigned(path_to_destination_folder, asRecord(body.new_meta)), ...signature }
+    const moves = body.remove_source === true
+    if (moves) {
+      await demandRight('contribute', { path_to_folder, person })
+      await demandOwnMessage(path_to_meta, person)
+    }
     const folders = followFolders()
-    const copied = await store.copyFile({
-      path_to_meta,
-      path_to_destination_folder,
-      new_meta,
-      // a copy appears before it has its new fields, and must not speak for somebody else meanwhile
-      left_out: [...own_fields, ...Object.keys(signature)],
-      admit: admits('contribute', person),
-    })
+    const make = () =>
+      store.copyFile({
+        path_to_meta,
+        path_to_destination_folder,
+        new_meta,
+        // a copy appears before it has its new fields, and must not speak for somebody else meanwhile
+        left_out: [...own_fields, ...Object.keys(signature)],
+        admit: admits('contribute', person),
+      })
+    async function remove(copied: string) {
+      const place = folders.pathNow(path_to_destination_folder)
+      if (place) await store.removeFileForGood({ path_to_meta: joinPath(place, copied) })
+    }
+    const copied = moves ? await move({ path_to_meta, person }, { make, remove }) : await make()
     return {
       answer: { meta_filename: copied },
       details: { path_to_folder, path_to_destination_folder, meta_filename },
-      afterwards: () => tellFileArrived(joinPath(path_to_destination_folder, copied), folders),
+      async afterwards() {
+        if (moves) tellFileRemoved(path_to_meta)
+        await tellFileArrived(joinPath(path_to_destination_folder, copied), folders)
+      },
     }
   },
 })

@@ -93,24 +93,31 @@ export function fileRequests({ http, hub, store, ask, answered }: Context) {
       return ask(http.get<string>(address, { base_url: '', headers, responseType: 'text' }))
     },
 
-    /** Resolves with the copy's meta file name. */
+    /** Resolves with the copy's meta file name. With `remove_source` the file itself moves. */
     async copyFile({
       path,
       new_meta = {},
       path_to_destination_folder = '',
+      remove_source,
     }: {
       path: ContentPath
       new_meta?: Fields
       path_to_destination_folder?: ContentPath
+      remove_source?: boolean
     }) {
       const { meta_filename } = await ask(
         http.post<{ meta_filename: string }>(`${address(path)}/_copy`, {
           new_meta,
           path_to_destination_folder,
+          remove_source,
         }),
       )
       store.outdate(path_to_destination_folder || parentPath(path))
       hub.emit('hooks.copyFile', { path })
+      if (remove_source) {
+        store.outdate(path)
+        hub.emit('hooks.deleteItem', { path })
+      }
       return meta_filename
     },
 

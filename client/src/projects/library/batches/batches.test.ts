@@ -21,12 +21,12 @@ test('a move that fails goes on where it stopped, and copies nothing twice', asy
           { $path: 'spaces/a/projects/c', title: 'C' },
         ],
   )
-  const copyFile = vi.spyOn(api, 'copyFile').mockResolvedValue('')
-  const deleteItem = vi
-    .spyOn(api, 'deleteItem')
-    .mockResolvedValueOnce({ status: 'ok' } as never)
+  let arrive = (_name: string) => {}
+  const copyFile = vi
+    .spyOn(api, 'copyFile')
+    .mockReturnValueOnce(new Promise((resolve) => (arrive = resolve)))
     .mockRejectedValueOnce({ code: 'ERR_NETWORK' })
-    .mockResolvedValue({ status: 'ok' } as never)
+    .mockResolvedValue('')
   const paths = ['1', '2', '3'].map((name) => media(name).$path)
   const view = await show(DuplicateMediaModal, { paths })
   await view.findComponent({ name: 'ToggleInput' }).find('input').setValue(true)
@@ -35,8 +35,6 @@ test('a move that fails goes on where it stopped, and copies nothing twice', asy
     .findComponent({ name: 'SpaceProjectPicker' })
     .findAll('select')[1]!
     .setValue('spaces/a/projects/c')
-  let arrive = (_name: string) => {}
-  copyFile.mockReturnValueOnce(new Promise((resolve) => (arrive = resolve)))
   button('move')!.click()
   await settle()
   button('cancel')!.click()
@@ -47,9 +45,8 @@ test('a move that fails goes on where it stopped, and copies nothing twice', asy
   expect(document.body.textContent).toContain('connection_lost_in')
   button('move')!.click()
   await settle()
-  const pathsOf = (calls: [{ path: string }][]) =>
-    calls.map(([{ path }]) => path.at(project.length + 1)).join('')
-  expect([pathsOf(copyFile.mock.calls), pathsOf(deleteItem.mock.calls)]).toEqual(['123', '1232'])
+  const moved = copyFile.mock.calls.map(([{ path, remove_source }]) => remove_source && path)
+  expect(moved).toEqual([paths[0], paths[1], paths[2], paths[1]])
   expect(view.emitted('finished')).toHaveLength(1)
 })
 
