@@ -61,6 +61,8 @@ beforeEach(() => {
   items = { [media.$path]: { $media_filename: 'a.jpg' }, new: { $media_filename: 'b.jpg' } }
   vi.spyOn(api, 'updateMeta').mockImplementation(async ({ path, new_meta }) => {
     Object.assign(items[path]!, new_meta)
+    // whatever happens next, the original is found
+    expect(Object.values(items).map(({ $media_filename }) => $media_filename)).toContain('a.jpg')
     return { status: 'ok', changed_data: new_meta }
   })
   vi.spyOn(api, 'deleteItem').mockImplementation(async ({ path }) => {

@@ -23,9 +23,13 @@ export async function replaceOriginalWithNewFile({
   const file_now = { $media_filename: new_file.$media_filename, $type: new_file.$type }
   const dropped = keep_original_path ? new_file.$path : $path
 
-  await change($path, { ...file_now, $processing: withProcessing($processing, processing_label) })
   try {
-    await change(dropped, { $media_filename })
+    // The original can't be made again: it has a second item before its own shows the new file.
+    if (keep_original_path) await change(dropped, { $media_filename })
+    await change($path, {
+      ...(keep_original_path && file_now),
+      $processing: withProcessing($processing, processing_label),
+    })
     await api.deleteItem({ path: dropped })
   } catch (error) {
     await change($path, { $media_filename, $type, $processing: $processing ?? null }).catch(() => {})
