@@ -79,7 +79,7 @@ export const publications: Record<keyof typeof en, string> = {
   failed_to_import_resource: "La ressource n'a pas pu être importée",
   failed_to_load_files: 'Les fichiers n’ont pas pu être chargés',
   publication_copy_success: 'La publication a été copiée',
-  publication_stays: 'La publication reste où elle est, car ces médias n’ont pas pu être copiés :',
+  publication_stays: 'La publication reste où elle est, car ces médias n’ont pas pu être copiés :',
   all_publications: 'Toutes les publications',
   no_pinned_publications: 'Aucune publication épinglée',
   image_of_story:
