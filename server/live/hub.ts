@@ -21,7 +21,6 @@ import { workFor } from '../store/disk/queues.ts'
 import { giveWay } from '../store/disk/slices.ts'
 import { getPathToType } from '../store/paths.ts'
 import { binName } from '../store/schema.ts'
-import { isOpen } from '../tasks/exporter.ts'
 import { onChangedRights } from './changed-rights.ts'
 import { lastChangeOf, noteChange } from './last-changes.ts'
 import * as sessions from './sessions.ts'
@@ -236,7 +235,7 @@ async function mayListen(room: string, credentials: Credentials): Promise<boolea
   try {
     if (!(await hasInstancePassword(credentials))) return false
     // Of a task from before a restart nobody will ever hear again.
-    if (room.startsWith('task_')) return isOpen(room.slice('task_'.length)) || lastTold(room) !== undefined
+    if (room.startsWith('task_')) return lastTold(room) !== undefined
     const person = personOf(credentials)
     const names_folder = room === ROOT || room.split('/').length % 2 === 0
     if (names_folder) return await mayOpen({ path_to_folder: room, person })

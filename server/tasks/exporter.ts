@@ -17,10 +17,6 @@ import { recipes } from './recipes.ts'
 
 let ending = false
 
-/** The ids of the tasks that wait or run. */
-const open = new Set<string>()
-export const isOpen = (task_id: string): boolean => open.has(task_id)
-
 /** What a task makes while the server ends is not whole: it is neither stored nor told. */
 export function onExit() {
   ending = true
@@ -48,7 +44,8 @@ export class Exporter {
     this.folder_to_export_to = task.folder_to_export_to
     this.instructions = task.instructions
     this.admit = task.admit
-    open.add(this.id)
+    // from now on there is a task to hear of
+    this.#tellStatus()
   }
 
   /** Gives the new file's content path. However it ends, those who follow the task hear of it once. */
@@ -91,7 +88,6 @@ export class Exporter {
         })
       throw error
     } finally {
-      open.delete(this.id)
       for (const path of left_over) await discard(path)
     }
   }
