@@ -75,6 +75,14 @@ test('an upload arrives with its name and fields, up to the limit exactly', asyn
   expect(await readdir(folder)).toHaveLength(2)
 })
 
+test('only the first fields of an upload are read, or thousands of long ones would hold up everybody', async () => {
+  const body = new FormData()
+  for (const fields of ['{"caption":"a"}', 'not json', '{"caption":"b"}']) body.append('a.jpg', fields)
+  body.append('file', new Blob(['x']), 'a.jpg')
+  const answer = await fetch(await serve(receive), { method: 'POST', body })
+  expect(await answer.json()).toMatchObject({ length: 1, user_additional_meta: { caption: 'a' } })
+})
+
 test('an upload that is cut off leaves nothing behind', async () => {
   let outcome: unknown
   const url = await serve(async (req) => {

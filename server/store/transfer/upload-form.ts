@@ -8,6 +8,7 @@ import type { ContentPath, Fields } from '#common/records.ts'
 import { dev } from '../../log/dev-log.ts'
 import { asideIn, flushedStream } from '../disk/aside.ts'
 import { discard } from '../disk/patience.ts'
+import { giveWay } from '../disk/slices.ts'
 import { getPathToFolder } from '../paths.ts'
 import { readJSON } from './json.ts'
 
@@ -61,12 +62,15 @@ async function readForm(req: IncomingMessage, fileSize: number, save: (stream: R
   const abort = () => req.complete || reject(new CodedError('upload_aborted', 'Upload aborted'))
   let saved: Promise<void> | undefined
   let originalFilename: string | undefined
-  let user_additional_meta: Fields = {}
+  let fields: string | undefined
 
   if (req.destroyed) abort()
   req.once('close', abort)
   try {
-    const form = new Busboy({ headers: req.headers as BusboyHeaders, limits: { files: 1, fileSize } })
+    const form = new Busboy({
+      headers: req.headers as BusboyHeaders,
+      limits: { files: 1, fields: 1, fileSize },
+    })
     form.on('file', (_field, stream, name) => {
       originalFilename = name
       stream.once('limit', () =>
@@ -75,13 +79,7 @@ async function readForm(req: IncomingMessage, fileSize: number, save: (stream: R
       saved = save(stream)
       saved.catch(reject)
     })
-    form.on('field', (_name, value) => {
-      try {
-        user_additional_meta = readJSON(Buffer.from(value)) as Fields
-      } catch (error) {
-        reject(error)
-      }
-    })
+    form.on('field', (_name, value) => (fields = value))
     form.once('error', reject)
     form.once('finish', resolve)
     req.pipe(form)
@@ -93,5 +91,8 @@ async function readForm(req: IncomingMessage, fileSize: number, save: (stream: R
     req.resume()
   }
   if (originalFilename === undefined) throw new Error('No file to parse')
-  return { originalFilename, user_additional_meta }
+  if (fields === undefined) return { originalFilename, user_additional_meta: {} }
+  // a long one takes its time
+  await giveWay()
+  return { originalFilename, user_additional_meta: readJSON(Buffer.from(fields)) as Fields }
 }
