@@ -36,7 +36,7 @@ function nameOutOfReach(answer: Entry): boolean {
   const held = [...folders, ...folders.flatMap(({ $files }) => $files ?? [])].filter(
     ({ $cant_be_read }) => $cant_be_read,
   )
-  for (const record of held) record.title = record.caption = explain(record.$cant_be_read!)
+  for (const record of held) record.title = record.name = record.caption = explain(record.$cant_be_read!)
   return held.length > 0
 }
 
