@@ -3,16 +3,16 @@ import * as store from '../../store/file.ts'
 import { followFolders } from '../../store/folder.ts'
 import { binOf } from '../../store/paths.ts'
 import { action, named } from '../handling/action.ts'
-import { shownBin } from '../handling/bin-pictures.ts'
+import { showBin } from '../handling/bin-pictures.ts'
 import { tellFileArrived } from '../handling/tell.ts'
 
 export const getFilesBin = action({
   event: 'get_files_bin',
   about: named('path_to_folder'),
   failure: ({ place }) => `Failed to get files bin content for ${place.path_to_folder}`,
-  async run({ place: { path_to_folder }, caller }) {
-    const bin = await store.getFilesBin({ path_to_folder })
-    return { answer: await shownBin(caller.person, binOf(path_to_folder), bin) }
+  run(call) {
+    const { path_to_folder } = call.place
+    return showBin(call, binOf(path_to_folder), () => store.getFilesBin({ path_to_folder }))
   },
 })
 

@@ -1,16 +1,16 @@
 import * as store from '../../store/folder.ts'
 import { binOf } from '../../store/paths.ts'
 import { action, named } from '../handling/action.ts'
-import { shownBin } from '../handling/bin-pictures.ts'
+import { showBin } from '../handling/bin-pictures.ts'
 import { tellFolderCreated } from '../handling/tell.ts'
 
 export const getFolderBin = action({
   event: 'get_folder_bin',
   about: named('path_to_type'),
   failure: ({ place }) => `Failed to get bin content for ${place.path_to_type}`,
-  async run({ place: { path_to_type }, caller }) {
-    const bin = await store.getFolderBinContent({ path_to_type })
-    return { answer: await shownBin(caller.person, binOf(path_to_type), bin) }
+  run(call) {
+    const { path_to_type } = call.place
+    return showBin(call, binOf(path_to_type), () => store.getFolderBinContent({ path_to_type }))
   },
 })
 

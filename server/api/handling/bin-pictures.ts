@@ -1,13 +1,17 @@
 import type { Bin, ContentPath, Fields } from '#common/records.ts'
 import { shownTo } from '../../rights/shown.ts'
 import { keyOf } from '../../store/address-keys.ts'
+import type { Outcome } from './action.ts'
+import { inPieces } from './in-pieces.ts'
+import { readInTurn } from './long-answers.ts'
+import type { Call } from './router.ts'
 
-/** A bin as somebody may see it, with addresses of its pictures that open without a login. */
-export async function shownBin<Item extends Fields>(
-  person: ContentPath | undefined,
+/** Answers with a bin as somebody may see it, with addresses of its pictures that open without a login. */
+export async function showBin<Item extends Fields>(
+  call: Call,
   path_to_bin: ContentPath,
-  { items, ...bin }: Bin<Item>,
-): Promise<Bin<Item>> {
+  read: () => Promise<Bin<Item>>,
+): Promise<Outcome> {
   const key = `bin_key=${keyOf(path_to_bin)}`
 
   const addKey = (pictures: unknown): unknown =>
@@ -22,5 +26,10 @@ export async function shownBin<Item extends Fields>(
     if (typeof record.$preview === 'object') opened.$preview = open(record.$preview as Fields)
     return opened as Shown
   }
-  return { ...bin, items: (await shownTo(person, items)).map(open) }
+  const write = async () => {
+    const { items, ...bin } = await read()
+    const shown = (await shownTo(call.caller.person, items)).map(open)
+    return inPieces(`${JSON.stringify(bin).slice(0, -1)},"items":[`, shown, ']}')
+  }
+  return { json: await readInTurn(call, write, { with_pictures: true }) }
 }

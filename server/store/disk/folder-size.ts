@@ -7,9 +7,17 @@ import type { ContentPath } from '#common/records.ts'
 import { dev } from '../../log/dev-log.ts'
 import { getPathToUserContent } from '../paths.ts'
 import { limited } from './queues.ts'
+import { giveWay } from './slices.ts'
 
-const run = promisify(execFile)
 const measuring = limited(4)
+const runProgram = promisify(execFile)
+
+/** Even to begin one takes its time. */
+const measureBy = (flags: string, full_path: string) =>
+  measuring(async () => {
+    await giveWay()
+    return runProgram('du', [flags, '--', full_path], { maxBuffer: 2 ** 26 })
+  })
 
 const under_way = new Map<string, Promise<number>>()
 
@@ -24,7 +32,7 @@ export async function getFolderSize(...pieces: ContentPath[]): Promise<number> {
 async function measure(full_path: string): Promise<number> {
   try {
     // The system's own tool counts a large folder far faster than a walk. Not every system has it, or this option.
-    const { stdout } = await measuring(() => run('du', ['-sb', '--', full_path]))
+    const { stdout } = await measureBy('-sb', full_path)
     const size = parseInt(stdout)
     if (Number.isFinite(size)) return size
   } catch {
@@ -43,7 +51,7 @@ export async function getSizesIn(
   const full_path = getPathToUserContent(...pieces)
   const of = new Map<string, number>()
   try {
-    const { stdout } = await measuring(() => run('du', ['-b0d1', '--', full_path], { maxBuffer: 2 ** 26 }))
+    const { stdout } = await measureBy('-b0d1', full_path)
     const lines = stdout.split('\0').filter(Boolean)
     // the last one is about the folder itself
     const size = parseInt(lines.pop()!)
