@@ -18,12 +18,12 @@ beforeAll(async () => {
 
 const eventually = <Value>(read: () => Value) => expect.poll(read, { timeout: 30_000 })
 
-test.each(['there', 'on a tablet that was brought there'])(
+test.each(['there', 'on a tablet that was brought there', 'where web sockets get no answer'])(
   'what is written %s is stored at once, and the page can be left unasked',
   async (where) => {
     const wire = where === 'there' ? proxy : await layWire(here.server.url)
     const page = await story.edit(here.admin, wire.url)
-    wire.layProxy()
+    wire.layProxy(where.includes('answer') ? 'swallows' : 'refuses')
     if (wire !== proxy) {
       wire.cut()
       wire.mend()

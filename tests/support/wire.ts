@@ -6,7 +6,7 @@ export async function layWire(url: string) {
   const { port } = new URL(url)
   const ends = new Set<Socket>()
   let is_cut = false
-  let has_proxy = false
+  let proxy: 'refuses' | 'swallows' | undefined
   let losing: RegExp | undefined
   const lost: string[] = []
   let vain = 0
@@ -24,12 +24,16 @@ export async function layWire(url: string) {
       end.on('error', () => {}).on('close', () => other.destroy())
     }
     near.pipe(far)
+    let is_swallowed = false
     near.once('data', (greeting) => {
-      if (has_proxy && /^Upgrade:/im.test(greeting.toString('latin1'))) near.destroy()
+      if (!proxy || !/^Upgrade:/im.test(greeting.toString('latin1'))) return
+      if (proxy === 'refuses') near.destroy()
+      else is_swallowed = true
     })
     let loses: string | undefined
     near.on('data', (piece) => (loses ??= losing?.exec(piece.toString('latin1'))?.[0]))
     far.on('data', (piece) => {
+      if (is_swallowed) return
       if (!loses) return near.write(piece)
       losing = undefined
       lost.push(loses)
@@ -46,8 +50,8 @@ export async function layWire(url: string) {
       ends.clear()
     },
     mend: () => (is_cut = false),
-    /** Lets no web socket through from now on, as the proxies of some schools do. */
-    layProxy: () => (has_proxy = true),
+    /** Lets no web socket through from now on, as the proxies of some schools do; some never answer one. */
+    layProxy: (what: typeof proxy = 'refuses') => void (proxy = what),
     /** How often somebody has tried to connect since the cut. */
     vain: () => vain,
     /** Lets the next request that matches arrive, and resets the connection in place of its answer, as proxies do. */

@@ -7,14 +7,18 @@ import type { LiveSocket, Rooms } from './rooms.ts'
 
 /** Makes the socket without opening it; `auth` is asked for at every connection. */
 export type Connect = (auth: () => SocketHandshake) => LiveSocket
-export const connectToServer: Connect = (auth) =>
-  io({
+export const connectToServer: Connect = (auth) => {
+  const socket = io({
     autoConnect: false,
     // Some school networks let no web socket through.
     transports: ['websocket', 'polling'],
     tryAllTransports: true,
     auth: (send) => send(auth()),
   })
+  // Some never answer one. Whoever begins by requests goes on to a web socket as soon as one has opened.
+  socket.io.on('reconnect_attempt', () => (socket.io.opts.transports = ['polling', 'websocket']))
+  return socket
+}
 
 /** The live connection: rooms, change notices, tasks, and who else is here. */
 export function createConnection({
