@@ -13,13 +13,17 @@ export interface Unread {
 /** A class that pastes the longest texts at once is below. */
 const most = 30 * longest_message
 
+/** Bytes. Whatever grows by so many is looked at, and not for each letter: there may be thousands. */
+const long = 100_000
+
 /** The oldest first. */
 const long_ones = new Set<Unread>()
 
 /** Messages that never end would fill the memory: when a household has too much of them, the oldest go. */
 export function hold(unread: Unread, bytes: number) {
+  const before = unread.bytes
   unread.bytes += bytes
-  if (unread.bytes < 100_000) return
+  if (Math.floor(unread.bytes / long) === Math.floor(before / long)) return
   long_ones.add(unread)
   const of_household = [...long_ones].filter(({ household }) => household === unread.household)
   let sum = of_household.reduce((sum, one) => sum + one.bytes, 0)
