@@ -81,6 +81,12 @@ test('only the first fields of an upload are read, or thousands of long ones wou
   body.append('file', new Blob(['x']), 'a.jpg')
   const answer = await fetch(await serve(receive), { method: 'POST', body })
   expect(await answer.json()).toMatchObject({ length: 1, user_additional_meta: { caption: 'a' } })
+  for (let part = 0; part < 20; part++) body.append('b', '')
+  const refused = await fetch(`http://127.0.0.1:${(server.address() as AddressInfo).port}`, {
+    method: 'POST',
+    body,
+  })
+  expect(await refused.json()).toMatchObject({ message: 'Too many parts' })
 })
 
 test('an upload that is cut off leaves nothing behind', async () => {

@@ -1,8 +1,8 @@
 import { mkdir } from 'node:fs/promises'
 import type { IncomingMessage } from 'node:http'
-import type { Readable } from 'node:stream'
+import { Transform, type Readable } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
-import { Busboy, type BusboyHeaders } from '@fastify/busboy'
+import { Busboy } from '@fastify/busboy'
 import { CodedError, codeOf } from '#common/errors.ts'
 import type { ContentPath, Fields } from '#common/records.ts'
 import { dev } from '../../log/dev-log.ts'
@@ -56,6 +56,27 @@ export async function handleForm({
   }
 }
 
+const most_parts = 10
+
+/** Thousands of empty parts fit into each piece that arrives, and would be read in one go while everybody waits. */
+function withFewParts(req: IncomingMessage) {
+  const type = req.headers['content-type'] ?? ''
+  const boundary = /^multipart\/.*?;\s*boundary="?([\w'()+,./:=?-]+)/i.exec(type)?.[1]
+  if (!boundary) throw new Error('The Content-Type is not that of a form')
+  // as it is counted, it is read
+  const headers = { 'content-type': `multipart/form-data; boundary="${boundary}"` }
+  let parts = 0
+  const few = new Transform({
+    transform(piece: Buffer, _encoding, done) {
+      for (let at = -1; parts <= most_parts; parts++)
+        if ((at = piece.indexOf(`--${boundary}`, at + 1)) === -1) break
+      if (parts > most_parts) done(new Error('Too many parts'))
+      else done(null, piece)
+    },
+  })
+  return { headers, few }
+}
+
 /** Settles with the first outcome. The rest of a refused request is read and dropped, or its answer would be lost. */
 async function readForm(req: IncomingMessage, fileSize: number, save: (stream: Readable) => Promise<void>) {
   const { promise: finished, resolve, reject } = Promise.withResolvers<void>()
@@ -67,10 +88,8 @@ async function readForm(req: IncomingMessage, fileSize: number, save: (stream: R
   if (req.destroyed) abort()
   req.once('close', abort)
   try {
-    const form = new Busboy({
-      headers: req.headers as BusboyHeaders,
-      limits: { files: 1, fields: 1, fileSize },
-    })
+    const { headers, few } = withFewParts(req)
+    const form = new Busboy({ headers, limits: { files: 1, fields: 1, fileSize } })
     form.on('file', (_field, stream, name) => {
       originalFilename = name
       stream.once('limit', () =>
@@ -82,7 +101,8 @@ async function readForm(req: IncomingMessage, fileSize: number, save: (stream: R
     form.on('field', (_name, value) => (fields = value))
     form.once('error', reject)
     form.once('finish', resolve)
-    req.pipe(form)
+    few.once('error', reject)
+    req.pipe(few).pipe(form)
     await finished
     await saved
   } finally {
