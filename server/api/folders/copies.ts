@@ -48,9 +48,9 @@ async function copy(
 
 /** What a publication shows of its project, when it goes to another one and shall have it there. */
 function linkedMedias({ place, body, caller }: Call, path_to_destination_type: ContentPath) {
-  const is_publication = lastSegment(place.path_to_type) === 'publications'
-  const goes_elsewhere = path_to_destination_type !== place.path_to_type
-  if (body.with_medias !== true || !is_publication || !goes_elsewhere) return undefined
+  const types = new Set([place.path_to_type, path_to_destination_type])
+  const are_projects = [...types].every((type) => lastSegment(type) === 'publications')
+  if (body.with_medias !== true || !are_projects || types.size < 2) return undefined
   return mediasAlong(place.path_to_folder, parentPath(path_to_destination_type), caller.person)
 }
 
