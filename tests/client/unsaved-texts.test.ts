@@ -220,12 +220,14 @@ test('a refusal from before the login that comes after it takes no words away', 
 
 test('words whose login has ended are not stored by somebody else who logs in there', async () => {
   const page = await write()
+  let refused = 0
+  page.on('websocket', (line) => line.url().includes('path_to_meta') && line.on('close', () => refused++))
   wire.cut()
   await page.keyboard.type(' It is deep.')
   await here.admin.post('authors/ana/_logout', { token: ana.credentials.token })
+  // one that began before the line was back may be the first to get through
+  refused = 0
   wire.mend()
-  let refused = 0
-  page.on('websocket', (line) => line.url().includes('path_to_meta') && line.on('close', () => refused++))
   await page.getByRole('dialog').getByRole('textbox').waitFor()
   // first with the login that has ended, then without one
   await expect.poll(() => refused).toBeGreaterThan(1)
