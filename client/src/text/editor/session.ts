@@ -72,6 +72,7 @@ export function createSession(host: HTMLElement, options: SessionOptions) {
           id: idNow,
           open: (id, by_requests) => api.openSharedText(id, by_requests),
           login: () => api.tokenpath.token,
+          isOnline: () => api.connected,
           isTaken: () => saver?.is_taken ?? false,
           known: () => (hasOwnWords() ? editor.read(saver?.known ?? known) : quill.getContents()),
           readStored,

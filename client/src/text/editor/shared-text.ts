@@ -21,6 +21,8 @@ interface Options {
   open: (id: string, by_requests: boolean) => WebSocket
   /** The login that counts now. */
   login: () => string
+  /** Whether the page hears from the server: without, a web socket that fails says nothing of the network. */
+  isOnline: () => boolean
   /** Whether another page brings the words to the others that still wait here: sent from here, too, they would double. */
   isTaken: () => boolean
   /** The text that was last known to be stored, from which all have started. */
@@ -191,9 +193,13 @@ export class SharedText {
     if (this.link) moveTo(this.id, this.link)
     const login = this.options.login()
     const socket = (this.socket = this.options.open(this.id, this.by_requests))
-    // some proxies neither pass a web socket on nor refuse it
-    const timer = setTimeout(() => socket.close(), LONGEST_OPENING)
     let is_open = false
+    // some proxies neither pass a web socket on nor refuse it
+    let is_silent = false
+    const timer = setTimeout(() => {
+      is_silent = true
+      socket.close()
+    }, LONGEST_OPENING)
     socket.addEventListener('open', () => {
       is_open = true
       clearTimeout(timer)
@@ -201,7 +207,8 @@ export class SharedText {
     socket.addEventListener('close', ({ code }) => {
       clearTimeout(timer)
       if (socket !== this.socket) return
-      this.by_requests = !is_open && !this.by_requests
+      const is_shut = !is_open && (is_silent || this.options.isOnline())
+      this.by_requests = is_shut && !this.by_requests
       // refused for a login that has changed meanwhile
       if (login !== this.options.login()) this.connectLater()
       else this.lose(code)
