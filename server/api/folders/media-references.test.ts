@@ -44,6 +44,9 @@ test.each<[string, Partial<FileRecord>, Partial<FileRecord>]>([
     { $content: JSON.stringify([[{ source_medias: [own, new_a] }]]) },
   ],
   ['a text of a story', { $content: '<p>{Hens} are a.jpg</p>' }, {}],
+  ['a text of one long word', { $content: 'a'.repeat(100_000) }, {}],
+  ['a table that makes no sense', { $content: '[[{"source_medias":[null,{"path":5}]}]]' }, {}],
+  ['one of endless levels', { $content: '['.repeat(9000) + ']'.repeat(9000) }, {}],
 ])('%s names the copies of the project’s medias', (_holder, file, changed) => {
   expect(renameProjectMedias({ $path: 'x', ...file }, rename)).toEqual(changed)
 })

@@ -27,36 +27,34 @@ function renameWithin(value: unknown, rename: Rename): unknown {
   return Object.fromEntries(entries)
 }
 
-function renameSource(source: SourceMedia, rename: Rename): SourceMedia {
-  const { path, meta_filename_in_project: name, ...others } = source
+/** In texts, people may have written anything there. */
+function renameSource(source: SourceMedia | null, rename: Rename) {
+  const { path, meta_filename_in_project: name, ...others } = source ?? {}
   if (name) return { ...source, meta_filename_in_project: rename(name) }
   // Older publications name a media by its whole path.
-  if (path && !path.includes('/publications/'))
+  if (typeof path === 'string' && path && !path.includes('/publications/'))
     return { ...others, meta_filename_in_project: rename(lastSegment(path)) }
   return source
 }
 
-/** In the texts of books, a name after `./` is one of the publication's own, any other one of the project's. */
-const names_in_text = /(\.{0,2}\/)?([^\s/():"'<>]+\.meta\.txt)/g
+/**
+ * In the texts of books, a name after `./` is one of the publication's own, any other one of the project's. It is sought
+ * only where a word begins: from each letter of a long one, it would take hours.
+ */
+const names_in_text = /(\.{0,2}\/)?(?<![^\s/():"'<>])([^\s/():"'<>]+\.meta\.txt)/g
 
 function renameInContent(content: string, rename: Rename): string {
-  const table = readTable(content)
-  if (table) {
-    const renamed = renameWithin(table, rename)
-    return isSame(renamed, table) ? content : JSON.stringify(renamed)
-  }
+  if (/^\s*[[{]/.test(content))
+    try {
+      const table = JSON.parse(content)
+      const renamed = renameWithin(table, rename)
+      return isSame(renamed, table) ? content : JSON.stringify(renamed)
+    } catch {
+      // no table, or none that anybody could show
+    }
   return content.replace(names_in_text, (found, folder = '', name) =>
     folder === './' ? found : folder + rename(name),
   )
-}
-
-function readTable(content: string): object | undefined {
-  if (!/^\s*[[{]/.test(content)) return undefined
-  try {
-    return JSON.parse(content)
-  } catch {
-    return undefined
-  }
 }
 
 /** The medias of the project that a publication's files show, each once, in the order in which they are met. */
