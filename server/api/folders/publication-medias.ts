@@ -43,8 +43,8 @@ export function mediasAlong(publication: ContentPath, project: ContentPath, pers
     if (!path_to_folder) return
     const files = await store.getFiles({ path_to_folder })
     // nobody knows what it shows
-    for (const { $path, $is_out_of_reach } of files)
-      if ($is_out_of_reach) failures.set(lastSegment($path), new CodedError('cant_be_read_now'))
+    for (const { $path, $cant_be_read } of files)
+      if ($cant_be_read) failures.set(lastSegment($path), new CodedError($cant_be_read))
     const isNew = (name: MetaFilename) => !new_names.has(name) && !failures.has(name)
     const names = projectMediasOf(files).filter((name) => isMetaFilename(name) && isNew(name))
     for (const name of names) await copy(name)
