@@ -5,6 +5,7 @@ import type { ContentPath } from '#common/records.ts'
 import { dev } from '../../log/dev-log.ts'
 import { admits } from '../../rights/allow.ts'
 import { own_fields } from '../../rights/shown.ts'
+import { giveWay } from '../../store/disk/slices.ts'
 import * as store from '../../store/file.ts'
 import { followFolders } from '../../store/folder.ts'
 import { isMetaFilename } from '../../store/paths.ts'
@@ -21,6 +22,8 @@ export function mediasAlong(publication: ContentPath, project: ContentPath, pers
   let has_arrived = false
 
   async function copy(name: MetaFilename) {
+    // a text may name thousands that aren't there
+    await giveWay()
     try {
       const [from, to] = [former_project, project].map(folders.pathNow)
       // others may have taken their places
