@@ -258,14 +258,14 @@ test('a publication takes along what it shows of its project, or stays where it 
   expect(await move()).toMatchObject({ err_infos: { left: { medias: ['b.txt'] } } })
   expect([await medias(), (await teacher.get(book)).status]).toEqual([['a.txt'], 200])
 
-  // what was removed from the project keeps nothing there
+  // what was removed from the project keeps nothing there, and no other one takes its place
   await rm(b, { recursive: true })
   expect(await move()).toEqual({ copy_folder_path: `${animals}/publications/book` })
   expect(await medias()).toEqual(['a-1.txt', 'a.txt'])
   const { $files } = (await teacher.get(`${animals}/publications/book`)).body
   expect($files).toMatchObject([
-    { source_medias: shows('b.txt', 'a-1.txt') },
-    { $content: text.replace('a.txt', 'a-1.txt') },
+    { source_medias: shows('_b.txt', 'a-1.txt') },
+    { $content: text.replace('a.txt', 'a-1.txt').replace('b.txt', '_b.txt') },
   ])
   expect((await teacher.get(`${animals}/a-1.txt.meta.txt`)).body.$content).toBe(`a.txt of ${from}`)
   expect((await teacher.get(book)).body.err_infos.moved.moved_to).toBe(`${animals}/publications/book`)

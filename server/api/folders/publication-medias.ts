@@ -61,11 +61,14 @@ export function mediasAlong(publication: ContentPath, project: ContentPath, pers
     return { medias: left.map(([name]) => name.replace(/\.meta\.txt$/, '')), code: codeOf(left[0]![1]) }
   }
 
+  /** What stayed behind gets a name that no media has, or another one of that project would be shown in its place. */
+  const newNameOf = (name: MetaFilename) => new_names.get(name) ?? (failures.has(name) ? `_${name}` : name)
+
   /** Has the publication that came there show the copies. */
   async function show(path_to_folder: ContentPath) {
     has_arrived = true
     for (const file of await store.getFiles({ path_to_folder })) {
-      const data = renameProjectMedias(file, (name) => new_names.get(name) ?? name)
+      const data = renameProjectMedias(file, newNameOf)
       if (!Object.keys(data).length) continue
       await store
         .updateFile({ path_to_meta: file.$path, data })
