@@ -3,7 +3,7 @@ import { folderAbove, joinPath, lastSegment } from '#common/paths.ts'
 import type { LeftMedias, MetaFilename } from '#common/publications.ts'
 import type { ContentPath } from '#common/records.ts'
 import { dev } from '../../log/dev-log.ts'
-import { admits } from '../../rights/allow.ts'
+import { admits, may } from '../../rights/allow.ts'
 import { own_fields } from '../../rights/shown.ts'
 import { giveWay } from '../../store/disk/slices.ts'
 import * as store from '../../store/file.ts'
@@ -21,10 +21,17 @@ export function mediasAlong(publication: ContentPath, project: ContentPath, pers
   const failures = new Map<MetaFilename, unknown>()
   let has_arrived = false
 
+  /** Where the publication is by now, for as long as whoever takes it along may. */
+  async function source() {
+    const path_to_folder = folders.pathNow(publication)
+    return path_to_folder && (await may('admin', { path_to_folder, person })) ? path_to_folder : undefined
+  }
+
   async function copy(name: MetaFilename) {
     // a text may name thousands that aren't there
     await giveWay()
     try {
+      if (!(await source())) throw new CodedError('not_allowed')
       const [from, to] = [former_project, project].map(folders.pathNow)
       // others may have taken their places
       if (!from || !to) throw new CodedError('not_found')
@@ -42,7 +49,7 @@ export function mediasAlong(publication: ContentPath, project: ContentPath, pers
 
   /** Copies them, also those that somebody adds to the publication meanwhile. */
   async function bring(): Promise<void> {
-    const path_to_folder = folders.pathNow(publication)
+    const path_to_folder = await source()
     if (!path_to_folder) return
     const files = await store.getFiles({ path_to_folder })
     // nobody knows what it shows
