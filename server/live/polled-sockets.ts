@@ -9,6 +9,11 @@ import { hold, longest_message, release } from './unread.ts'
 /** Tells of the bytes that come. */
 export type Arrivals = EventEmitter & { bytesRead: number }
 
+/** Between the messages of one request. */
+const separator = '\x1e'
+/** An editor sends a few at once. Millions would be taken apart in one go, while everybody waits. */
+const most_messages = 1000
+
 /** Brings the messages that come by requests, from where no web socket gets through. */
 export function onPolledSocket(
   server: Server,
@@ -27,7 +32,13 @@ export function onPolledSocket(
   })
   lines.use((request: IncomingMessage, _response: unknown, next: () => void) => {
     const unread = { household: householdOf(request), bytes: 0, drop: () => request.destroy() }
-    if (request.method === 'POST') request.on('data', ({ length }) => hold(unread, length))
+    let messages = 0
+    if (request.method === 'POST')
+      request.on('data', (piece: Buffer) => {
+        hold(unread, piece.length)
+        messages += piece.toString('latin1').split(separator).length - 1
+        if (messages > most_messages) request.destroy()
+      })
     request.once('close', () => release(unread))
     next()
   })
@@ -52,7 +63,7 @@ class PolledSocket extends EventEmitter {
     this.line = line
     this.protocol = Buffer.from(line.request.headers.authorization ?? '').toString('base64url')
     line.on('message', (text) => {
-      const message = Buffer.from(text)
+      const message = Buffer.from(text ?? '')
       this.emit('data', message)
       if (this.early) this.early.push(message)
       else this.emit('message', message)

@@ -334,6 +334,20 @@ describe('nothing that somebody sends ends the relay:', () => {
     expect(await closed).toBe(1006)
   })
 
+  it.each([
+    ['an empty message', 1, 200],
+    ['millions of messages', 2_000_000, undefined],
+  ])('%s in one request', async (_what, count, status) => {
+    const { port } = server.address() as AddressInfo
+    const address = `http://localhost:${port}/isSharedb/requests/?EIO=4&transport=polling&path_to_meta=${sharedTextId(poem)}`
+    const greeting = await fetch(address, { headers: { authorization: JSON.stringify(by_ana) } })
+    const { sid } = JSON.parse((await greeting.text()).slice(1))
+    const body = Array(count).fill('4').join('\x1e')
+    const answer = await fetch(`${address}&sid=${sid}`, { method: 'POST', body }).catch(() => undefined)
+    expect(answer?.status).toBe(status)
+    expect((await edit()).doc.subscribed).toBe(true)
+  })
+
   it.each(['null', '1', '[]', 'x', '"x"'])('%s for a message', async (message) => {
     const { socket, closed } = connect(by_ana)
     await once(socket, 'open')
