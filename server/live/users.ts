@@ -13,7 +13,9 @@ const users = new Map<string, Presence>()
 async function pathForAll(said: unknown): Promise<string> {
   if (typeof said !== 'string' || said.length > 1000) return ''
   const folder = said.split('/').length % 2 === 0 ? said : parentPath(said)
-  const open = folderLine(folder).map((path_to_folder) =>
+  // nothing lies deeper, and each would be sought
+  const line = folderLine(folder).slice(-3)
+  const open = line.map((path_to_folder) =>
     // what is no folder is no secret, unless it would be in a private one
     mayOpen({ path_to_folder, person: undefined }).catch(() => true),
   )

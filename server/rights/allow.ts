@@ -3,6 +3,7 @@ import type { ContentPath, FolderRecord } from '#common/records.ts'
 import { canOpen, whyAdmin, whyContribute, whyCreate, type Reason, type Standing } from '#common/rights.ts'
 import type { SchemaItem } from '#common/schema.ts'
 import { readFolderMeta } from '../store/folders/read.ts'
+import { getPathToFolder } from '../store/paths.ts'
 import { parseAndCheckSchema } from '../store/schema.ts'
 import { Refusal } from './refusal.ts'
 
@@ -46,6 +47,7 @@ export async function mayOpen(where: Where): Promise<boolean> {
 
 /** Reads what is stored and nothing else: a check must not make the thumbnails of a folder nobody has opened yet. */
 async function standingOf({ path_to_folder, path_to_type, person }: Where): Promise<Standing> {
+  getPathToFolder(path_to_folder) // a request may name a hundred thousand folders in each other
   const [instance, line] = await Promise.all([
     readStored(ROOT),
     path_to_folder === ROOT ? undefined : Promise.all(folderLine(path_to_folder).map(readStored)),

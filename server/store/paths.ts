@@ -91,8 +91,12 @@ function placesOf(content_path: ContentPath): number {
   return places.length
 }
 
+/** No disk takes more letters, and taking a text of millions apart would hold up everybody. */
+const longest_path = 4096
+
 function segmentsOf(content_path: ContentPath): string[] {
   if (content_path === ROOT) return []
+  if (content_path.length > longest_path) throw refused(content_path.slice(0, 100))
   const segments = content_path.split('/')
   if (!segments.every(isSegment)) throw refused(content_path)
   return segments
