@@ -233,14 +233,29 @@ describe('rights', () => {
     expect((await who.above.get(story)).body).toMatchObject({ title: 'Story', $files: [] })
   })
 
-  it('end for a download that waits for what is written later', async () => {
-    const path = `${space}/projects/diary`
-    const people = [who.member.credentials.token_path]
-    await who.above.post(`${space}/projects/_create`, { requested_slug: 'diary', $admins: people })
+  it.each<[string, (path: string, owner: Visitor) => Promise<unknown>]>([
+    ['right', (path) => who.above.patch(path, { $admins: [] })],
+    [
+      'password',
+      (_path, { credentials }) => who.instance.patch(credentials.token_path!, { $password: 'new' }),
+    ],
+    [
+      'folder',
+      // another one takes its path
+      async (path) => {
+        await who.above.delete(path)
+        await who.above.post(`${space}/projects/_create`, { requested_slug: path.split('/').at(-1) })
+      },
+    ],
+  ])('end for a download that waits for what is written later, with the %s', async (slug, end) => {
+    const path = `${space}/projects/${slug}`
+    const owner = await signUp(server.url, `owner-of-${slug}`)
+    const $admins = [owner.credentials.token_path]
+    await who.above.post(`${space}/projects/_create`, { requested_slug: slug, $admins })
     await who.above.upload(`${path}/_upload`, 'film.mp4', Buffer.alloc(30_000_000))
-    const headers = { authorization: JSON.stringify(who.member.credentials) }
+    const headers = { authorization: JSON.stringify(owner.credentials) }
     const download = await fetch(`${server.url}/_api2/${path}.zip`, { headers })
-    await who.above.patch(path, { $admins: [] })
+    await end(path, owner)
     await expect(download.arrayBuffer()).rejects.toThrow()
   })
 

@@ -4,8 +4,10 @@ import path from 'node:path'
 import type { Response } from 'express'
 import { lastSegment } from '#common/paths.ts'
 import { onChangedRights } from '../../live/changed-rights.ts'
+import { inBackground } from '../../log/background.ts'
 import { dev } from '../../log/dev-log.ts'
 import { journal } from '../../log/journal.ts'
+import { notices } from '../../notices.ts'
 import { Refusal } from '../../rights/refusal.ts'
 import { readerOf } from '../../rights/shown.ts'
 import { lasting } from '../../store/disk/removed.ts'
@@ -62,9 +64,12 @@ export const downloadSources = download({
 
 /** Whoever receives slowly would get what others write long after they were thrown out. */
 const under_way = new Map<Response, () => Promise<void>>()
-onChangedRights('Downloads', async () => {
+async function judge() {
   for (const [response, demand] of under_way) await demand().catch(() => response.destroy())
-})
+}
+onChangedRights('Downloads', judge)
+// it may have the path of a folder that is gone
+notices.on('folderCreated', () => inBackground('Downloads', judge()))
 
 /** Answers with an archive that is made while it is sent. */
 function download({ event, check, about, failure, prepare }: Download): Handler {

@@ -46,19 +46,21 @@ export const open = (_why_nobody_is_refused: string): Check[] => []
 /** For addresses that only the client can make sense of. */
 export const passOn: Handler = ({ next }) => next()
 
-/** Requests whose last bytes are still to come. */
-const arriving = new Set<Call>()
+/** Requests that are not over yet. */
+const under_way = new Set<Call>()
 
-function noteArrival(call: Call) {
-  if (call.request.complete || call.request.destroyed) return
-  arriving.add(call)
-  call.request.once('close', () => arriving.delete(call))
+function note(call: Call) {
+  if (call.response.destroyed) return
+  under_way.add(call)
+  call.response.once('close', () => under_way.delete(call))
 }
 
-// A thief could keep an upload waiting until long after the password has changed. Who logs out still gets their film.
+// A thief could keep an upload, or a download of what is written later, waiting until long after the password has changed.
+// Who logs out still gets their film.
 notices.on('loginsEnded', (account) => {
-  for (const { caller, request } of arriving)
-    if (account && caller.person === account && !personOf(caller) && !request.complete) request.destroy()
+  for (const { caller, request, response } of under_way)
+    if (account && caller.person === account && !personOf(caller))
+      if (!request.complete || response.headersSent) response.destroy()
 })
 
 /** Runs the first route that a request matches, once its checks have let it pass. */
@@ -74,7 +76,7 @@ export function serve(routes: Route[]) {
         const body = asRecord(request.body)
         const caller = callerOf(request)
         const call: Call = { place, caller, body, request, response, next }
-        noteArrival(call)
+        note(call)
         return await runOnce(call, async () => {
           try {
             for (const check of [sameFolder, ...checks]) await check(call)
