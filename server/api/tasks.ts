@@ -5,7 +5,7 @@ import { dev } from '../log/dev-log.ts'
 import { journal } from '../log/journal.ts'
 import { publicAddress } from '../public-address.ts'
 import { admits, type Right } from '../rights/allow.ts'
-import { demandOpenMedias } from '../rights/medias.ts'
+import { demandOpenMedias, demandPresentMedias } from '../rights/medias.ts'
 import { getFile } from '../store/file.ts'
 import { withMedias } from '../store/disk/removed.ts'
 import { updateFolder } from '../store/folder.ts'
@@ -28,9 +28,12 @@ interface Start {
 async function startTask(call: Call, { event, finish, right, ...wish }: Start) {
   const { caller, request, response } = call
   const { path_to_folder } = call.place
-  const admit = admits(right, caller.person)
+  async function admit(path_to_folder: ContentPath) {
+    await admits(right, caller.person)(path_to_folder)
+    await demandOpenMedias(wish.instructions, caller.person)
+  }
   await admit(wish.folder_to_export_to)
-  await demandOpenMedias(wish.instructions, caller.person)
+  demandPresentMedias(wish.instructions)
   const additional_meta = {
     ...unsigned(wish.folder_to_export_to, asRecord(wish.instructions.additional_meta)),
     ...signed(wish.folder_to_export_to, caller.person),

@@ -23,20 +23,30 @@ export async function demandOpenMedia(path: ContentPath, person: ContentPath | u
     throw new Refusal(403, 'not_allowed', `not allowed to use ${path}`)
 }
 
-/** The same for all medias that the instructions of a task name, however deep in them. */
-export async function demandOpenMedias(instructions: unknown, person: ContentPath | undefined) {
+/** The texts of a task's instructions, however deep in them, that may name medias. */
+function pathsIn(instructions: unknown): ContentPath[] {
   const paths = new Set<ContentPath>()
   JSON.stringify(instructions, (_name, value) => {
-    const path = typeof value === 'string' && value.length < 10_000 ? value.replace(/^\//, '') : ''
-    if (wasRemoved(path)) throw new Refusal(404, 'media_is_missing', `${path} was removed`)
-    if (isChat(parentPath(path)) || path.split('/').includes(binName())) paths.add(path)
+    if (typeof value === 'string' && value.length < 10_000) paths.add(value.replace(/^\//, ''))
     return value
   })
-  for (const path of paths)
+  return [...paths]
+}
+
+/** The same for all medias that a task names: to be asked again when it begins and lands, which may be hours later. */
+export async function demandOpenMedias(instructions: unknown, person: ContentPath | undefined) {
+  const isClosed = (path: ContentPath) => isChat(parentPath(path)) || path.split('/').includes(binName())
+  for (const path of pathsIn(instructions).filter(isClosed))
     await demandOpenMedia(path, person).catch((error) => {
       // words such as `chats/cows/pigs` only look like one, unless the disk takes `cows` for `Cows`
       if (codeOf(error) !== 'ENOENT' || isThere(parentPath(path))) throw error
     })
+}
+
+/** What is removed later stays for films that began before. */
+export function demandPresentMedias(instructions: unknown) {
+  const removed = pathsIn(instructions).find(wasRemoved)
+  if (removed !== undefined) throw new Refusal(404, 'media_is_missing', `${removed} was removed`)
 }
 
 function isThere(path: ContentPath): boolean {

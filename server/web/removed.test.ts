@@ -4,7 +4,7 @@ import { setTimeout as pause } from 'node:timers/promises'
 import type { Request, Response } from 'express'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { guard } from './guard.ts'
-import { demandOpenMedias } from '../rights/medias.ts'
+import { demandOpenMedias, demandPresentMedias } from '../rights/medias.ts'
 import { runtime } from '../runtime.ts'
 import { binCleanup } from '../store/disk/bin-cleanup.ts'
 import { withMedias } from '../store/disk/removed.ts'
@@ -93,8 +93,8 @@ test('a film that is being made keeps its medias to the end', async () => {
     await removeFile({ path_to_meta })
     expect(await readFile(photo(), 'utf8')).toBe('photo')
     expect(opens(`/${path_to_folder}/a.jpg`)).toBe(false)
-    const another = demandOpenMedias({ base_media_path: `/${path_to_folder}/a.jpg` }, undefined)
-    await expect(another).rejects.toMatchObject({ code: 'media_is_missing' })
+    const another = () => demandPresentMedias({ base_media_path: `/${path_to_folder}/a.jpg` })
+    expect(another).toThrow(expect.objectContaining({ code: 'media_is_missing' }))
   })
   await binCleanup.cleanupBins()
   expect(await left()).toEqual(['_bin', 'meta.txt'])

@@ -1,5 +1,6 @@
 import { readFile } from 'node:fs/promises'
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import sharp from 'sharp'
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { listener, login, signUp, type Visitor } from '../support/api.ts'
 import { startTestServer, type TestServer } from '../support/server.ts'
 
@@ -48,6 +49,22 @@ test('private words stay among those who may open the topic, whichever way other
   expect([body.$content, body.$archives]).toEqual(['message_removed', undefined])
   for (const file of [`${topic}/message-1.txt`, `archives/${topic}/message-1`])
     expect((await fetch(`${server.url}/${file}`)).status, file).toBe(403)
+})
+
+test('a film shows nothing of a topic that closes while it is made', async () => {
+  const { body } = await ana.post('chats/_create', { title: `Open ${++count}`, $admins: ['authors/ana'] })
+  const topic = `chats/${body.new_folder_slug}`
+  await ana.patch(topic, { $status: 'public' })
+  const red = { create: { width: 60, height: 40, channels: 3, background: 'red' } } as const
+  await ana.upload(`${topic}/_upload`, 'red.png', await sharp(red).png().toBuffer())
+  const film = { recipe: 'video_assemblage', montage: [{ path: `/${topic}/red.png`, type: 'image' }] }
+  const { task_id } = (await ben.post('authors/ben/_export', film)).body
+  await ana.patch(topic, { $status: 'private', $contributors: [] })
+  const window = await listener(server.url, [`task_${task_id}`])
+  const lastWord = () => window.heard.at(-1)
+  await vi.waitUntil(() => lastWord()?.name === 'taskEnded', { timeout: 60_000 })
+  expect(lastWord()!.notice).toMatchObject({ event: 'failed', message: { code: 'folder_private' } })
+  window.close()
 })
 
 test('removed words of a removed topic stay with those who look after topics', async () => {
