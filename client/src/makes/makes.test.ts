@@ -1,5 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest'
-import type { FileRecord } from '#common/records.ts'
+import type { FileRecord, FolderRecord } from '#common/records.ts'
 import { api } from '@/core/api.ts'
 import { hub } from '@/core/hub.ts'
 import { toasts } from '@/core/telling/toasts.ts'
@@ -11,6 +11,9 @@ const reference_media = { $path: 'p/film.mp4', $infos: { width: 1279, height: 71
 const made: FileRecord = { $path: 'p/made.mp4.meta.txt', $media_filename: 'made.mp4', $type: 'video' }
 
 const exportFolder = vi.spyOn(api, 'exportFolder')
+/** Its preview is drawn after it was told of. */
+const drawn = { ...made, $infos: { width: 641, height: 360 } }
+vi.spyOn(api, 'getFolder').mockResolvedValue({ $path: 'p', $files: [drawn] } as FolderRecord)
 const deleteItem = vi.spyOn(api, 'deleteItem').mockResolvedValue({ status: 'ok' })
 let count = 0
 beforeEach(() => {
@@ -81,11 +84,12 @@ test('a stray Escape throws no film away, and a failed removal is told', async (
   expect(button('preview_new')).toBeDefined()
 })
 
-test('a film that was downloaded goes without a question', async () => {
+test('a film is shown with what is drawn of it later, and goes without a question once it was downloaded', async () => {
   const view = await openDialog({ reference_media })
   await press('preview_new')
   complete()
   await settle()
+  expect(text()).toContain('641')
   const link = document.querySelector<HTMLElement>('a[download]')!
   link.addEventListener('click', (event) => event.preventDefault())
   link.click()
