@@ -1,4 +1,5 @@
 import type { Express, NextFunction, Request, Response } from 'express'
+import { mark_header } from '#common/request-marks.ts'
 import { dev } from '../log/dev-log.ts'
 import {
   loginToFolder,
@@ -129,18 +130,24 @@ function keepApart(_request: Request, response: Response, next: NextFunction) {
 }
 
 /**
- * Clients of other instances read folders of this one. Browsers let pages of other sites do no more, unless an answer says
- * so: any that somebody opens in a school could remove what its network keeps from strangers.
+ * Clients of other instances read folders of this one. Pages of other sites do no more: any that somebody opens in a school
+ * could change what its network keeps from strangers. Browsers ask before they send anything but a plain form.
  */
 function admitAnyOrigin(request: Request, response: Response, next: NextFunction) {
-  const { origin } = request.headers
+  const { headers, method } = request
+  const { origin } = headers
   if (origin) response.set('Access-Control-Allow-Origin', origin).vary('Origin')
-  if (request.method !== 'OPTIONS') return next()
-  const wanted = request.get('Access-Control-Request-Headers') ?? ''
-  // JSON is what changes something, and asks for several folders at once
-  if (!/content-type/i.test(wanted) || request.path.endsWith('/_getfolders'))
-    response.set('Access-Control-Allow-Headers', wanted).vary('Access-Control-Request-Headers')
-  response.status(204).end()
+  if (method === 'OPTIONS') {
+    const wanted = headers['access-control-request-headers']
+    const reads = headers['access-control-request-method'] === 'GET' || request.path.endsWith('/_getfolders')
+    if (wanted && reads)
+      response.set('Access-Control-Allow-Headers', wanted).vary('Access-Control-Request-Headers')
+    return void response.status(204).end()
+  }
+  // our own pages mark each change
+  const is_plain = !headers[mark_header] && !headers['content-type']?.startsWith('application/json')
+  if (method === 'POST' && origin && is_plain) return void response.status(403).json({ code: 'not_allowed' })
+  next()
 }
 
 function logRequest({ method, originalUrl }: Request, response: Response, next: NextFunction) {

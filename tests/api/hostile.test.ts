@@ -337,14 +337,30 @@ it('an unknown address shows the page, any other request a code', async () => {
 })
 
 it('pages of other sites read what a visitor may, and change nothing', async () => {
-  async function allowed(path: string, headers: string) {
-    const asked = { origin: 'https://other.example', 'access-control-request-headers': headers }
-    const answer = await fetch(`${server.url}/_api2/${path}`, { method: 'OPTIONS', headers: asked })
+  const origin = 'https://other.example'
+  async function allowed(path: string, headers: string, method = 'POST') {
+    const wish = { 'access-control-request-method': method, 'access-control-request-headers': headers }
+    const answer = await fetch(`${server.url}/_api2/${path}`, {
+      method: 'OPTIONS',
+      headers: { origin, ...wish },
+    })
     expect(answer.status).toBe(204)
     expect(answer.headers.get('access-control-allow-origin')).toBe('https://other.example')
     return ['methods', 'headers'].map((what) => answer.headers.get(`access-control-allow-${what}`))
   }
-  expect(await allowed('spaces', 'authorization')).toEqual([null, 'authorization'])
+  expect(await allowed('spaces', 'authorization', 'GET')).toEqual([null, 'authorization'])
   expect(await allowed('spaces/_getfolders', 'content-type')).toEqual([null, 'content-type'])
-  expect(await allowed('authors/admin/_login', 'authorization,content-type')).toEqual([null, null])
+  for (const headers of ['authorization,content-type', 'idempotency-key'])
+    expect(await allowed('authors/admin/_login', headers)).toEqual([null, null])
+  // what browsers send without asking
+  const body = new FormData()
+  body.append('file', new Blob(['x']), 'x.txt')
+  for (const wish of [{}, { body: '{}' }, { body }]) {
+    const answer = await fetch(`${server.url}/_api2/authors/_create`, {
+      method: 'POST',
+      headers: { origin },
+      ...wish,
+    })
+    expect(await answer.json()).toEqual({ code: 'not_allowed' })
+  }
 })
