@@ -69,7 +69,10 @@ export const getPublicFolder = action({
     const folder = await store.getFolder({ path_to_folder })
     if (!(await isPublic(call, folder))) throw new CodedError('folder_not_public')
     try {
-      const read = (in_time?: Promise<unknown>) => getFiles({ path_to_folder, embed_source: true, in_time })
+      const read = async (in_time?: Promise<unknown>) => {
+        if (!(await isPublic(call, folder))) throw new CodedError('folder_not_public')
+        return getFiles({ path_to_folder, embed_source: true, in_time })
+      }
       const in_time = aMoment()
       // what is printed needs all its pictures
       const $files = await (isCapture(call)
@@ -103,9 +106,8 @@ export const getFoldersBySlugs = action({
   failure: ({ place }) => `Failed to get folders by slugs from ${place.path_to_type}`,
   any_origin: true,
   async run(call) {
-    const { path_to_type } = call.place
-    const { person } = call.caller
-    const { body } = call
+    const { place, caller, body } = call
+    const { path_to_type } = place
     const folder_slugs = namesIn(body.folder_slugs, 500, isFolderSlug, 'invalid_folder_slugs')
     const read = async (): Promise<Outcome> => {
       const { folders, failed } = await store.getFoldersBySlugs({
@@ -113,12 +115,12 @@ export const getFoldersBySlugs = action({
         folder_slugs,
         detailed: body.detailed === true,
         no_files: body.no_files === true,
-        can_read_folder: ({ path_to_folder }) => mayOpen({ path_to_folder, person }),
+        can_read_folder: ({ path_to_folder }) => mayOpen({ path_to_folder, person: caller.person }),
       })
       return {
         json: await inPieces(
           '{"folders":[',
-          await shownTo(person, folders),
+          await shownTo(caller.person, folders),
           `],"failed":${JSON.stringify(failed)}}`,
         ),
         outcome: outcomeOf(folders, failed),

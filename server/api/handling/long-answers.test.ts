@@ -1,10 +1,11 @@
 import { once } from 'node:events'
+import type { Server } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { setTimeout as pause } from 'node:timers/promises'
 import express from 'express'
-import { expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { importFile } from '../../store/file.ts'
-import { createFolder } from '../../store/folder.ts'
+import { createFolder, updateFolder } from '../../store/folder.ts'
 import { mediaMaker } from '../../store/media-maker.ts'
 import { upload } from '../../store/testing/content.ts'
 import { useTestContent } from '../../store/testing/setup.ts'
@@ -18,19 +19,34 @@ useTestContent(async () => {
   await importFile({ path_to_folder: space, req: upload('a.jpg', 'photo') })
 })
 
-test('a class without accounts opens its folders while some of it wait for slow pictures', async () => {
+let server: Server
+const open = (path: string) =>
+  fetch(`http://localhost:${(server.address() as AddressInfo).port}/_api2/${path}`)
+
+beforeEach(async () => {
   vi.spyOn(mediaMaker, 'makeThumbForMedia').mockReturnValue(new Promise(() => {}))
   const app = express()
   initRoutes(app)
-  const server = app.listen(0)
+  server = app.listen(0)
   await once(server, 'listening')
-  const { port } = server.address() as AddressInfo
-  const open = (path: string) => fetch(`http://localhost:${port}/_api2/${path}`)
+})
+afterEach(() => void server.close())
+
+test('a class without accounts opens its folders while some of it wait for slow pictures', async () => {
   const slow = Promise.all(
     ['a.jpg.meta.txt', 'a.jpg.meta.txt', '_public', '_public'].map((name) => open(`${space}/${name}`)),
   )
   await pause(200)
   expect(await Promise.race([slow, open(space)])).toMatchObject({ status: 200 })
   expect((await slow).map(({ status }) => status)).toEqual([200, 200, 200, 200])
-  server.close()
+})
+
+test('nobody waits behind their own wishes for what is said after they were thrown out', async () => {
+  const topic = 'chats/t'
+  await createFolder({ path_to_type: 'chats', data: { requested_slug: 't', $status: 'public' } })
+  await importFile({ path_to_folder: topic, req: upload('a.jpg', 'photo') })
+  const wishes = Array.from({ length: 3 }, () => open(`${topic}/a.jpg.meta.txt`))
+  await pause(200)
+  await updateFolder({ path_to_folder: topic, data: { $status: 'private' } })
+  expect((await Promise.all(wishes)).map(({ status }) => status).sort()).toEqual([200, 200, 401])
 })

@@ -1,3 +1,4 @@
+import { personOf } from '../../rights/credentials.ts'
 import { Refusal } from '../../rights/refusal.ts'
 import { limited, limitedToClass } from '../../store/disk/queues.ts'
 import type { Call } from './router.ts'
@@ -17,7 +18,10 @@ export const readInTurn = <Result>(
   read: () => Promise<Result>,
   { with_pictures = false } = {},
 ): Promise<Result> =>
-  (with_pictures ? waiting : reading)(() => {
+  (with_pictures ? waiting : reading)(async () => {
     if (call.request.socket.destroyed) throw new Refusal(499, 'unknown_error', 'Nobody waits for it')
+    // behind long ones of their own, somebody could wait for what is said after they were thrown out
+    call.caller.person = personOf(call.caller)
+    await call.demand()
     return read()
   })

@@ -17,6 +17,8 @@ export interface Call {
   body: Fields
   request: Request
   response: Response
+  /** Runs the checks of its route. */
+  demand: () => Promise<void>
   /** Hands the request to what is served outside the table. */
   next: () => void
 }
@@ -75,11 +77,14 @@ export function serve(routes: Route[]) {
         if (!place) continue
         const body = asRecord(request.body)
         const caller = callerOf(request)
-        const call: Call = { place, caller, body, request, response, next }
+        const demand = async () => {
+          for (const check of [sameFolder, ...checks]) await check(call)
+        }
+        const call: Call = { place, caller, body, request, response, demand, next }
         note(call)
         return await runOnce(call, async () => {
           try {
-            for (const check of [sameFolder, ...checks]) await check(call)
+            await demand()
           } catch (error) {
             if (codeOf(error) === 'ENOENT') await demandUnmoved(call)
             throw error
