@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs'
 import { mkdir, readdir, readFile, rm } from 'node:fs/promises'
 import path from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
@@ -269,6 +270,24 @@ test('a publication takes along what it shows of its project, or stays where it 
   ])
   expect((await teacher.get(`${animals}/a-1.txt.meta.txt`)).body.$content).toBe(`a.txt of ${from}`)
   expect((await teacher.get(book)).body.err_infos.moved.moved_to).toBe(`${animals}/publications/book`)
+  await server.stop()
+})
+
+test('a copied publication comes after its medias, or it would show others of their names', async () => {
+  const { server, teacher, from } = await prepare()
+  await teacher.post('spaces/new/projects/_create', { title: 'Animals', requested_slug: 'animals' })
+  const animals = 'spaces/new/projects/animals'
+  await teacher.post(`${from}/publications/_create`, { title: 'Book', requested_slug: 'book' })
+  await teacher.upload(`${from}/_upload`, 'hens.mov', Buffer.alloc(100_000_000))
+  const source_medias = [{ meta_filename_in_project: 'hens.mov.meta.txt' }]
+  await teacher.post(`${from}/publications/book/_upload`, { source_medias })
+
+  const where = { path_to_destination_type: `${animals}/publications`, with_medias: true }
+  const copied = teacher.post(`${from}/publications/book/_copy`, where)
+  const isThere = (name: string) => existsSync(path.join(server.content, animals, name))
+  while (!isThere('publications/book-copy')) await wait(1)
+  expect(isThere('hens.mov')).toBe(true)
+  expect((await copied).body).toEqual({ copy_folder_path: `${animals}/publications/book-copy` })
   await server.stop()
 })
 

@@ -54,6 +54,24 @@ function linkedMedias({ place, body, caller }: Call, path_to_destination_type: C
   return mediasAlong(place.path_to_folder, parentPath(path_to_destination_type), caller.person)
 }
 
+/** Brings them there before the publication: until then, it would show others of the same names. */
+async function afterMedias<Result>(
+  medias: ReturnType<typeof linkedMedias>,
+  fields: { meta: Fields; path_to_type: ContentPath },
+  work: () => Promise<Result>,
+): Promise<Result> {
+  if (!medias) return work()
+  try {
+    // a taken title is known before the long copies
+    await store.cleanFields({ ...fields, context: 'update' })
+    await medias.bring()
+    return await work()
+  } catch (error) {
+    await medias.takeBack()
+    throw error
+  }
+}
+
 async function move(call: Call, path_to_destination_type: ContentPath) {
   const { place, body, caller } = call
   const { path_to_folder } = place
@@ -80,19 +98,15 @@ async function move(call: Call, path_to_destination_type: ContentPath) {
       },
       arrange: medias?.show,
     })
-  let moved_to: ContentPath
-  try {
-    // a taken title is known before the long copies
-    const fields = { meta: new_meta, path_to_type: path_to_destination_type, context: 'update' } as const
-    if (medias) await store.cleanFields(fields)
-    await medias?.bring()
-    const left = medias?.left()
-    if (left) throw new CodedError(left.code, `Can't copy ${left.medias.join()}`, { left })
-    moved_to = await stay(path_to_destination_type, go)
-  } catch (error) {
-    await medias?.takeBack()
-    throw error
-  }
+  const moved_to = await afterMedias(
+    medias,
+    { meta: new_meta, path_to_type: path_to_destination_type },
+    () => {
+      const left = medias?.left()
+      if (left) throw new CodedError(left.code, `Can't copy ${left.medias.join()}`, { left })
+      return stay(path_to_destination_type, go)
+    },
+  )
   // before anybody knows of its new place
   notices.emit('folderMoved', path_to_folder, moved_to)
   return {
@@ -141,10 +155,16 @@ export const copyFolder = action({
     const is_copy_or_move = body.is_copy_or_move ?? 'copy'
     const how = is_copy_or_move === 'copy' ? 'copy' : 'move'
     const medias = linkedMedias(call, path_to_destination_type)
-    const copy_folder_path = await copy(call, path_to_destination_type, how)
-    const { stay } = store.followFolders()
-    await medias?.bring()
-    if (medias) await stay(copy_folder_path, medias.show)
+    const fields = { meta: asRecord(body.new_meta), path_to_type: path_to_destination_type }
+    const copy_folder_path = await afterMedias(medias, fields, async () => {
+      const copied = await copy(call, path_to_destination_type, how)
+      if (!medias) return copied
+      const { stay } = store.followFolders()
+      // somebody may have added one meanwhile
+      await medias.bring()
+      await stay(copied, medias.show)
+      return copied
+    })
     return {
       answer: { copy_folder_path, left: medias?.left() },
       details: {
