@@ -81,9 +81,12 @@ class PolledSocket extends EventEmitter {
     this.early = undefined
     for (const message of early) this.emit('message', message)
   }
-  send(text: string) {
+  send(text: string, sent = () => {}) {
     this.bufferedAmount += text.length
-    this.line.send(text, {}, () => (this.bufferedAmount -= text.length))
+    this.line.send(text, {}, () => {
+      this.bufferedAmount -= text.length
+      sent()
+    })
   }
   /** The line has no codes of its own. */
   close(code?: number) {

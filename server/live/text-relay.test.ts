@@ -327,6 +327,21 @@ describe('nothing that somebody sends ends the relay:', () => {
     expect((await edit()).doc.subscribed).toBe(true)
   })
 
+  it('long texts that somebody asks for and never reads', async () => {
+    const { doc } = await edit()
+    await create(doc, 'x'.repeat(longest_body - 100))
+    const ask = JSON.stringify({ a: 'f', c: shared_texts, d: sharedTextId(poem) })
+    for (let n = 0; n < 30; n++) {
+      const { socket } = connect(by_ana)
+      await once(socket, 'open')
+      socket.pause()
+      for (let time = 0; time < 3; time++) socket.send(ask)
+    }
+    const count = () => new Promise<number>((resolve) => server.getConnections((_, count) => resolve(count)))
+    // before any sweep finds them silent
+    while ((await count()) > 25) await wait(100)
+  })
+
   it('thousands of messages in one packet', async () => {
     const { socket, closed } = connect(by_ana)
     await once(socket, 'open')

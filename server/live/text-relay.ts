@@ -334,6 +334,8 @@ function drop({ socket, messages }: Writer) {
 /** The messages of a connection as the document server reads and writes them. */
 function streamOf(writer: Writer): Duplex {
   const { id, socket } = writer
+  /** Who asks for a long text again and again, and reads no answer, would fill the memory, too. */
+  const unsent = { household: writer.line[0], bytes: 0, drop: () => drop(writer) }
   /** By which its changes are known: whoever learnt it could make the next ones pass for repeated. */
   let own_id: string | undefined
   const stream = new Duplex({
@@ -343,7 +345,11 @@ function streamOf(writer: Writer): Duplex {
       own_id = message.id ?? own_id
       const told = message.src === own_id ? message : { ...message, src: undefined }
       if (socket.bufferedAmount > longest_backlog) socket.terminate()
-      if (socket.readyState === socket.OPEN) socket.send(JSON.stringify(told))
+      if (socket.readyState === socket.OPEN) {
+        const text = JSON.stringify(told)
+        hold(unsent, text.length)
+        socket.send(text, () => socket.bufferedAmount || release(unsent))
+      }
       done()
     },
     final(done) {
@@ -379,6 +385,7 @@ function streamOf(writer: Writer): Duplex {
   stream.on('error', (error) => dev.error(`sharewss: the messages of ${id} ended:`, error))
   socket.on('close', async () => {
     await writer.taking
+    release(unsent)
     stream.push(null)
     stream.destroy()
   })
