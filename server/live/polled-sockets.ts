@@ -24,6 +24,8 @@ export function onPolledSocket(
   const lines = attach(server, {
     path: polled_path,
     transports: ['polling'],
+    // browsers keep six connections, and each text that is open in one of their tabs holds one until it is answered
+    pingInterval: 2000,
     maxHttpBufferSize: longest_message,
     allowRequest: async (request, answer) => {
       const code = await refuse(request)
