@@ -1,11 +1,12 @@
 import fs from 'node:fs'
 import { open, readFile } from 'node:fs/promises'
 import { pipeline } from 'node:stream/promises'
+import { setTimeout as pause } from 'node:timers/promises'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { codeOf } from '#common/errors.ts'
 import { getPathToUserContent } from '../paths.ts'
 import { useTestContent } from '../testing/setup.ts'
-import { copyFlushed, flushedStream, writeWhole } from './aside.ts'
+import { copyFlushed, copyInTurn, flushedStream, writeWhole } from './aside.ts'
 
 useTestContent()
 
@@ -33,4 +34,16 @@ test.for([
     .then(() => undefined, codeOf)
   expect(outcome).toBe(expected)
   if (!expected) expect(await readFile(copy, 'utf8')).toBe('words')
+})
+
+test('whoever copies twenty films leaves threads to those who read and save', async () => {
+  const flushed = Promise.withResolvers<void>()
+  const flush = vi.spyOn(handles, 'sync').mockReturnValue(flushed.promise)
+  const source = getPathToUserContent('meta.txt')
+  const copies = Array.from({ length: 20 }, (_, n) => copyInTurn(source, `${source}-${n}`))
+  await vi.waitUntil(() => flush.mock.calls.length > 0)
+  await pause(200)
+  expect(flush.mock.calls.length).toBeLessThan(Number(process.env.UV_THREADPOOL_SIZE) || 4)
+  flushed.resolve()
+  await Promise.all(copies)
 })

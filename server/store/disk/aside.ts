@@ -5,6 +5,7 @@ import path from 'node:path'
 import { codeOf } from '#common/errors.ts'
 import { discard, patiently, rename } from './patience.ts'
 import { LARGE_PIECE } from './pieces.ts'
+import { limited } from './queues.ts'
 
 /** What is still being made lies beside its place under such a name; the bin purge removes what a crash left. */
 const ASIDE = '.aside-'
@@ -80,6 +81,17 @@ export async function copyFlushed(source: string, destination: string): Promise<
   const file = await patiently(() => open(destination, is_windows ? 'r+' : 'r'))
   await flush(file).finally(() => file.close())
 }
+
+/** As many as Node.js has by default. */
+const threads = Number(process.env.UV_THREADPOOL_SIZE) || 4
+const copying = limited(threads / 2, Math.max(1, threads / 2 - 1))
+
+/**
+ * The same for what people copy, dozens of films at once: each keeps one of the threads that read and save for everybody.
+ * Not to be called where others wait for the end.
+ */
+export const copyInTurn: typeof copyFlushed = (source, destination) =>
+  copying(() => copyFlushed(source, destination))
 
 /**
  * Gives a file that is about to leave its place a second one, without copying it where the disk allows. One that has two

@@ -1,7 +1,7 @@
 import { mkdir, readdir } from 'node:fs/promises'
 import path from 'node:path'
 import { codeOf, unless } from '#common/errors.ts'
-import { asideIn, copyFlushed } from './aside.ts'
+import { asideIn, copyInTurn } from './aside.ts'
 import { discard, rename, rm } from './patience.ts'
 import { lasting } from './removed.ts'
 import { sideBySide } from './slices.ts'
@@ -25,7 +25,7 @@ export async function copyTree(
     const to = path.join(destination, entry.name)
     try {
       if (entry.isDirectory()) await copyTree(from, to, takes, `${relative_path}/`)
-      else await copyFlushed(from, to)
+      else await copyInTurn(from, to)
     } catch (error) {
       if (codeOf(error) !== 'ENOENT') throw error
     }

@@ -2,7 +2,7 @@ import path from 'node:path'
 import { joinPath, lastSegment, parentPath } from '#common/paths.ts'
 import type { ContentPath, Fields } from '#common/records.ts'
 import { dev } from '../../log/dev-log.ts'
-import { asideIn, copyFlushed } from '../disk/aside.ts'
+import { asideIn, copyFlushed, copyInTurn } from '../disk/aside.ts'
 import { discard } from '../disk/patience.ts'
 import { demandShortRecord } from '../folders/fields.ts'
 import { followFolders } from '../folders/follow.ts'
@@ -45,7 +45,7 @@ export async function copyFile({
 }
 
 async function copyWith(new_meta: Fields, copy: FileCopy): Promise<string> {
-  const meta_filename = await addCopy(copy, copyFlushed)
+  const meta_filename = await addCopy(copy, copyInTurn)
   const path_to_meta = joinPath(copy.path_to_destination_folder, meta_filename)
   try {
     await updateFile({ path_to_meta, data: new_meta })
