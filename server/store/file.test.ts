@@ -455,3 +455,13 @@ test('copies and results of tasks take the next free name', async () => {
   expect(stored).toMatchObject({ ...kept, $type: 'pdf', $date_created: expect.any(Date) })
   expect(stored).not.toHaveProperty('title', title)
 })
+
+test('a copy of what closes while its media is read never appears', async () => {
+  const { meta_filename } = await add('a.jpg')
+  const before = await namesIn(path_to_folder)
+  const admit = vi.fn().mockResolvedValueOnce(undefined).mockRejectedValue(new Error('closed'))
+  const path_to_meta = inFolder(meta_filename)
+  const copied = copyFile({ path_to_meta, path_to_destination_folder: path_to_folder, admit })
+  await expect(copied).rejects.toThrow('closed')
+  expect(await namesIn(path_to_folder)).toEqual(before)
+})

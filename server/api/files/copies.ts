@@ -3,7 +3,7 @@ import { joinPath } from '#common/paths.ts'
 import type { ContentPath } from '#common/records.ts'
 import { storeOpenTexts } from '../../live/text-relay.ts'
 import { admits, demandRight, may } from '../../rights/allow.ts'
-import { demandOwnMessage } from '../../rights/messages.ts'
+import { demandOpenTopic, demandOwnMessage } from '../../rights/messages.ts'
 import { own_fields } from '../../rights/shown.ts'
 import * as store from '../../store/file.ts'
 import { followFolders } from '../../store/folder.ts'
@@ -72,7 +72,10 @@ export const copyFile = action({
         new_meta,
         // a copy appears before it has its new fields, and must not speak for somebody else meanwhile
         left_out: [...own_fields, ...Object.keys(signature)],
-        admit: admits('contribute', person),
+        async admit(path_to_destination_folder) {
+          await admits('contribute', person)(path_to_destination_folder)
+          await demandOpenTopic(path_to_folder, person)
+        },
       })
     async function remove(copied: string) {
       const place = folders.pathNow(path_to_destination_folder)

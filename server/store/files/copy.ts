@@ -32,20 +32,24 @@ export async function copyFile({
   admit,
 }: FileCopy & {
   new_meta?: Fields
-  /** Refuses what may not be added to the folder where it lands. */
+  /** Refuses what may not be added to the folder where it lands, before and after its media is read. */
   admit?: (path_to_folder: ContentPath) => Promise<void>
 }): Promise<string> {
   const { retry, stay } = followFolders()
   return retry(path_to_meta, (path_to_meta) =>
     stay(path_to_destination_folder, async (path_to_destination_folder) => {
-      await admit?.(path_to_destination_folder)
-      return copyWith(new_meta, { path_to_meta, path_to_destination_folder, left_out })
+      const demand = async () => admit?.(path_to_destination_folder)
+      await demand()
+      return copyWith(new_meta, { path_to_meta, path_to_destination_folder, left_out }, demand)
     }),
   )
 }
 
-async function copyWith(new_meta: Fields, copy: FileCopy): Promise<string> {
-  const meta_filename = await addCopy(copy, copyInTurn)
+async function copyWith(new_meta: Fields, copy: FileCopy, demand: () => Promise<unknown>): Promise<string> {
+  const meta_filename = await addCopy(copy, async (source, destination) => {
+    await copyInTurn(source, destination)
+    await demand()
+  })
   const path_to_meta = joinPath(copy.path_to_destination_folder, meta_filename)
   try {
     await updateFile({ path_to_meta, data: new_meta })
