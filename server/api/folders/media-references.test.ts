@@ -52,6 +52,6 @@ test.each<[string, Partial<FileRecord>, Partial<FileRecord>]>([
 })
 
 test('each media is copied once, and the story’s own came with it', () => {
-  const files = [{ source_medias: [old_a1, own] }, { source_medias: [old_a, old_a1] }, { $content: 'text' }]
-  expect(projectMediasOf(files as FileRecord[])).toEqual([a1, a])
+  const source_medias = [old_a1, own, old_a, old_a1]
+  expect([...projectMediasOf({ $path: 'x', source_medias } as FileRecord)]).toEqual([a1, a])
 })

@@ -1,6 +1,7 @@
 import { lastSegment } from '#common/paths.ts'
 import type { MetaFilename } from '#common/publications.ts'
 import type { Fields, FileRecord, SourceMedia } from '#common/records.ts'
+import { readJSON } from '../../store/transfer/json.ts'
 
 type Rename = (name: MetaFilename) => MetaFilename
 
@@ -46,7 +47,7 @@ const names_in_text = /(\.{0,2}\/)?(?<![^\s/():"'<>])([^\s/():"'<>]+\.meta\.txt)
 function renameInContent(content: string, rename: Rename): string {
   if (/^\s*[[{]/.test(content))
     try {
-      const table = JSON.parse(content)
+      const table = readJSON(Buffer.from(content))
       const renamed = renameWithin(table, rename)
       return isSame(renamed, table) ? content : JSON.stringify(renamed)
     } catch {
@@ -57,13 +58,12 @@ function renameInContent(content: string, rename: Rename): string {
   )
 }
 
-/** The medias of the project that a publication's files show, each once, in the order in which they are met. */
-export function projectMediasOf(files: FileRecord[] = []): MetaFilename[] {
+/** The medias of the project that a publication's file shows, each once, in the order in which they are met. */
+export function projectMediasOf(file: FileRecord): Set<MetaFilename> {
   const names = new Set<MetaFilename>()
-  for (const file of files)
-    renameProjectMedias(file, (name) => {
-      names.add(name)
-      return name
-    })
-  return [...names]
+  renameProjectMedias(file, (name) => {
+    names.add(name)
+    return name
+  })
+  return names
 }

@@ -56,9 +56,13 @@ export function mediasAlong(publication: ContentPath, project: ContentPath, pers
     for (const { $path, $cant_be_read } of files)
       if ($cant_be_read) failures.set(lastSegment($path), new CodedError($cant_be_read))
     const isNew = (name: MetaFilename) => !new_names.has(name) && !failures.has(name)
-    const names = projectMediasOf(files).filter((name) => isMetaFilename(name) && isNew(name))
+    const names = new Set<MetaFilename>()
+    for (const file of files) {
+      await giveWay()
+      for (const name of projectMediasOf(file)) if (isMetaFilename(name) && isNew(name)) names.add(name)
+    }
     for (const name of names) await copy(name)
-    if (names.length) await bring()
+    if (names.size) await bring()
   }
 
   /** Those that can't be copied, unless they were removed from the project before. */
