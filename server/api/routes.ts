@@ -144,8 +144,9 @@ function admitAnyOrigin(request: Request, response: Response, next: NextFunction
       response.set('Access-Control-Allow-Headers', wanted).vary('Access-Control-Request-Headers')
     return void response.status(204).end()
   }
-  // our own pages mark each change
-  const is_plain = !headers[mark_header] && !headers['content-type']?.startsWith('application/json')
+  // our own pages mark each change, and those from before an update say at least who asks
+  const is_named = headers[mark_header] !== undefined || headers.authorization !== undefined
+  const is_plain = !is_named && !headers['content-type']?.startsWith('application/json')
   if (method === 'POST' && origin && is_plain) return void response.status(403).json({ code: 'not_allowed' })
   next()
 }

@@ -363,4 +363,8 @@ it('pages of other sites read what a visitor may, and change nothing', async () 
     })
     expect(await answer.json()).toEqual({ code: 'not_allowed' })
   }
+  // a page of ours that was open before marks were sent
+  const { authorization, url } = { authorization: '{}', url: `${server.url}/_api2/authors/_create` }
+  const own = await fetch(url, { method: 'POST', headers: { origin, authorization }, body })
+  expect(await own.json()).not.toEqual({ code: 'not_allowed' })
 })
