@@ -1,5 +1,4 @@
 import type { Express, NextFunction, Request, Response } from 'express'
-import { mark_header } from '#common/request-marks.ts'
 import { dev } from '../log/dev-log.ts'
 import {
   loginToFolder,
@@ -129,25 +128,20 @@ function keepApart(_request: Request, response: Response, next: NextFunction) {
   next()
 }
 
-/**
- * Clients of other instances read folders of this one. Pages of other sites do no more: any that somebody opens in a school
- * could change what its network keeps from strangers. Browsers ask before they send anything but a plain form.
- */
+/** Clients of other instances show folders of this one. */
 function admitAnyOrigin(request: Request, response: Response, next: NextFunction) {
   const { headers, method } = request
-  const { origin } = headers
-  if (origin) response.set('Access-Control-Allow-Origin', origin).vary('Origin')
+  if (headers.origin) response.set('Access-Control-Allow-Origin', headers.origin).vary('Origin')
   if (method === 'OPTIONS') {
+    response.set('Access-Control-Allow-Methods', 'GET,HEAD,PUT,PATCH,POST,DELETE')
     const wanted = headers['access-control-request-headers']
-    const reads = headers['access-control-request-method'] === 'GET' || request.path.endsWith('/_getfolders')
-    if (wanted && reads)
-      response.set('Access-Control-Allow-Headers', wanted).vary('Access-Control-Request-Headers')
+    if (wanted) response.set('Access-Control-Allow-Headers', wanted).vary('Access-Control-Request-Headers')
     return void response.status(204).end()
   }
-  // our own pages mark each change, and those from before an update say at least who asks
-  const is_named = headers[mark_header] !== undefined || headers.authorization !== undefined
-  const is_plain = !is_named && !headers['content-type']?.startsWith('application/json')
-  if (method === 'POST' && origin && is_plain) return void response.status(403).json({ code: 'not_allowed' })
+  // any page that somebody opens in a school could change what its network keeps from strangers
+  const only_reads = method === 'GET' || method === 'HEAD' || request.path.endsWith('/_getfolders')
+  if (headers['sec-fetch-site'] === 'cross-site' && !only_reads)
+    return void response.status(403).json({ code: 'not_allowed' })
   next()
 }
 

@@ -338,33 +338,18 @@ it('an unknown address shows the page, any other request a code', async () => {
 
 it('pages of other sites read what a visitor may, and change nothing', async () => {
   const origin = 'https://other.example'
-  async function allowed(path: string, headers: string, method = 'POST') {
-    const wish = { 'access-control-request-method': method, 'access-control-request-headers': headers }
-    const answer = await fetch(`${server.url}/_api2/${path}`, {
-      method: 'OPTIONS',
-      headers: { origin, ...wish },
-    })
-    expect(answer.status).toBe(204)
-    expect(answer.headers.get('access-control-allow-origin')).toBe('https://other.example')
-    return ['methods', 'headers'].map((what) => answer.headers.get(`access-control-allow-${what}`))
-  }
-  expect(await allowed('spaces', 'authorization', 'GET')).toEqual([null, 'authorization'])
-  expect(await allowed('spaces/_getfolders', 'content-type')).toEqual([null, 'content-type'])
-  for (const headers of ['authorization,content-type', 'idempotency-key'])
-    expect(await allowed('authors/admin/_login', headers)).toEqual([null, null])
-  // what browsers send without asking
-  const body = new FormData()
-  body.append('file', new Blob(['x']), 'x.txt')
-  for (const wish of [{}, { body: '{}' }, { body }]) {
-    const answer = await fetch(`${server.url}/_api2/authors/_create`, {
-      method: 'POST',
-      headers: { origin },
-      ...wish,
-    })
-    expect(await answer.json()).toEqual({ code: 'not_allowed' })
-  }
-  // a page of ours that was open before marks were sent
-  const { authorization, url } = { authorization: '{}', url: `${server.url}/_api2/authors/_create` }
-  const own = await fetch(url, { method: 'POST', headers: { origin, authorization }, body })
-  expect(await own.json()).not.toEqual({ code: 'not_allowed' })
+  const preflight = await fetch(`${server.url}/_api2/spaces`, {
+    method: 'OPTIONS',
+    headers: { origin, 'access-control-request-headers': 'authorization' },
+  })
+  expect(preflight.status).toBe(204)
+  expect(preflight.headers.get('access-control-allow-origin')).toBe(origin)
+  expect(preflight.headers.get('access-control-allow-headers')).toBe('authorization')
+
+  // browsers say themselves from where a page asks
+  const ask = (method: string, path: string, site: string) =>
+    fetch(`${server.url}/_api2/${path}`, { method, headers: { origin, 'sec-fetch-site': site } })
+  expect((await ask('GET', 'spaces', 'cross-site')).status).toBe(200)
+  expect((await ask('POST', 'authors/_create', 'cross-site')).status).toBe(403)
+  expect((await ask('POST', 'authors/_create', 'same-origin')).status).not.toBe(403)
 })
