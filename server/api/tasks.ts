@@ -29,7 +29,7 @@ async function startTask(call: Call, { event, finish, right, ...wish }: Start) {
   const { caller, request, response } = call
   const { path_to_folder } = call.place
   async function admit(path_to_folder: ContentPath) {
-    await admits(right, caller.person)(path_to_folder)
+    await admits(right, caller)(path_to_folder)
     await demandOpenMedias(wish.instructions, caller.person)
   }
   await admit(wish.folder_to_export_to)

@@ -5,6 +5,7 @@ import type { SchemaItem } from '#common/schema.ts'
 import { readFolderMeta } from '../store/folders/read.ts'
 import { getPathToFolder } from '../store/paths.ts'
 import { parseAndCheckSchema } from '../store/schema.ts'
+import type { Caller } from './credentials.ts'
 import { Refusal } from './refusal.ts'
 
 const tests = { admin: whyAdmin, contribute: whyContribute, create: whyCreate }
@@ -32,14 +33,14 @@ export async function demandRight(right: Right, where: Where) {
 /**
  * Asks for a right once more where and when the work of a request lands, which may be minutes later and in another
  * place: within `stay` of `followFolders`, or in the turn of what it changes. Whoever has logged out meanwhile still gets
- * what they have begun.
+ * what they have begun, while somebody whose login ended with the password is nobody by then.
  */
-export const admits = (right: Right, person: ContentPath | undefined) => (path_to_folder: ContentPath) =>
-  demandRight(right, { path_to_folder, person })
+export const admits = (right: Right, caller: Pick<Caller, 'person'>) => (path_to_folder: ContentPath) =>
+  demandRight(right, { path_to_folder, person: caller.person })
 
 /** The same for the right to add a folder of a type. */
-export const admitsNew = (person: ContentPath | undefined) => (path_to_type: ContentPath) =>
-  demandRight('create', { path_to_folder: parentPath(path_to_type), path_to_type, person })
+export const admitsNew = (caller: Pick<Caller, 'person'>) => (path_to_type: ContentPath) =>
+  demandRight('create', { path_to_folder: parentPath(path_to_type), path_to_type, person: caller.person })
 
 export async function mayOpen(where: Where): Promise<boolean> {
   return canOpen(await standingOf(where))

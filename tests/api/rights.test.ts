@@ -320,6 +320,16 @@ describe('rights', () => {
     const thief = await begin()
     await gus.patch(account, { $password: 'new' })
     await expect(thief.upload.finish()).rejects.toThrow()
+
+    const other_thief = await login(server.url, account, 'new')
+    const prepared = Array.from({ length: 500 }, (_, n) =>
+      other_thief.patch(account, { presentation: `${n}` }),
+    )
+    await prepared[0]
+    await who.instance.patch(account, { $password: 'newer' })
+    await who.instance.patch(account, { presentation: 'ours' })
+    await Promise.all(prepared)
+    expect((await who.instance.get(account)).body.presentation).toBe('ours')
   })
 
   it('can be kept for those who signed up', async () => {

@@ -3,6 +3,7 @@ import { joinPath } from '#common/paths.ts'
 import type { ContentPath } from '#common/records.ts'
 import { storeOpenTexts } from '../../live/text-relay.ts'
 import { admits, demandRight, may } from '../../rights/allow.ts'
+import type { Caller } from '../../rights/credentials.ts'
 import { demandOpenTopic, demandOwnMessage } from '../../rights/messages.ts'
 import { own_fields } from '../../rights/shown.ts'
 import * as store from '../../store/file.ts'
@@ -21,11 +22,8 @@ interface Copy {
  * Removes a file that was copied. If somebody has changed it meanwhile, the copy lacks that, and is made anew: it holds
  * all, or the file stays.
  */
-async function move(
-  source: { path_to_meta: ContentPath; person?: ContentPath },
-  copy: Copy,
-): Promise<string> {
-  const { path_to_meta, person } = source
+async function move(source: { path_to_meta: ContentPath; caller: Caller }, copy: Copy): Promise<string> {
+  const { path_to_meta, caller } = source
   await storeOpenTexts(path_to_meta)
   const lastChange = async () =>
     Number(new Date((await store.readFileMeta(path_to_meta)).$date_modified ?? 0))
@@ -35,7 +33,7 @@ async function move(
     await store.removeFile({
       path_to_meta,
       async admit(path_to_folder) {
-        await admits('contribute', person)(path_to_folder)
+        await admits('contribute', caller)(path_to_folder)
         if ((await lastChange()) !== known) throw new CodedError('changed_meanwhile')
       },
     })
@@ -52,7 +50,8 @@ export const copyFile = action({
   event: 'copy_file',
   about: named('path_to_folder', 'meta_filename'),
   failure: ({ place }) => `Failed to copy file ${place.meta_filename} from ${place.path_to_folder}`,
-  async run({ place, caller: { person }, body }) {
+  async run({ place, caller, body }) {
+    const { person } = caller
     const { path_to_folder, path_to_meta, meta_filename } = place
     const path_to_destination_folder = String(body.path_to_destination_folder || path_to_folder)
     if (!(await may('contribute', { path_to_folder: path_to_destination_folder, person })))
@@ -73,15 +72,15 @@ export const copyFile = action({
         // a copy appears before it has its new fields, and must not speak for somebody else meanwhile
         left_out: [...own_fields, ...Object.keys(signature)],
         async admit(path_to_destination_folder) {
-          await admits('contribute', person)(path_to_destination_folder)
-          await demandOpenTopic(path_to_folder, person)
+          await admits('contribute', caller)(path_to_destination_folder)
+          await demandOpenTopic(path_to_folder, caller.person)
         },
       })
     async function remove(copied: string) {
       const place = folders.pathNow(path_to_destination_folder)
       if (place) await store.removeFileForGood({ path_to_meta: joinPath(place, copied) })
     }
-    const copied = moves ? await move({ path_to_meta, person }, { make, remove }) : await make()
+    const copied = moves ? await move({ path_to_meta, caller }, { make, remove }) : await make()
     return {
       answer: { meta_filename: copied },
       details: { path_to_folder, path_to_destination_folder, meta_filename },

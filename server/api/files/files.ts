@@ -31,7 +31,7 @@ export const uploadFile = action({
         path_to_folder,
         req: request,
         admin_meta,
-        admit: admits('contribute', caller.person),
+        admit: admits('contribute', caller),
       })
       .catch((error) => {
         if (error instanceof Refusal) throw error
@@ -88,7 +88,7 @@ export const updateFile = action({
       path_to_meta,
       data: unsigned(path_to_folder, body),
       known: headers['if-match'],
-      admit: admits('contribute', caller.person),
+      admit: admits('contribute', caller),
     })
     if ('$content' in changed_data)
       notices.emit('textStored', path_to_meta, String(changed_data.$content ?? ''), apart === 'no')
@@ -122,7 +122,7 @@ export const removeFile = action({
   about: named('path_to_folder', 'meta_filename'),
   failure: ({ place }) => `Failed to remove file ${place.meta_filename} from ${place.path_to_folder}`,
   async run({ place: { path_to_meta }, caller }) {
-    await store.removeFile({ path_to_meta, admit: admits('contribute', caller.person) })
+    await store.removeFile({ path_to_meta, admit: admits('contribute', caller) })
     return {
       answer: { status: 'ok' },
       afterwards: () => tellFileRemoved(path_to_meta),
@@ -142,7 +142,7 @@ export const removeFiles = action({
       try {
         const path_to_meta = joinPath(path_to_folder, meta_filename)
         await demandOwnMessage(path_to_meta, caller.person)
-        await store.removeFile({ path_to_meta, admit: admits('contribute', caller.person) })
+        await store.removeFile({ path_to_meta, admit: admits('contribute', caller) })
         success.push(meta_filename)
       } catch (error) {
         failed.push({ meta_filename, code: codeOf(error) })

@@ -30,7 +30,7 @@ export const createFolder = action({
     const new_folder_slug = await store.createFolder({
       path_to_type,
       data,
-      admit: admitsNew(caller.person),
+      admit: admitsNew(caller),
     })
     const path_to_folder = joinPath(path_to_type, new_folder_slug)
     return {
@@ -63,7 +63,7 @@ export const importFolder = action({
       req: request,
       is_believed: await may('admin', { path_to_folder: ROOT, person: caller.person }),
       async admit(path_to_type, fields) {
-        await admitsNew(caller.person)(path_to_type)
+        await admitsNew(caller)(path_to_type)
         if (fields) await demandAddition(path_to_type, fields.signup_password, caller)
       },
     })
@@ -96,7 +96,7 @@ export const updateFolder = action({
         data: body,
         known: request.headers['if-match'],
         update_cover_req: sets_cover && names_cover,
-        admit: admits('admin', caller.person),
+        admit: admits('admin', caller),
       })
     const changed_data =
       path_to_folder === ROOT && '$admins' in body
@@ -143,7 +143,7 @@ export const removeFolder = action({
     await inTurnOfAdmins([path_to_folder], async () => {
       if (await lastAdministratorAmong(path_to_type, [lastSegment(path_to_folder)]))
         throw new Refusal(400, 'instance_needs_admin', `${path_to_folder} is the last administrator`)
-      await store.removeFolder({ path_to_folder, admit: admits('admin', caller.person) })
+      await store.removeFolder({ path_to_folder, admit: admits('admin', caller) })
     })
     await endLogins(path_to_folder)
     return {
@@ -165,7 +165,7 @@ export const removeFolders = action({
     const { success, failed } = await inTurnOfAdmins(paths, async () => {
       const last = await lastAdministratorAmong(path_to_type, folder_slugs)
       const others = folder_slugs.filter((slug) => slug !== last)
-      const admit = admits('admin', caller.person)
+      const admit = admits('admin', caller)
       const done = await store.removeFolders({ path_to_type, folder_slugs: others, admit })
       if (last !== undefined) done.failed.push({ folder_slug: last, code: 'instance_needs_admin' })
       return done

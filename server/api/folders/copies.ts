@@ -38,8 +38,8 @@ async function copy(
     is_copy_or_move: how,
     opens,
     async admit(path_to_type, path_to_folder) {
-      await admitsNew(call.caller.person)(path_to_type)
-      if (!opens) await admits('admin', call.caller.person)(path_to_folder)
+      await admitsNew(call.caller)(path_to_type)
+      if (!opens) await admits('admin', call.caller)(path_to_folder)
       else if (!(await opens(path_to_folder))) throw new Refusal(401, 'folder_private')
       else await demandRemixable(path_to_folder)
     },
@@ -77,7 +77,7 @@ async function move(call: Call, path_to_destination_type: ContentPath) {
   const { path_to_folder } = place
   const new_meta = asRecord(body.new_meta)
   if (path_to_destination_type === place.path_to_type) {
-    const admit = admits('admin', caller.person)
+    const admit = admits('admin', caller)
     const changed = await store.updateFolder({ path_to_folder, data: new_meta, admit })
     if ('$password' in changed) await endLogins(path_to_folder, { except: caller.token })
     return {
@@ -93,8 +93,8 @@ async function move(call: Call, path_to_destination_type: ContentPath) {
       path_to_destination_type,
       new_meta,
       async admit() {
-        await admits('admin', caller.person)(path_to_folder)
-        await admitsNew(caller.person)(path_to_destination_type)
+        await admits('admin', caller)(path_to_folder)
+        await admitsNew(caller)(path_to_destination_type)
       },
       arrange: medias?.show,
     })

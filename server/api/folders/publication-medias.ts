@@ -39,7 +39,7 @@ export function mediasAlong(publication: ContentPath, project: ContentPath, pers
         path_to_meta: joinPath(from, name),
         path_to_destination_folder: to,
         left_out: own_fields,
-        admit: admits('contribute', person),
+        admit: admits('contribute', { person }),
       })
       new_names.set(name, await copied)
     } catch (error) {

@@ -53,9 +53,11 @@ export function action({
   run,
 }: Action): Handler {
   return async (call) => {
-    const { caller, response } = call
+    const { response } = call
+    // who removes their own account is nobody afterwards
+    const { person } = call.caller
     const tell = (outcome: string, details: Fields) =>
-      journal.log({ from: 'api2', event, details: { outcome, ...details, author_path: caller.person } })
+      journal.log({ from: 'api2', event, details: { outcome, ...details, author_path: person } })
     let done: Outcome
     try {
       done = await run(call)

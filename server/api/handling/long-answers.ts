@@ -1,4 +1,3 @@
-import { personOf } from '../../rights/credentials.ts'
 import { Refusal } from '../../rights/refusal.ts'
 import { limited, limitedToClass } from '../../store/disk/queues.ts'
 import type { Call } from './router.ts'
@@ -21,7 +20,6 @@ export const readInTurn = <Result>(
   (with_pictures ? waiting : reading)(async () => {
     if (call.request.socket.destroyed) throw new Refusal(499, 'unknown_error', 'Nobody waits for it')
     // behind long ones of their own, somebody could wait for what is said after they were thrown out
-    call.caller.person = personOf(call.caller)
     await call.demand()
     return read()
   })

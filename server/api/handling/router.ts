@@ -57,12 +57,14 @@ function note(call: Call) {
   call.response.once('close', () => under_way.delete(call))
 }
 
-// A thief could keep an upload, or a download of what is written later, waiting until long after the password has changed.
-// Who logs out still gets their film.
+// A thief could prepare changes that land long after the password has changed, or keep an upload or a download waiting until
+// then. Who logs out still gets their film.
 notices.on('loginsEnded', (account) => {
-  for (const { caller, request, response } of under_way)
-    if (account && caller.person === account && !personOf(caller))
-      if (!request.complete || response.headersSent) response.destroy()
+  for (const { caller, request, response } of under_way) {
+    if (!account || caller.person !== account || personOf(caller)) continue
+    caller.person = undefined
+    if (!request.complete || response.headersSent) response.destroy()
+  }
 })
 
 /** Runs the first route that a request matches, once its checks have let it pass. */
