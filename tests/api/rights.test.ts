@@ -259,6 +259,19 @@ describe('rights', () => {
     await expect(download.arrayBuffer()).rejects.toThrow()
   })
 
+  it('end for what somebody wants to delete for good', async () => {
+    const path = `${space}/projects/bin`
+    const $admins = [who.member.credentials.token_path]
+    await who.above.post(`${space}/projects/_create`, { requested_slug: 'bin', $admins })
+    const metas = Array.from({ length: 100 }, (_, n) => `${n}.txt.meta.txt`)
+    for (const name of metas) await who.above.upload(`${path}/_upload`, name.replace('.meta.txt', ''), 'ours')
+    await who.above.post(`${path}/_removefiles`, { meta_filenames: metas })
+    const deletions = metas.map((name) => who.member.delete(`${path}/_bin/${name}`))
+    await deletions[0]
+    await who.above.patch(path, { $admins: [] })
+    expect((await Promise.all(deletions)).at(-1)!.status).toBe(403)
+  })
+
   it('end for good, whatever keeps those waiting who end them', async () => {
     const finn = await signUp(server.url, 'finn')
     const $admins = [finn.credentials.token_path]

@@ -1,4 +1,5 @@
 import { joinPath } from '#common/paths.ts'
+import { admits } from '../../rights/allow.ts'
 import * as store from '../../store/file.ts'
 import { followFolders } from '../../store/folder.ts'
 import { binOf } from '../../store/paths.ts'
@@ -20,9 +21,13 @@ export const restoreFileFromBin = action({
   event: 'restore_file_from_bin',
   about: named('path_to_folder', 'meta_filename'),
   failure: () => 'Failed to restore file from bin',
-  async run({ place: { path_to_folder, meta_filename } }) {
+  async run({ place: { path_to_folder, meta_filename }, caller }) {
     const folders = followFolders()
-    const restored_file_path = await store.restoreFileFromBin({ path_to_folder, meta_filename })
+    const restored_file_path = await store.restoreFileFromBin({
+      path_to_folder,
+      meta_filename,
+      admit: admits('admin', caller),
+    })
     return {
       answer: { restored_file_path },
       details: { path_to_folder, meta_filename, restored_file_path },
@@ -35,8 +40,8 @@ export const removeBinFile = action({
   event: 'remove_bin_file',
   about: named('path_to_folder', 'meta_filename'),
   failure: () => 'Failed to remove bin file',
-  async run({ place: { path_to_folder, meta_filename } }) {
-    await store.removeBinFile({ path_to_folder, meta_filename })
+  async run({ place: { path_to_folder, meta_filename }, caller }) {
+    await store.removeBinFile({ path_to_folder, meta_filename, admit: admits('admin', caller) })
     return { answer: { status: 'ok' } }
   },
 })

@@ -13,6 +13,8 @@ interface BinnedFile {
   path_to_folder: ContentPath
   /** Its name in the bin. */
   meta_filename: string
+  /** Refuses it when its turn comes. */
+  admit?: (path_to_folder: ContentPath) => Promise<void>
 }
 
 /** What was removed from a folder, the latest first. */
@@ -38,11 +40,16 @@ const timeOf = (moment?: Moment) => new Date(moment ?? 0).getTime() || 0
  * Puts a file back into its folder, under the names it had, and answers with that of its meta file. A folder that moves
  * meanwhile gets it at its new place.
  */
-export async function restoreFileFromBin({ path_to_folder, meta_filename }: BinnedFile): Promise<string> {
+export async function restoreFileFromBin({
+  path_to_folder,
+  meta_filename,
+  admit,
+}: BinnedFile): Promise<string> {
   return followFolders().stay(path_to_folder, (path_to_destination_folder) => {
     const bin = binOf(path_to_destination_folder)
     const path_to_meta = fileOfFolder(bin, meta_filename)
     return inTurnOfFolder(bin, async () => {
+      await admit?.(path_to_destination_folder)
       const restored = await addCopy({ path_to_meta, path_to_destination_folder }, linkOrCopy, {
         keep_names: true,
       })
@@ -52,7 +59,10 @@ export async function restoreFileFromBin({ path_to_folder, meta_filename }: Binn
   })
 }
 
-export async function removeBinFile({ path_to_folder, meta_filename }: BinnedFile): Promise<void> {
+export async function removeBinFile({ path_to_folder, meta_filename, admit }: BinnedFile): Promise<void> {
   const bin = binOf(path_to_folder)
-  await inTurnOfFolder(bin, () => removeFileForGood({ path_to_meta: fileOfFolder(bin, meta_filename) }))
+  await inTurnOfFolder(bin, async () => {
+    await admit?.(path_to_folder)
+    await removeFileForGood({ path_to_meta: fileOfFolder(bin, meta_filename) })
+  })
 }
