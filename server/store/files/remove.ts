@@ -37,10 +37,12 @@ export async function removeFile({ path_to_meta, admit }: Removal): Promise<void
   const { remove_permanently } = await readFolderMeta(ROOT)
   if (remove_permanently === true) return removeFileForGood({ path_to_meta, admit })
   await inTurnOfFile(path_to_meta, async () => {
-    await admit?.(parentPath(path_to_meta))
     const meta = await readFileMeta(path_to_meta)
-    const bin = binOf(parentPath(path_to_meta))
-    const name_in_bin = await inTurnOfFolder(bin, () => copyToBin(path_to_meta, meta))
+    const path_to_folder = parentPath(path_to_meta)
+    const name_in_bin = await inTurnOfFolder(binOf(path_to_folder), async () => {
+      await admit?.(path_to_folder)
+      return copyToBin(path_to_meta, meta)
+    })
     await deleteFile(path_to_meta, meta, name_in_bin)
   })
 }
