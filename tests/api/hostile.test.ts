@@ -82,6 +82,24 @@ describe('a name that leads elsewhere', () => {
   })
 })
 
+it('pages of other sites read what a visitor may, and change nothing', async () => {
+  const origin = 'https://other.example'
+  const preflight = await fetch(`${server.url}/_api2/spaces`, {
+    method: 'OPTIONS',
+    headers: { origin, 'access-control-request-headers': 'authorization' },
+  })
+  expect(preflight.status).toBe(204)
+  expect(preflight.headers.get('access-control-allow-origin')).toBe(origin)
+  expect(preflight.headers.get('access-control-allow-headers')).toBe('authorization')
+
+  // browsers say themselves from where a page asks
+  const ask = (method: string, path: string, site: string) =>
+    fetch(`${server.url}/_api2/${path}`, { method, headers: { origin, 'sec-fetch-site': site } })
+  expect((await ask('GET', 'spaces', 'cross-site')).status).toBe(200)
+  expect((await ask('POST', 'authors/_create', 'cross-site')).status).toBe(403)
+  expect((await ask('POST', 'authors/_create', 'same-origin')).status).not.toBe(403)
+})
+
 describe('an authorisation header', () => {
   it('that makes no sense is that of a stranger', async () => {
     for (const header of [
@@ -334,22 +352,4 @@ it('an unknown address shows the page, any other request a code', async () => {
   expect((await fetch(`${server.url}/_api2/a/b/c/d.e/f`)).status).toBe(401)
   expect((await open.post('a/b/c/d/e/f/g')).body).toEqual({ code: 'not_found' })
   expect(await (await fetch(`${server.url}/_perf`)).text()).not.toMatch(/\d+\.\d+\.\d+\.\d+/)
-})
-
-it('pages of other sites read what a visitor may, and change nothing', async () => {
-  const origin = 'https://other.example'
-  const preflight = await fetch(`${server.url}/_api2/spaces`, {
-    method: 'OPTIONS',
-    headers: { origin, 'access-control-request-headers': 'authorization' },
-  })
-  expect(preflight.status).toBe(204)
-  expect(preflight.headers.get('access-control-allow-origin')).toBe(origin)
-  expect(preflight.headers.get('access-control-allow-headers')).toBe('authorization')
-
-  // browsers say themselves from where a page asks
-  const ask = (method: string, path: string, site: string) =>
-    fetch(`${server.url}/_api2/${path}`, { method, headers: { origin, 'sec-fetch-site': site } })
-  expect((await ask('GET', 'spaces', 'cross-site')).status).toBe(200)
-  expect((await ask('POST', 'authors/_create', 'cross-site')).status).toBe(403)
-  expect((await ask('POST', 'authors/_create', 'same-origin')).status).not.toBe(403)
 })
