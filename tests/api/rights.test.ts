@@ -272,6 +272,20 @@ describe('rights', () => {
     expect((await Promise.all(deletions)).at(-1)!.status).toBe(403)
   })
 
+  it('end for what somebody wants to bring back from a bin', async () => {
+    const path = 'spaces/left'
+    const $admins = [who.member.credentials.token_path]
+    await who.instance.post('spaces/_create', { requested_slug: 'left', $admins })
+    const folder_slugs = Array.from({ length: 60 }, (_, n) => `p${n}`)
+    for (const requested_slug of folder_slugs)
+      await who.instance.post(`${path}/projects/_create`, { title: requested_slug, requested_slug })
+    await who.instance.post(`${path}/projects/_removefolders`, { folder_slugs })
+    const restored = folder_slugs.map((slug) => who.member.post(`${path}/projects/_bin/${slug}/_restore`))
+    await restored[0]
+    await who.instance.patch(path, { $admins: [] })
+    expect((await Promise.all(restored)).at(-1)!.status).toBe(403)
+  })
+
   it('end for good, whatever keeps those waiting who end them', async () => {
     const finn = await signUp(server.url, 'finn')
     const $admins = [finn.credentials.token_path]

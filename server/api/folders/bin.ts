@@ -1,3 +1,4 @@
+import { admits } from '../../rights/allow.ts'
 import * as store from '../../store/folder.ts'
 import { binOf } from '../../store/paths.ts'
 import { action, named } from '../handling/action.ts'
@@ -19,8 +20,9 @@ export const restoreFolderFromBin = action({
   about: named('path_to_folder_in_bin'),
   failure: () => 'Failed to restore from bin',
   async run(call) {
-    const { path_to_folder_in_bin } = call.place
-    const restored_folder_path = await store.restoreFromBin({ path_to_folder_in_bin })
+    const { path_to_folder, path_to_folder_in_bin } = call.place
+    const admit = () => admits('admin', call.caller)(path_to_folder)
+    const restored_folder_path = await store.restoreFromBin({ path_to_folder_in_bin, admit })
     return {
       answer: { restored_folder_path },
       details: { path_to_folder_in_bin, restored_folder_path },

@@ -107,11 +107,15 @@ export async function getFolderBinContent({
 /** Puts a folder back under its slug, or the next free one, and answers with its path. */
 export async function restoreFromBin({
   path_to_folder_in_bin,
+  admit,
 }: {
   path_to_folder_in_bin: ContentPath
+  /** Refuses it when its turn comes. */
+  admit?: () => Promise<void>
 }): Promise<ContentPath> {
   const path_to_type = typeOfBinned(path_to_folder_in_bin)
   const restore = async () => {
+    await admit?.()
     const now = new Date()
     const meta = { ...(await readFolderMeta(path_to_folder_in_bin)), $date_created: now, $date_modified: now }
     await saveMetaAtPath({ relative_path: path_to_folder_in_bin, meta })
