@@ -11,7 +11,7 @@ import { withMedias } from '../store/disk/removed.ts'
 import { updateFolder } from '../store/folder.ts'
 import { Exporter } from '../tasks/exporter.ts'
 import { signed, unsigned } from './files/messages.ts'
-import { asRecord, type Call, type Handler } from './handling/router.ts'
+import { asRecord, follow, type Call, type Handler } from './handling/router.ts'
 import { tellFileCreated, tellFolderUpdated } from './handling/tell.ts'
 
 interface Start {
@@ -62,7 +62,7 @@ async function startTask(call: Call, { event, finish, right, ...wish }: Start) {
   }
   tell('started', about)
   response.json({ task_id: task.id })
-  inBackground(`the task ${task.id}`, run())
+  inBackground(`the task ${task.id}`, follow(call, run()))
 }
 
 /** The folder that gets the result: the one above when that is asked for and there is one. */

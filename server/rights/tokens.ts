@@ -211,7 +211,8 @@ async function removeTokens(
 ): Promise<number> {
   const ended = [...tokens].filter(([digest, record]) => ends(record, digest))
   for (const [digest] of ended) tokens.delete(digest)
-  if (ended.length === 0) return 0
+  // who logged out before may have left work behind
+  if (ended.length === 0 && !account) return 0
   notices.emit('loginsEnded', account)
   await updateTokensFile()
   return ended.length

@@ -359,6 +359,43 @@ describe('rights', () => {
     expect((await who.instance.get(account)).body.presentation).toBe('ours')
   })
 
+  it('of a thief end with the password, also for what goes on once they have hung up and logged out', async () => {
+    const kim = await signUp(server.url, 'kim')
+    const account = kim.credentials.token_path!
+    const path = `${space}/projects/kim`
+    await who.above.post(`${space}/projects/_create`, { requested_slug: 'kim', $admins: [account] })
+    const noise = { type: 'gaussian', mean: 128, sigma: 30 } as const
+    const picture = { create: { width: 4000, height: 4000, channels: 3, background: 'red', noise } } as const
+    await kim.upload(`${path}/_upload`, 'a.jpg', Buffer.from(await sharp(picture).jpeg().toBuffer()))
+
+    const thief = await login(server.url, account, 'secret')
+    const wish = { base_media_path: `${path}/a.jpg`, image_width: 4000 }
+    const tasks = Array.from({ length: 9 }, () => thief.post(`${path}/a.jpg.meta.txt/_optimize`, wish))
+    const rooms = (await Promise.all(tasks)).map(({ body }) => `task_${body.task_id}`)
+    const hanging_up = new AbortController()
+    const changes = Array.from({ length: 300 }, (_, n) =>
+      fetch(`${server.url}/_api2/${path}`, {
+        method: 'PATCH',
+        headers: { authorization: JSON.stringify(thief.credentials), 'content-type': 'application/json' },
+        body: JSON.stringify({ description: `${n}` }),
+        signal: hanging_up.signal,
+      }).catch(() => {}),
+    )
+    await Promise.all(changes.slice(0, 30))
+    hanging_up.abort()
+    await thief.post(`${account}/_logout`, thief.credentials)
+    await kim.patch(account, { $password: 'new' })
+    await who.above.patch(path, { description: 'ours' })
+
+    const window = await listener(server.url, rooms)
+    const hasEnded = () => window.heard.filter(({ name }) => name === 'taskEnded').length === rooms.length
+    await expect.poll(hasEnded, { timeout: 30_000 }).toBe(true)
+    window.close()
+    const { body } = await who.above.get(path)
+    expect(body.description).toBe('ours')
+    expect(body.$files.length).toBeLessThan(rooms.length)
+  })
+
   it('can be kept for those who signed up', async () => {
     await who.instance.post('spaces/_create', { title: 'Wall', requested_slug: 'wall', $admins: 'everyone' })
     const write = (by: Visitor) => by.patch('spaces/wall', { description: 'x' })

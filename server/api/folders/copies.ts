@@ -51,7 +51,7 @@ function linkedMedias({ place, body, caller }: Call, path_to_destination_type: C
   const types = new Set([place.path_to_type, path_to_destination_type])
   const are_projects = [...types].every((type) => lastSegment(type) === 'publications')
   if (body.with_medias !== true || !are_projects || types.size < 2) return undefined
-  return mediasAlong(place.path_to_folder, parentPath(path_to_destination_type), caller.person)
+  return mediasAlong(place.path_to_folder, parentPath(path_to_destination_type), caller)
 }
 
 /** Brings them there before the publication: until then, it would show others of the same names. */

@@ -4,6 +4,7 @@ import type { LeftMedias, MetaFilename } from '#common/publications.ts'
 import type { ContentPath } from '#common/records.ts'
 import { dev } from '../../log/dev-log.ts'
 import { admits, may } from '../../rights/allow.ts'
+import type { Caller } from '../../rights/credentials.ts'
 import { own_fields } from '../../rights/shown.ts'
 import { giveWay } from '../../store/disk/slices.ts'
 import * as store from '../../store/file.ts'
@@ -13,7 +14,7 @@ import { tellFileArrived, tellFilesRemoved } from '../handling/tell.ts'
 import { projectMediasOf, renameProjectMedias } from './media-references.ts'
 
 /** The medias of its project that a publication shows, on their way to the project where it goes. */
-export function mediasAlong(publication: ContentPath, project: ContentPath, person: ContentPath | undefined) {
+export function mediasAlong(publication: ContentPath, project: ContentPath, caller: Pick<Caller, 'person'>) {
   const former_project = folderAbove(publication)!
   const folders = followFolders()
   /** Of each copy, by the name of its original. */
@@ -24,7 +25,9 @@ export function mediasAlong(publication: ContentPath, project: ContentPath, pers
   /** Where the publication is by now, for as long as whoever takes it along may. */
   async function source() {
     const path_to_folder = folders.pathNow(publication)
-    return path_to_folder && (await may('admin', { path_to_folder, person })) ? path_to_folder : undefined
+    return path_to_folder && (await may('admin', { path_to_folder, person: caller.person }))
+      ? path_to_folder
+      : undefined
   }
 
   async function copy(name: MetaFilename) {
@@ -39,7 +42,7 @@ export function mediasAlong(publication: ContentPath, project: ContentPath, pers
         path_to_meta: joinPath(from, name),
         path_to_destination_folder: to,
         left_out: own_fields,
-        admit: admits('contribute', { person }),
+        admit: admits('contribute', caller),
       })
       new_names.set(name, await copied)
     } catch (error) {

@@ -48,19 +48,25 @@ export const open = (_why_nobody_is_refused: string): Check[] => []
 /** For addresses that only the client can make sense of. */
 export const passOn: Handler = ({ next }) => next()
 
-/** Requests that are not over yet. */
-const under_way = new Set<Call>()
+/** Whose work or answer is not over yet. */
+const under_way = new Set<{ call: Call }>()
 
-function note(call: Call) {
-  if (call.response.destroyed) return
-  under_way.add(call)
-  call.response.once('close', () => under_way.delete(call))
+/** Remembers who asked for some work until it is over, which may be long after they have hung up. */
+export async function follow(call: Call, work: Promise<unknown>) {
+  const entry = { call }
+  under_way.add(entry)
+  await work.catch(() => {})
+  under_way.delete(entry)
 }
+
+const closing = (response: Response) =>
+  new Promise<void>((closed) => (response.destroyed ? closed() : response.once('close', closed)))
 
 // A thief could prepare changes that land long after the password has changed, or keep an upload or a download waiting until
 // then. Who logs out still gets their film.
 notices.on('loginsEnded', (account) => {
-  for (const { caller, request, response } of under_way) {
+  for (const { call } of under_way) {
+    const { caller, request, response } = call
     if (!account || caller.person !== account || personOf(caller)) continue
     caller.person = undefined
     if (!request.complete || response.headersSent) response.destroy()
@@ -83,8 +89,8 @@ export function serve(routes: Route[]) {
           for (const check of [sameFolder, ...checks]) await check(call)
         }
         const call: Call = { place, caller, body, request, response, demand, next }
-        note(call)
-        return await runOnce(call, async () => {
+        void follow(call, closing(response))
+        const work = runOnce(call, async () => {
           try {
             await demand()
           } catch (error) {
@@ -93,6 +99,8 @@ export function serve(routes: Route[]) {
           }
           return handler(call)
         })
+        void follow(call, work)
+        return await work
       }
       // an unknown address shows the page, which explains it better
       if (method === 'GET') return next()
