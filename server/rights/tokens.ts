@@ -3,7 +3,7 @@ import path from 'node:path'
 import { CodedError, codeOf } from '#common/errors.ts'
 import { inTurn } from '#common/in-turn.ts'
 import { isAccount } from '#common/paths.ts'
-import type { ContentPath } from '#common/records.ts'
+import type { ContentPath, Fields } from '#common/records.ts'
 import { dev } from '../log/dev-log.ts'
 import { notices } from '../notices.ts'
 import { runtime } from '../runtime.ts'
@@ -204,6 +204,13 @@ export async function endLogins(token_path: ContentPath, { except }: { except?: 
   }
   await goOn().catch(complain)
 }
+
+/** To be done with the change, or one that a thief had prepared could set the next password. */
+export const endFormerLoginsOf =
+  (account: ContentPath, { except }: { except?: string } = {}) =>
+  async (changed: Fields) => {
+    if ('$password' in changed) await endLogins(account, { except })
+  }
 
 async function removeTokens(
   ends: (record: TokenRecord, digest: string) => boolean,

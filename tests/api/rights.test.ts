@@ -396,6 +396,16 @@ describe('rights', () => {
     expect(body.$files.length).toBeLessThan(rooms.length)
   })
 
+  it('of a thief end with the password, whatever next one they were about to set', async () => {
+    const account = (await signUp(server.url, 'lea')).credentials.token_path!
+    const thief = await login(server.url, account, 'secret')
+    const prepared = Array.from({ length: 20 }, () => thief.patch(account, { $password: 'theirs' }))
+    await prepared[0]
+    await who.instance.patch(account, { $password: 'ours' })
+    await Promise.all(prepared)
+    await login(server.url, account, 'ours')
+  })
+
   it('can be kept for those who signed up', async () => {
     await who.instance.post('spaces/_create', { title: 'Wall', requested_slug: 'wall', $admins: 'everyone' })
     const write = (by: Visitor) => by.patch('spaces/wall', { description: 'x' })

@@ -80,9 +80,12 @@ export async function resetPassword({
   if (typeof token !== 'string' || typeof new_password !== 'string' || !token || !new_password)
     throw new CodedError('missing_required_fields', 'Token and new password are required')
   const changed = await spendToken({ token, token_path: path_to_folder, purpose: 'password_reset' }, () =>
-    updateFolder({ path_to_folder, data: { $password: new_password } }),
+    updateFolder({
+      path_to_folder,
+      data: { $password: new_password },
+      settle: () => endLogins(path_to_folder),
+    }),
   )
-  await endLogins(path_to_folder)
   sent.delete(path_to_folder)
   return changed
 }

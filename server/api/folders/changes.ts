@@ -8,7 +8,7 @@ import { demandOpenMedia } from '../../rights/medias.ts'
 import { demandAddition } from '../../rights/open-lists.ts'
 import { Refusal } from '../../rights/refusal.ts'
 import { shownTo } from '../../rights/shown.ts'
-import { endLogins, noteGiven } from '../../rights/tokens.ts'
+import { endFormerLoginsOf, endLogins, noteGiven } from '../../rights/tokens.ts'
 import * as store from '../../store/folder.ts'
 import { appendCreated, appendUpdated } from '../../store/history.ts'
 import { getPathToMeta, isFolderSlug } from '../../store/paths.ts'
@@ -97,6 +97,7 @@ export const updateFolder = action({
         known: request.headers['if-match'],
         update_cover_req: sets_cover && names_cover,
         admit: admits('admin', caller),
+        settle: endFormerLoginsOf(path_to_folder, { except: caller.token }),
       })
     const changed_data =
       path_to_folder === ROOT && '$admins' in body
@@ -105,7 +106,6 @@ export const updateFolder = action({
             return save()
           })
         : await save()
-    if ('$password' in changed_data) await endLogins(path_to_folder, { except: caller.token })
     // or whoever changes it since somebody guesses would wait behind them
     const { general_password } = changed_data
     if (general_password && caller.token) noteGiven(caller.token, String(general_password))

@@ -5,7 +5,7 @@ import { notices } from '../../notices.ts'
 import { admits, admitsNew, may, mayOpen } from '../../rights/allow.ts'
 import { demandAddition } from '../../rights/open-lists.ts'
 import { Refusal } from '../../rights/refusal.ts'
-import { endLogins } from '../../rights/tokens.ts'
+import { endFormerLoginsOf } from '../../rights/tokens.ts'
 import * as store from '../../store/folder.ts'
 import { action, named } from '../handling/action.ts'
 import { asRecord, type Call } from '../handling/router.ts'
@@ -78,8 +78,8 @@ async function move(call: Call, path_to_destination_type: ContentPath) {
   const new_meta = asRecord(body.new_meta)
   if (path_to_destination_type === place.path_to_type) {
     const admit = admits('admin', caller)
-    const changed = await store.updateFolder({ path_to_folder, data: new_meta, admit })
-    if ('$password' in changed) await endLogins(path_to_folder, { except: caller.token })
+    const settle = endFormerLoginsOf(path_to_folder, { except: caller.token })
+    const changed = await store.updateFolder({ path_to_folder, data: new_meta, admit, settle })
     return {
       answer: { copy_folder_path: path_to_folder },
       afterwards: () => tellFolderUpdated(path_to_folder, changed),

@@ -57,6 +57,7 @@ export async function updateFolder({
   admin_meta = {},
   update_cover_req = false,
   admit,
+  settle,
 }: {
   path_to_folder: ContentPath
   data?: Fields
@@ -67,6 +68,8 @@ export async function updateFolder({
   update_cover_req?: IncomingMessage | boolean
   /** Refuses the change when its turn comes, and a cover where it lands. */
   admit?: (path_to_folder: ContentPath) => Promise<void>
+  /** Draws the consequences of the change before the next one has its turn. */
+  settle?: (changed: Fields) => Promise<void>
 }): Promise<Fields> {
   dev.logfunction({ path_to_folder, data })
   const path_to_type = parentPath(path_to_folder)
@@ -87,7 +90,9 @@ export async function updateFolder({
       if (Object.keys(data).length > 0) demandShortRecord(path_to_type, meta, stored)
       await saveMetaAtPath({ relative_path: path_to_folder, meta })
       forgetFolder(path_to_folder)
-      return changedFields(stored, meta)
+      const changed = changedFields(stored, meta)
+      await settle?.(changed)
+      return changed
     })
   const changed = await (setsUniqueField(path_to_type, data) ? inTurnOfType(path_to_type, save) : save())
 
