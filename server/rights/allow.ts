@@ -6,6 +6,7 @@ import { readFolderMeta } from '../store/folders/read.ts'
 import { getPathToFolder } from '../store/paths.ts'
 import { parseAndCheckSchema } from '../store/schema.ts'
 import type { Caller } from './credentials.ts'
+import { demandInstancePassword } from './instance-passwords.ts'
 import { Refusal } from './refusal.ts'
 
 const tests = { admin: whyAdmin, contribute: whyContribute, create: whyCreate }
@@ -35,12 +36,20 @@ export async function demandRight(right: Right, where: Where) {
  * place: within `stay` of `followFolders`, or in the turn of what it changes. Whoever has logged out meanwhile still gets
  * what they have begun, while somebody whose login ended with the password is nobody by then.
  */
-export const admits = (right: Right, caller: Pick<Caller, 'person'>) => (path_to_folder: ContentPath) =>
-  demandRight(right, { path_to_folder, person: caller.person })
+export const admits = (right: Right, caller: Caller) => async (path_to_folder: ContentPath) => {
+  await demandVisit(caller)
+  await demandRight(right, { path_to_folder, person: caller.person })
+}
 
 /** The same for the right to add a folder of a type. */
-export const admitsNew = (caller: Pick<Caller, 'person'>) => (path_to_type: ContentPath) =>
-  demandRight('create', { path_to_folder: parentPath(path_to_type), path_to_type, person: caller.person })
+export const admitsNew = (caller: Caller) => async (path_to_type: ContentPath) => {
+  await demandVisit(caller)
+  const path_to_folder = parentPath(path_to_type)
+  await demandRight('create', { path_to_folder, path_to_type, person: caller.person })
+}
+
+/** A visitor has no right but by the password of the place, which may have changed since. */
+const demandVisit = async (caller: Caller) => caller.person ?? demandInstancePassword(caller)
 
 export async function mayOpen(where: Where): Promise<boolean> {
   return canOpen(await standingOf(where))

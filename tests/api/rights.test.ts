@@ -417,4 +417,20 @@ describe('rights', () => {
     expect((await who.stranger.post('authors/_create', { name: 'late' })).status).toBe(200)
     await who.instance.patch('', { require_signup_to_contribute: false })
   })
+
+  it('of a visitor end with the password of the place, whatever they have prepared', async () => {
+    const path = 'spaces/door'
+    await who.instance.post('spaces/_create', { requested_slug: 'door', $admins: 'everyone' })
+    await who.instance.patch('', { general_password: 'old' })
+    const knowing = (general_password: string) =>
+      visitor(server.url, { ...who.instance.credentials, general_password })
+    const stranger = visitor(server.url, { general_password: 'old' })
+    const prepared = Array.from({ length: 300 }, (_, n) => stranger.patch(path, { description: `${n}` }))
+    await prepared[0]
+    await knowing('old').patch('', { general_password: 'new' })
+    await knowing('new').patch(path, { description: 'ours' })
+    await Promise.all(prepared)
+    expect((await knowing('new').get(path)).body.description).toBe('ours')
+    await knowing('new').patch('', { general_password: '' })
+  })
 })

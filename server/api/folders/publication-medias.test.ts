@@ -22,6 +22,7 @@ useTestContent()
 const book = 'spaces/s/projects/from/publications/book'
 const [from, to] = ['spaces/s/projects/from', 'spaces/s/projects/to']
 const person = 'authors/mia'
+const caller = { person, from: '', header: 'read' } as const
 
 beforeEach(async () => {
   const make = (path_to_type: string, slug: string) =>
@@ -35,7 +36,7 @@ test('a publication stays where it is while nobody can read what it shows', asyn
   await importFile({ path_to_folder: book, req: upload('a.md', 'words') })
   away.add(getPathToUserContent(book, 'a.md.meta.txt'))
 
-  const medias = mediasAlong(book, to, { person })
+  const medias = mediasAlong(book, to, caller)
   await medias.bring()
   expect(medias.left()).toEqual({ medias: ['a.md'], code: 'cant_be_read_now' })
 })
@@ -45,7 +46,7 @@ test('who is shut out meanwhile takes nothing more along', async () => {
     importFile({ path_to_folder: book, req: sent({ source_medias: [{ meta_filename_in_project: name }] }) })
   for (const name of ['a.txt', 'b.txt']) await importFile({ path_to_folder: from, req: upload(name, name) })
   await show('a.txt.meta.txt')
-  const medias = mediasAlong(book, to, { person })
+  const medias = mediasAlong(book, to, caller)
   await medias.bring()
   await updateFolder({ path_to_folder: 'spaces/s', data: { $admins: [] } })
   await updateFolder({ path_to_folder: from, data: { $status: 'private', $admins: [] } })
@@ -59,7 +60,7 @@ test('others get through while thousands of medias are sought', async () => {
   await importFile({ path_to_folder: book, req: upload('b.md', names.join(' ')) })
   let requests = 0
   const others = setInterval(() => requests++)
-  await mediasAlong(book, to, { person }).bring()
+  await mediasAlong(book, to, caller).bring()
   clearInterval(others)
   expect(requests).toBeGreaterThan(20)
 })

@@ -14,7 +14,7 @@ import { tellFileArrived, tellFilesRemoved } from '../handling/tell.ts'
 import { projectMediasOf, renameProjectMedias } from './media-references.ts'
 
 /** The medias of its project that a publication shows, on their way to the project where it goes. */
-export function mediasAlong(publication: ContentPath, project: ContentPath, caller: Pick<Caller, 'person'>) {
+export function mediasAlong(publication: ContentPath, project: ContentPath, caller: Caller) {
   const former_project = folderAbove(publication)!
   const folders = followFolders()
   /** Of each copy, by the name of its original. */
