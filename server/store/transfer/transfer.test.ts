@@ -1,7 +1,9 @@
+import { once } from 'node:events'
 import { mkdir, readdir, readFile, writeFile } from 'node:fs/promises'
 import { createServer, request, type RequestListener, type Server } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import path from 'node:path'
+import { json } from 'node:stream/consumers'
 import { setTimeout as pause } from 'node:timers/promises'
 import { gzipSync } from 'node:zlib'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
@@ -87,6 +89,15 @@ test('only the first fields of an upload are read, or thousands of long ones wou
     body,
   })
   expect(await refused.json()).toMatchObject({ message: 'Too many parts' })
+})
+
+test('the parts of an upload are counted however it is cut into pieces', async () => {
+  const headers = { 'content-type': 'multipart/form-data; boundary=xyz' }
+  const upload = request(await serve(receive), { method: 'POST', headers })
+  for (let part = 0; part < 20; part++) for (const piece of ['--x', 'y', 'z\r\n\r\n\r\n']) upload.write(piece)
+  upload.end('--xyz--')
+  const [answer] = await once(upload, 'response')
+  expect(await json(answer)).toMatchObject({ message: 'Too many parts' })
 })
 
 test('an upload that is cut off leaves nothing behind', async () => {

@@ -65,11 +65,15 @@ function withFewParts(req: IncomingMessage) {
   if (!boundary) throw new Error('The Content-Type is not that of a form')
   // as it is counted, it is read
   const headers = { 'content-type': `multipart/form-data; boundary="${boundary}"` }
+  const beginning = `--${boundary}`
   let parts = 0
+  /** Where one may begin that goes on in the next piece. */
+  let end = Buffer.alloc(0)
   const few = new Transform({
     transform(piece: Buffer, _encoding, done) {
-      for (let at = -1; parts <= most_parts; parts++)
-        if ((at = piece.indexOf(`--${boundary}`, at + 1)) === -1) break
+      const text = Buffer.concat([end, piece])
+      for (let at = -1; parts <= most_parts; parts++) if ((at = text.indexOf(beginning, at + 1)) === -1) break
+      end = text.subarray(1 - beginning.length)
       if (parts > most_parts) done(new Error('Too many parts'))
       else done(null, piece)
     },
