@@ -15,6 +15,7 @@ import { dev } from '../log/dev-log.ts'
 import { journal } from '../log/journal.ts'
 import { mark_address, own_mark } from '../neighbour.ts'
 import { runtime } from '../runtime.ts'
+import { RequestWithoutCrumbs } from './crumbs.ts'
 import { failAlone } from './fail-alone.ts'
 import { guard } from './guard.ts'
 import { keepFewLong, lineUp, readBody } from './line-up.ts'
@@ -25,7 +26,8 @@ import { slowEachAddress } from './slow-down.ts'
 import { clientFiles, contentFiles } from './static-files.ts'
 import { forgetUnread } from './unread.ts'
 
-const timeouts = {
+const connections = {
+  IncomingMessage: RequestWithoutCrumbs,
   // by default a request may last five minutes, but a film on a slow network takes longer
   requestTimeout: 0,
   headersTimeout: 60_000,
@@ -86,9 +88,9 @@ export async function startServer({ slow_down_after }: { slow_down_after: number
 
 function createServer(app: express.Express): http.Server {
   const { settings, appRoot } = runtime
-  if (settings.protocol !== 'https') return http.createServer(timeouts, app)
+  if (settings.protocol !== 'https') return http.createServer(connections, app)
   const options = loadHttpsOptions(settings, path.join(appRoot, 'server'))
-  return https.createServer({ ...options, ...timeouts }, app)
+  return https.createServer({ ...options, ...connections }, app)
 }
 
 /** Nobody asks anew who once let tresk use the camera: a page that it shows in a frame would have it, too. */
