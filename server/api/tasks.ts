@@ -33,7 +33,7 @@ async function startTask(call: Call, { event, finish, right, ...wish }: Start) {
     await demandOpenMedias(wish.instructions, caller.person)
   }
   await admit(wish.folder_to_export_to)
-  demandPresentMedias(wish.instructions)
+  await demandPresentMedias(wish.instructions)
   const additional_meta = {
     ...unsigned(wish.folder_to_export_to, asRecord(wish.instructions.additional_meta)),
     ...signed(wish.folder_to_export_to, caller.person),

@@ -3,6 +3,7 @@ import { codeOf } from '#common/errors.ts'
 import { isChat, parentPath, ROOT } from '#common/paths.ts'
 import type { ContentPath } from '#common/records.ts'
 import { isRemoved } from '../store/disk/removed.ts'
+import { giveWay } from '../store/disk/slices.ts'
 import { getPathToUserContent } from '../store/paths.ts'
 import { binName } from '../store/schema.ts'
 import { may } from './allow.ts'
@@ -23,6 +24,9 @@ export async function demandOpenMedia(path: ContentPath, person: ContentPath | u
     throw new Refusal(403, 'not_allowed', `not allowed to use ${path}`)
 }
 
+/** Twice as many as the longest film takes. */
+const most_paths = 20_000
+
 /** The texts of a task's instructions, however deep in them, that may name medias. */
 function pathsIn(instructions: unknown): ContentPath[] {
   const paths = new Set<ContentPath>()
@@ -30,23 +34,28 @@ function pathsIn(instructions: unknown): ContentPath[] {
     if (typeof value === 'string' && value.length < 10_000) paths.add(value.replace(/^\//, ''))
     return value
   })
+  if (paths.size > most_paths) throw new Refusal(400, 'too_many_values', 'No task takes so many medias')
   return [...paths]
 }
 
 /** The same for all medias that a task names: to be asked again when it begins and lands, which may be hours later. */
 export async function demandOpenMedias(instructions: unknown, person: ContentPath | undefined) {
   const isClosed = (path: ContentPath) => isChat(parentPath(path)) || path.split('/').includes(binName())
-  for (const path of pathsIn(instructions).filter(isClosed))
+  for (const path of pathsIn(instructions).filter(isClosed)) {
+    await giveWay()
     await demandOpenMedia(path, person).catch((error) => {
       // words such as `chats/cows/pigs` only look like one, unless the disk takes `cows` for `Cows`
       if (codeOf(error) !== 'ENOENT' || isThere(parentPath(path))) throw error
     })
+  }
 }
 
 /** What is removed later stays for films that began before. */
-export function demandPresentMedias(instructions: unknown) {
-  const removed = pathsIn(instructions).find(wasRemoved)
-  if (removed !== undefined) throw new Refusal(404, 'media_is_missing', `${removed} was removed`)
+export async function demandPresentMedias(instructions: unknown) {
+  for (const path of pathsIn(instructions)) {
+    await giveWay()
+    if (wasRemoved(path)) throw new Refusal(404, 'media_is_missing', `${path} was removed`)
+  }
 }
 
 function isThere(path: ContentPath): boolean {

@@ -93,8 +93,8 @@ test('a film that is being made keeps its medias to the end', async () => {
     await removeFile({ path_to_meta })
     expect(await readFile(photo(), 'utf8')).toBe('photo')
     expect(opens(`/${path_to_folder}/a.jpg`)).toBe(false)
-    const another = () => demandPresentMedias({ base_media_path: `/${path_to_folder}/a.jpg` })
-    expect(another).toThrow(expect.objectContaining({ code: 'media_is_missing' }))
+    const another = demandPresentMedias({ base_media_path: `/${path_to_folder}/a.jpg` })
+    await expect(another).rejects.toMatchObject({ code: 'media_is_missing' })
   })
   await binCleanup.cleanupBins()
   expect(await left()).toEqual(['_bin', 'meta.txt'])
@@ -111,6 +111,16 @@ test('no film shows what was removed, also where the disk takes other names for 
   for (const space of ['s', ...others])
     await expect(use(`spaces/${space}/projects/p/_bin/a.jpg`)).rejects.toThrow()
   await use('chats/cows/pigs')
+})
+
+test('whoever names thousands of medias for a film holds up nobody', async () => {
+  const named = (count: number) => Array.from({ length: count }, (_, place) => `chats/cows/${place}`)
+  await expect(demandOpenMedias(named(100_000), undefined)).rejects.toMatchObject({ code: 'too_many_values' })
+  let rounds = 0
+  const counting = setInterval(() => rounds++, 1)
+  await demandOpenMedias(named(10_000), undefined)
+  clearInterval(counting)
+  expect(rounds).toBeGreaterThan(3)
 })
 
 test('what is removed again while a film is being made goes in the end, too', async () => {
