@@ -49,7 +49,7 @@ export const admitsNew = (caller: Caller) => async (path_to_type: ContentPath) =
 }
 
 /** A visitor has no right but by the password of the place, which may have changed since. */
-const demandVisit = async (caller: Caller) => caller.person ?? demandInstancePassword(caller)
+export const demandVisit = async (caller: Caller) => caller.person ?? demandInstancePassword(caller)
 
 export async function mayOpen(where: Where): Promise<boolean> {
   return canOpen(await standingOf(where))

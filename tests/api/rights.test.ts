@@ -425,12 +425,17 @@ describe('rights', () => {
     const knowing = (general_password: string) =>
       visitor(server.url, { ...who.instance.credentials, general_password })
     const stranger = visitor(server.url, { general_password: 'old' })
+    await stranger.upload(`${path}/_upload`, 'film.mp4', Buffer.alloc(30_000_000))
+    const headers = { authorization: JSON.stringify(stranger.credentials) }
+    const download = await fetch(`${server.url}/_api2/${path}.zip`, { headers })
     const prepared = Array.from({ length: 300 }, (_, n) => stranger.patch(path, { description: `${n}` }))
     await prepared[0]
     await knowing('old').patch('', { general_password: 'new' })
     await knowing('new').patch(path, { description: 'ours' })
     await Promise.all(prepared)
     expect((await knowing('new').get(path)).body.description).toBe('ours')
+    const received = download.arrayBuffer().then(() => 'whole')
+    expect(await received.catch(() => 'broken off')).toBe('broken off')
     await knowing('new').patch('', { general_password: '' })
   })
 })

@@ -8,6 +8,7 @@ import { inBackground } from '../../log/background.ts'
 import { dev } from '../../log/dev-log.ts'
 import { journal } from '../../log/journal.ts'
 import { notices } from '../../notices.ts'
+import { demandVisit } from '../../rights/allow.ts'
 import { Refusal } from '../../rights/refusal.ts'
 import { readerOf } from '../../rights/shown.ts'
 import { lasting } from '../../store/disk/removed.ts'
@@ -77,7 +78,10 @@ function download({ event, check, about, failure, prepare }: Download): Handler 
     const { response, caller } = call
     // whoever left during the checks has closed already, and would stay among them
     if (response.destroyed) return
-    under_way.set(response, () => check(call))
+    under_way.set(response, async () => {
+      await demandVisit(caller)
+      await check(call)
+    })
     response.once('close', () => under_way.delete(response))
     const tell = (outcome: string, details = {}) =>
       journal.log({
