@@ -101,6 +101,8 @@ test('an update answers with what changed', async () => {
   expect(await update({ $password: '' })).toEqual({ $password: '', $date_modified })
   for (const title of ['Two', 'Two ', 'T\u200bwo'])
     await expect(update({ title })).rejects.toMatchObject({ code: 'unique_field_taken', err_infos: 'title' })
+  // an endless one isn't even compared
+  await expect(update({ title: `Two${' '.repeat(1e6)}` })).rejects.toMatchObject({ code: 'record_too_long' })
 
   await updateFolder({ path_to_folder: '.', data: { name_of_instance: 'Our school' } })
   expect(await getFolder({ path_to_folder: '' })).toMatchObject({

@@ -27,12 +27,11 @@ export async function cleanFields({
 }): Promise<Fields> {
   if (Object.keys(meta).length === 0) return {}
   const { fields } = schemaItemOf(path_to_type)
-  let new_meta = meta
-  if (setsUniqueField(path_to_type, meta)) {
-    const siblings_folders = await getSiblings(path_to_type, path_to_folder)
-    new_meta = checkFieldUniqueness({ fields, meta, siblings_folders, handle_duplicates })
-  }
-  return validateMeta({ fields, new_meta, context })
+  // first, since an endless name would be compared with all others
+  const valid = validateMeta({ fields, new_meta: meta, context })
+  if (!setsUniqueField(path_to_type, valid)) return valid
+  const siblings_folders = await getSiblings(path_to_type, path_to_folder)
+  return checkFieldUniqueness({ fields, meta: valid, siblings_folders, handle_duplicates })
 }
 
 /** In bytes. Every look at a list carries the records of all that is in it, and one could hold a library. */

@@ -105,7 +105,10 @@ export function checkFieldUniqueness({
   for (const name of uniqueFieldsIn({ fields, meta })) {
     const compared = (value: unknown) => (typeof value === 'string' ? asSeen(value) : value)
     const taken = siblings_folders.map((sibling) => compared(sibling[name]))
-    const isTaken = (value: unknown) => taken.some((other) => isDeepStrictEqual(other, compared(value)))
+    const isTaken = (value: unknown) => {
+      const wished = compared(value)
+      return taken.some((other) => isDeepStrictEqual(other, wished))
+    }
     if (!isTaken(meta[name])) continue
     if (handle_duplicates === 'throw')
       throw new CodedError(
