@@ -139,7 +139,8 @@ describe('rights', () => {
 
   it('to an account belong to it alone, however open accounts are for creation', async () => {
     const path = 'authors/cleo'
-    await who.contributor.patch(path, { $status: 'private' })
+    const others = [who.member.credentials.token_path]
+    await who.contributor.patch(path, { $status: 'private', $admins: others, $contributors: 'everyone' })
     expect(await allowed((by) => by.get(path))).toBe(`stranger member ${contributors}`)
     expect(await allowed((by) => by.patch(path, { presentation: 'x' }))).toBe('contributor instance')
     expect(await allowed((by) => by.post(`${path}/_upload`, { requested_slug: 'x' }))).toBe(
