@@ -219,8 +219,8 @@ async function removeTokens(
   const ended = [...tokens].filter(([digest, record]) => ends(record, digest))
   for (const [digest] of ended) tokens.delete(digest)
   // who logged out before may have left work behind
-  if (ended.length === 0 && !account) return 0
-  notices.emit('loginsEnded', account)
+  if (ended.length || (account && isAccount(account))) notices.emit('loginsEnded', account)
+  if (ended.length === 0) return 0
   await updateTokensFile()
   return ended.length
 }
