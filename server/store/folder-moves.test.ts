@@ -389,7 +389,8 @@ test('an archive becomes a folder, whole and inside its place', async () => {
   expect(await namesIn(`${downloaded}/link`)).toEqual(['passwd'])
   expect(await namesIn('.')).toEqual(['meta.txt', 'spaces'])
 
-  const flat = await bring({ 'meta.txt': meta, 'b.txt': 'x', 'c/d.txt': 'x' })
+  const endless = `${'long'.repeat(50)}/`.repeat(8)
+  const flat = await bring({ 'meta.txt': meta, 'b.txt': 'x', 'c/d.txt': 'x', [`${endless}e.txt`]: 'x' })
   expect(flat).toBe(`${projects}/my-trip`)
   expect(await getFolder({ path_to_folder: flat })).toMatchObject({ title: 'Import – Trip-1' })
   expect(await namesIn(flat)).toEqual(['b.txt', 'c', 'meta.txt'])

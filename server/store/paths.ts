@@ -69,9 +69,12 @@ export function fileOfFolder(path_to_folder: ContentPath, meta_filename: unknown
 
 /** Twice as deep as content lies in any folder. One entry may name thousands of directories. */
 const deepest = 10
+/** Longer names all look alike to the engine: to tell a thousand apart takes it a minute. */
+const longest_in_archive = 1000
 
 /** The segments of an archive entry's path; nothing when it could lead out of the folder that it is unpacked into. */
 export function segmentsOfEntry(path_in_archive: string): string[] | undefined {
+  if (path_in_archive.length > longest_in_archive) return undefined
   const segments = path_in_archive.replace(/\/$/, '').split('/')
   return segments.length <= deepest && segments.every(isSegment) ? segments : undefined
 }

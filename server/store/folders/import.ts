@@ -10,6 +10,7 @@ import { dev } from '../../log/dev-log.ts'
 import { discard } from '../disk/patience.ts'
 import { demandRoom } from '../disk/free-space.ts'
 import { isOfServer } from '../disk/removed.ts'
+import { giveWay } from '../disk/slices.ts'
 import { createUniqueFolderInCache } from '../disk/work-folder.ts'
 import { forgetAuthors, META_ARCHIVE_FILENAME } from '../history.ts'
 import { FOLDER_META, parseMeta, readMetaAt, storeContent } from '../meta-file.ts'
@@ -73,7 +74,7 @@ export async function importFolder({
       const fields = { ...withoutStrangers(stored, people), ...user_additional_meta }
       return withFolderAside(path_to_type, async (aside) => {
         const { size } = await stat(form.path_to_temp_file)
-        const room = roomOf(entries)
+        const room = await roomOf(entries)
         if (room > Math.min(largest, largest_profile * MO + most_unfolded * size))
           throw new CodedError('imported_folder_not_valid', 'Imported folder would take too much room')
         await demandRoom(aside, room)
@@ -100,10 +101,11 @@ export async function importFolder({
 const block = 4096
 
 /** In bytes, once unpacked: an archive can't hold more than it says. */
-function roomOf(entries: ArchiveEntry[]): number {
+async function roomOf(entries: ArchiveEntry[]): Promise<number> {
   const places = new Set<string>()
   let room = 0
   for (const { size, segments = [] } of entries) {
+    await giveWay()
     room += size
     for (let depth = segments.length; depth > 0; depth--) places.add(segments.slice(0, depth).join('/'))
   }
