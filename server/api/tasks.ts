@@ -6,6 +6,7 @@ import { journal } from '../log/journal.ts'
 import { publicAddress } from '../public-address.ts'
 import { admits, type Right } from '../rights/allow.ts'
 import { demandOpenMedias, demandPresentMedias } from '../rights/medias.ts'
+import { Refusal } from '../rights/refusal.ts'
 import { getFile } from '../store/file.ts'
 import { withMedias } from '../store/disk/removed.ts'
 import { updateFolder } from '../store/folder.ts'
@@ -24,6 +25,10 @@ interface Start {
   finish: (path_to_meta: ContentPath) => Promise<void>
 }
 
+/** In letters, by household: what its tasks are to do stays in memory until their turn. Thirty endless films take a third. */
+const waiting = new Map<string, number>()
+const most_waiting = 100_000_000
+
 /** Answers with the task's id at once; its room tells those who follow it how it goes, also who comes after its end. */
 async function startTask(call: Call, { event, finish, right, ...wish }: Start) {
   const { caller, request, response } = call
@@ -41,6 +46,10 @@ async function startTask(call: Call, { event, finish, right, ...wish }: Start) {
   // What is printed leads readers to where people are, and not to where the server finds itself.
   const public_address = publicAddress(request.get('origin'))
   const instructions = { ...wish.instructions, additional_meta, public_address }
+  const { length } = JSON.stringify(instructions)
+  const others = waiting.get(caller.from) ?? 0
+  if (others + length > most_waiting)
+    throw new Refusal(429, 'too_many_values', 'The tasks that wait take too much memory')
   const task = new Exporter({ ...wish, path_to_folder, instructions, admit })
   const about = event === 'export' ? { folder_to_export_to: wish.folder_to_export_to } : {}
   const tell = (outcome: string, details: Fields) =>
@@ -50,6 +59,7 @@ async function startTask(call: Call, { event, finish, right, ...wish }: Start) {
       details: { outcome, path_to_folder, ...details, task_id: task.id, author_path: caller.person },
     })
   const run = async () => {
+    waiting.set(caller.from, others + length)
     try {
       const exported_path_to_meta = await withMedias(() => task.start())
       await finish(exported_path_to_meta)
@@ -58,6 +68,10 @@ async function startTask(call: Call, { event, finish, right, ...wish }: Start) {
       const error_message = error instanceof Error ? error.message : String(error)
       dev.error(`Failed to ${event === 'export' ? 'export file' : 'generate preview'}: ${error_message}`)
       tell('error', { error_message })
+    } finally {
+      const left = waiting.get(caller.from)! - length
+      if (left > 0) waiting.set(caller.from, left)
+      else waiting.delete(caller.from)
     }
   }
   tell('started', about)
