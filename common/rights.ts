@@ -1,4 +1,4 @@
-import { isAccount, lastSegment, parentPath } from './paths.ts'
+import { lastSegment, parentPath } from './paths.ts'
 import type { ContentPath, RightsFields } from './records.ts'
 import type { SchemaItem } from './schema.ts'
 
@@ -52,13 +52,8 @@ export const isPublication = (path_to_folder: ContentPath = '') =>
 const isShutOut = ({ instance, line, person }: Standing) =>
   line.length > 2 && !canOpen({ instance, line: line.slice(1), person })
 
-/** Whoever a thief named in an account would stay its administrator through each new password. */
-const withoutOthers = (folder: RightsFields | undefined) =>
-  folder && isAccount(folder.$path ?? '') ? { $path: folder.$path } : folder
-
 export function whyAdmin({ instance, line, person }: Standing): Reason {
-  const folder = withoutOthers(line[0])
-  const above = line.slice(1)
+  const [folder, ...above] = line
   if (!folder || mustSignUp({ instance, person }) || isShutOut({ instance, line, person })) return false
   if (folder.$admins === 'everyone' || instance.$admins === 'everyone')
     return 'Folder opened to any contributors'
@@ -75,7 +70,7 @@ export function whyAdmin({ instance, line, person }: Standing): Reason {
 
 export function whyContribute(standing: Standing): Reason {
   const { line, person, policy } = standing
-  const folder = withoutOthers(line[0])
+  const [folder] = line
   if (!folder || mustSignUp(standing) || isShutOut(standing) || (policy === 'logged-in' && !person))
     return false
   if (folder.$contributors === 'everyone' || folder.$admins === 'everyone')

@@ -139,10 +139,10 @@ describe('rights', () => {
 
   it('to an account belong to it alone, however open accounts are for creation', async () => {
     const path = 'authors/cleo'
-    const others = [who.member.credentials.token_path]
-    await who.contributor.patch(path, { $status: 'private', $admins: others, $contributors: 'everyone' })
+    await who.contributor.patch(path, { $status: 'private' })
     expect(await allowed((by) => by.get(path))).toBe(`stranger member ${contributors}`)
     expect(await allowed((by) => by.patch(path, { presentation: 'x' }))).toBe('contributor instance')
+    expect(await allowed((by) => by.patch(path, { $admins: [] }))).toBe('instance')
     expect(await allowed((by) => by.post(`${path}/_upload`, { requested_slug: 'x' }))).toBe(
       'contributor instance',
     )

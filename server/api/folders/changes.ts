@@ -3,7 +3,7 @@ import type { ContentPath } from '#common/records.ts'
 import { inBackground } from '../../log/background.ts'
 import { dev } from '../../log/dev-log.ts'
 import { demandAdministrator, inTurnOfAdmins, lastAdministratorAmong } from '../../rights/administrators.ts'
-import { admits, admitsNew, may } from '../../rights/allow.ts'
+import { admits, admitsFields, admitsNew, may } from '../../rights/allow.ts'
 import { demandOpenMedia } from '../../rights/medias.ts'
 import { demandAddition } from '../../rights/open-lists.ts'
 import { Refusal } from '../../rights/refusal.ts'
@@ -96,7 +96,7 @@ export const updateFolder = action({
         data: body,
         known: request.headers['if-match'],
         update_cover_req: sets_cover && names_cover,
-        admit: admits('admin', caller),
+        admit: admitsFields(body, caller),
         settle: endFormerLoginsOf(path_to_folder, { except: caller.token }),
       })
     const changed_data =

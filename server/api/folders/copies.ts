@@ -2,7 +2,7 @@ import { CodedError } from '#common/errors.ts'
 import { folderAbove, lastSegment, parentPath, ROOT } from '#common/paths.ts'
 import type { ContentPath, Fields } from '#common/records.ts'
 import { notices } from '../../notices.ts'
-import { admits, admitsNew, may, mayOpen } from '../../rights/allow.ts'
+import { admits, admitsFields, admitsNew, may, mayOpen } from '../../rights/allow.ts'
 import { demandAddition } from '../../rights/open-lists.ts'
 import { Refusal } from '../../rights/refusal.ts'
 import { endFormerLoginsOf } from '../../rights/tokens.ts'
@@ -77,7 +77,7 @@ async function move(call: Call, path_to_destination_type: ContentPath) {
   const { path_to_folder } = place
   const new_meta = asRecord(body.new_meta)
   if (path_to_destination_type === place.path_to_type) {
-    const admit = admits('admin', caller)
+    const admit = admitsFields(new_meta, caller)
     const settle = endFormerLoginsOf(path_to_folder, { except: caller.token })
     const changed = await store.updateFolder({ path_to_folder, data: new_meta, admit, settle })
     return {
