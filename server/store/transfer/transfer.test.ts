@@ -115,6 +115,23 @@ test('an upload that is cut off leaves nothing behind', async () => {
   expect(await readdir(folder)).toEqual([])
 })
 
+test('who sends no form, and hangs up at once, ends nothing but that', async () => {
+  let outcome: unknown
+  const url = await serve(async (req) => {
+    req.destroy()
+    outcome = await handleForm({ destination_full_folder_path: folder, req }).catch(String)
+  })
+  const unhandled = vi.fn()
+  process.once('unhandledRejection', unhandled)
+  const upload = request(url, { method: 'POST', headers: { 'content-length': 1e6 } })
+  upload.on('error', () => {}).write('x')
+  await vi.waitUntil(() => outcome)
+  await pause(20)
+  process.off('unhandledRejection', unhandled)
+  expect(outcome).toContain('not that of a form')
+  expect(unhandled).not.toHaveBeenCalled()
+})
+
 test('a download is named by its address and stops at its limits', async () => {
   const url = await serve(async (req, res) => {
     if (req.url === '/missing') return res.writeHead(404, 'Not Found').end()

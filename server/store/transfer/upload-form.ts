@@ -89,7 +89,6 @@ async function readForm(req: IncomingMessage, fileSize: number, save: (stream: R
   let originalFilename: string | undefined
   let fields: string | undefined
 
-  if (req.destroyed) abort()
   req.once('close', abort)
   try {
     const { headers, few } = withFewParts(req)
@@ -103,10 +102,12 @@ async function readForm(req: IncomingMessage, fileSize: number, save: (stream: R
       saved.catch(reject)
     })
     form.on('field', (_name, value) => (fields = value))
-    form.once('error', reject)
+    form.on('error', reject)
     form.once('finish', resolve)
-    few.once('error', reject)
+    few.on('error', reject)
     req.pipe(few).pipe(form)
+    // not before somebody awaits it: nobody would hear of it, which ends the process
+    if (req.destroyed) abort()
     await finished
     await saved
   } finally {
