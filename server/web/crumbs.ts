@@ -20,8 +20,8 @@ export class RequestWithoutCrumbs extends IncomingMessage {
     let length = 0
     const push = this.push.bind(this)
     function pushJoined() {
-      const goes_on = !joined || push(joined.subarray(0, length))
-      joined = undefined
+      // a copy, or whoever sends longer ones in between would have a whole loaf kept for each crumb
+      const goes_on = length === 0 || push(Buffer.from(joined!.subarray(0, length)))
       length = 0
       return goes_on
     }
