@@ -4,19 +4,11 @@ import { getFiles, importFile, removeFile } from './file.ts'
 import { createFolder, getFolder, getFolders } from './folder.ts'
 import { getPathToUserContent } from './paths.ts'
 import { forgetTree } from './records/forget.ts'
+import { away } from './testing/away.ts'
 import { upload } from './testing/content.ts'
 import { useTestContent } from './testing/setup.ts'
 
-/** What a sync program has taken away for a while: it is listed, but can't be read. */
-const away = vi.hoisted(() => new Set<string>())
-vi.mock('node:fs', async (load) => {
-  const fs = await load<typeof import('node:fs')>()
-  const readFileSync = ((full_path: string, options: 'utf8') => {
-    if (away.has(full_path)) throw Object.assign(new Error('Away'), { code: 'EIO' })
-    return fs.readFileSync(full_path, options)
-  }) as unknown as typeof fs.readFileSync
-  return { ...fs, default: { ...fs, readFileSync }, readFileSync }
-})
+vi.mock('node:fs', async (load) => (await import('./testing/away.ts')).withoutAway(await load()))
 
 useTestContent()
 

@@ -2,20 +2,12 @@ import { beforeEach, expect, test, vi } from 'vitest'
 import { getFiles, importFile } from '../../store/file.ts'
 import { createFolder, updateFolder } from '../../store/folder.ts'
 import { getPathToUserContent } from '../../store/paths.ts'
+import { away } from '../../store/testing/away.ts'
 import { sent, upload } from '../../store/testing/content.ts'
 import { useTestContent } from '../../store/testing/setup.ts'
 import { mediasAlong } from './publication-medias.ts'
 
-/** What a sync program has taken away for a while. */
-const away = vi.hoisted(() => new Set<string>())
-vi.mock('node:fs', async (load) => {
-  const fs = await load<typeof import('node:fs')>()
-  const readFileSync = ((full_path: string, options: 'utf8') => {
-    if (away.has(full_path)) throw Object.assign(new Error('Away'), { code: 'EIO' })
-    return fs.readFileSync(full_path, options)
-  }) as unknown as typeof fs.readFileSync
-  return { ...fs, default: { ...fs, readFileSync }, readFileSync }
-})
+vi.mock('node:fs', async (load) => (await import('../../store/testing/away.ts')).withoutAway(await load()))
 
 useTestContent()
 
