@@ -1,5 +1,5 @@
 import { CodedError } from '#common/errors.ts'
-import { folderAbove, lastSegment, parentPath, ROOT } from '#common/paths.ts'
+import { folderAbove, isAccount, lastSegment, parentPath, ROOT } from '#common/paths.ts'
 import type { ContentPath, Fields } from '#common/records.ts'
 import { notices } from '../../notices.ts'
 import { admits, admitsFields, admitsNew, may, mayOpen } from '../../rights/allow.ts'
@@ -29,12 +29,14 @@ async function copy(
   how: 'copy' | 'move',
   { added = {}, opens }: { added?: Fields; opens?: (path_to_folder: ContentPath) => Promise<boolean> } = {},
 ) {
-  const { signup_password, ...new_meta } = asRecord(call.body.new_meta)
-  await demandAddition(path_to_destination_type, call.body.signup_password ?? signup_password, call.caller)
+  const { path_to_folder } = call.place
+  // a second one would open with the password that somebody knew, and tell the mail address
+  if (isAccount(path_to_folder)) throw new Refusal(403, 'not_allowed', 'Accounts are not copied')
+  await demandAddition(path_to_destination_type, undefined, call.caller)
   return store.copyFolder({
-    path_to_source_folder: call.place.path_to_folder,
+    path_to_source_folder: path_to_folder,
     path_to_destination_type,
-    new_meta: { ...new_meta, ...added },
+    new_meta: { ...asRecord(call.body.new_meta), ...added },
     is_copy_or_move: how,
     opens,
     async admit(path_to_type, path_to_folder) {
