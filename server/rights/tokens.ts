@@ -205,11 +205,18 @@ export async function endLogins(token_path: ContentPath, { except }: { except?: 
   await goOn().catch(complain)
 }
 
-/** To be done with the change, or one that a thief had prepared could set the next password. */
+/**
+ * To be done with the change, or one that a thief had prepared could set the next password, and so could a link in the
+ * mails of a former address.
+ */
 export const endFormerLoginsOf =
   (account: ContentPath, { except }: { except?: string } = {}) =>
   async (changed: Fields) => {
     if ('$password' in changed) await endLogins(account, { except })
+    else if ('email' in changed)
+      await removeTokens((record) => record.token_path === account && purposeOf(record) !== 'auth').catch(
+        complain,
+      )
   }
 
 async function removeTokens(

@@ -90,28 +90,39 @@ describe('a lost password', () => {
   })
 
   it('needs one address, and a corrected one gets its mail at once', async () => {
-    const dan = await signUp(server.url, 'dan')
+    await signUp(server.url, 'dan')
     const ask = async () => (await stranger.post('authors/dan/_recoverPassword')).body
     expect((await ask()).code).toBe('no_email_for_folder')
     for (const email of ['dan@school.example, eve@other.example', 'All: dan@school.example;']) {
-      await dan.patch('authors/dan', { email })
+      await admin.patch('authors/dan', { email })
       expect((await ask()).code).toBe('no_email_for_folder')
     }
     for (const name of ['dann', 'dan']) {
-      await dan.patch('authors/dan', { email: `${name}@school.example` })
+      await admin.patch('authors/dan', { email: `${name}@school.example` })
       expect((await ask()).recovery_email_sent_to).toBe(`${name}@***.***`)
     }
     expect(mailbox.mails().at(-1)).toContain('To: dan@school.example')
   })
 
+  it('is never mailed to an address that somebody wrote who found the account open', async () => {
+    const path = 'authors/gus'
+    const thief = await signUp(server.url, 'gus', { email: 'gus@school.example' })
+    expect((await thief.patch(path, { email: 'thief@other.example' })).status).toBe(403)
+    // one from earlier days, with a link on its way
+    await admin.patch(path, { email: 'thief@other.example', $password: 'ours' })
+    await stranger.post(`${path}/_recoverPassword`)
+    const token = /token=(\w{64})/.exec(mailbox.mails().at(-1)!)![1]!
+    await admin.patch(path, { email: 'gus@school.example' })
+    expect(await reset(token, 'theirs', path)).toEqual({ code: 'token_does_not_exist' })
+  })
+
   it('lets nobody send mails to the whole world', async () => {
-    const spammer = await signUp(server.url, 'spammer')
+    const names = Array.from({ length: 101 }, (_, n) => `spammer ${n}`)
+    await Promise.all(names.map((name, n) => signUp(server.url, name, { email: `${n}@other.example` })))
     const before = mailbox.mails().length
     let answer
-    for (let n = 0; n < 101; n++) {
-      await spammer.patch('authors/spammer', { email: `${n}@other.example` })
-      answer = await stranger.post('authors/spammer/_recoverPassword')
-    }
+    for (const name of names)
+      answer = await stranger.post(`authors/${name.replace(' ', '-')}/_recoverPassword`)
     expect(answer).toMatchObject({ status: 429, body: { code: 'too_many_mails' } })
     expect(mailbox.mails().length - before).toBeLessThanOrEqual(100)
   })
@@ -123,7 +134,7 @@ describe('secrets', () => {
     const email = 'eva@school.example'
     const eva = await signUp(server.url, 'eva', { email })
     const projects_recently_edited = [`spaces/closed/projects/of-${email}`]
-    await eva.patch('authors/eva', { email, presentation: 'hello', projects_recently_edited })
+    await eva.patch('authors/eva', { presentation: 'hello', projects_recently_edited })
     const mia = await signUp(server.url, 'mia')
 
     const reads = ['authors', 'authors/eva', 'authors/eva/_public']
@@ -137,6 +148,17 @@ describe('secrets', () => {
       expect((await person.get('authors/eva')).body).toMatchObject({ email, projects_recently_edited })
     expect(JSON.stringify(await window.next(2))).not.toContain(email)
     window.close()
+  })
+
+  it('of an account go along to no second one', async () => {
+    const ida = await signUp(server.url, 'ida', { email: 'ida@school.example', $can_be_remixed: true })
+    const mia = await signUp(server.url, 'mia')
+    const ways = [
+      mia.post('authors/ida/_remix'),
+      ida.post('authors/ida/_remix'),
+      ida.post('authors/ida/_copy'),
+    ]
+    for (const { status } of await Promise.all(ways)) expect(status).toBe(403)
   })
 
   it('of the instance stay with its admins', async () => {
@@ -160,7 +182,6 @@ describe('secrets', () => {
     expect((await account({ signup_password })).status).toBe(200)
 
     const cleo = await login(server.url, 'authors/cleo', 'new')
-    expect((await cleo.post('authors/cleo/_copy')).status).toBe(403)
     const zip = (await cleo.get('authors/cleo.zip')).body as Buffer<ArrayBuffer>
     expect((await stranger.upload('authors/_import', 'cleo.zip', zip)).status).toBe(403)
     expect(
@@ -177,7 +198,7 @@ describe('secrets', () => {
 // last, since nobody signs up from here for a minute
 it('nobody fills the list of people, whichever way the accounts come about', async () => {
   await admin.patch('', { signup_password: '' })
-  const eve = await signUp(server.url, 'eve', { $can_be_remixed: true })
+  const eve = await signUp(server.url, 'eve')
   const zip = (await eve.get('authors/eve.zip')).body as Buffer<ArrayBuffer>
   await Promise.all(Array.from({ length: 1010 }, () => stranger.post('authors/_create', { group: [] })))
 
@@ -185,8 +206,6 @@ it('nobody fills the list of people, whichever way the accounts come about', asy
   const ways = [
     stranger.post('authors/_create', { name: 'one more' }),
     stranger.upload('authors/_import', 'eve.zip', zip, { name: 'one more' }),
-    eve.post('authors/eve/_copy', { new_meta: { name: 'one more' } }),
-    eve.post('authors/eve/_remix', { new_meta: { name: 'one more' } }),
   ]
   for (const { body } of await Promise.all(ways)) expect(body.code).toBe('too_many_additions')
   expect((await admin.get('authors')).body).toHaveLength(before)
