@@ -198,43 +198,49 @@ interface Word extends ErrorRecord {
   error?: string
 }
 
+/**
+ * Opens a page that is asked for its last word. It is given no way to call us: the library lets any page, and any frame in
+ * it, end the server by a call that makes no sense.
+ */
 async function openPage(browser: Browser, options: BrowserContextOptions, last_word?: Word) {
   const context = await browser.newContext({ deviceScaleFactor: 2, acceptDownloads: false, ...options })
-  let onWord = () => {}
-  function hear(word: Word) {
-    last_word = word
-    onWord()
-  }
-  const nextWord = () => new Promise<void>((resolve) => (onWord = resolve))
-
   // In place before the page's own scripts: it may be ready before it has loaded.
-  await context.exposeBinding('tellCapture', ({ page, frame }, word: Word) => {
-    if (frame === page.mainFrame()) hear(word)
-  })
   await context.addInitScript(() => {
     const page = globalThis as unknown as PageWindow
     page.addEventListener('READY_FOR_EXPORT', ({ detail }) => {
       const { ready, error, code, err_infos } = detail ?? {}
-      page.tellCapture({ ready: ready === true, error, code, err_infos })
+      page.lastWord = { ready: ready === true, error, code, err_infos }
     })
   })
   const page = await context.newPage()
-  page.on('crash', () => hear({ ready: false, error: 'The page crashed' }))
-  page.on('close', () => hear({ ready: false, error: 'The page was closed' }))
 
-  /** Waits until the page's last word is that it is laid out. One that says nothing is given a moment. */
+  /** One that says nothing is given a moment. */
+  async function isReady(silent_until: number) {
+    const hear = page.evaluate(() => (globalThis as unknown as PageWindow).lastWord)
+    const word = await hear.catch((error: Error) => {
+      if (!error.message.includes('navigation')) throw error
+    })
+    last_word = word ?? last_word
+    const {
+      ready,
+      error,
+      code = 'unknown_error',
+      err_infos,
+    } = last_word ?? { ready: Date.now() > silent_until }
+    if (!ready && error) throw new CodedError(code, error, err_infos)
+    return ready
+  }
+
+  /** Waits until the page's last word is that it is laid out. */
   async function untilReady(onUnready = () => {}) {
     const began = Date.now()
-    if (!last_word) await Promise.race([nextWord(), wait(patience.silence, undefined, { ref: false })])
-    if (last_word && !last_word.ready) onUnready()
     do {
-      while (last_word && !last_word.ready) {
-        const { error, code = 'unknown_error', err_infos } = last_word
-        if (error) throw new CodedError(code, error, err_infos)
-        await nextWord()
+      while (!(await isReady(began + patience.silence))) {
+        if (last_word) onUnready()
+        await wait(100)
       }
       await wait(patience.settling)
-    } while (last_word && !last_word.ready)
+    } while (!(await isReady(began)))
     dev.log(`${last_word ? 'ready' : 'no word'} after ${Date.now() - began}ms`)
   }
 
@@ -242,7 +248,7 @@ async function openPage(browser: Browser, options: BrowserContextOptions, last_w
 }
 
 interface PageWindow {
-  tellCapture(word: Word): void
+  lastWord?: Word
   addEventListener(name: string, listener: (event: { detail?: Partial<Word> }) => void): void
 }
 

@@ -76,6 +76,18 @@ test('pages of other sites lead to nothing on this machine', async () => {
   check.mockRestore()
 })
 
+test('a page that leads on, and calls whatever it finds, is captured and ends nothing else', async () => {
+  sites['/hostile'] = `<body style="background: red"><script>
+    for (const name of Object.getOwnPropertyNames(window))
+      if (/^_|^tell/.test(name)) try { window[name]('no sense') } catch {}
+    setTimeout(() => location.replace('/strict'), 300)</script>`
+  sites['/strict'] =
+    `<meta http-equiv="Content-Security-Policy" content="script-src 'self'"><body style="background: lime">`
+  patience.silence = 2000
+  const path = await exportToPDFOrImage({ ...book().print, url: `${address}/hostile`, recipe: 'png' })
+  expect(await colourAt(path, 300, 300)).toEqual([0, 255, 0])
+})
+
 test('a frame in a page of ours leads to nothing else on this machine', async () => {
   const secret = vi.fn((_request, answer) => answer.end())
   const inner_site = createServer(secret).listen(0, '127.0.0.1')
