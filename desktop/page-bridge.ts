@@ -1,33 +1,28 @@
 import { randomUUID } from 'node:crypto'
-import type { BrowserContext, Frame, Page } from 'playwright-core'
+import type { BrowserContext, Page } from 'playwright-core'
+import { inBackground } from '../server/log/background.ts'
 import { openExternal, openFolder, pickFolder } from './system.ts'
-
-interface Message {
-  type?: unknown
-  [field: string]: unknown
-}
-
-const binding = '__treskDesktop'
 
 /**
  * Gives the pages of the program, and no others, the object `desktopAPI` by which they talk to the desktop program.
- * `quit` is asked for by a key.
+ * `quit` is asked for by a key. They talk by their console: a function of ours would be there for every page, also for an
+ * uploaded one, which could end the program by a call that makes no sense.
  */
 export async function buildBridge(context: BrowserContext, home: string, quit: () => void) {
-  const origin = new URL(home).origin
-  // an uploaded page has an address of the program, too, and can call the binding
+  // an uploaded page has an address of the program, and a console, too
   const key = randomUUID()
-  await context.exposeBinding(binding, ({ page, frame }, message: Message | null) => {
-    if (frame !== page.mainFrame() || !isAt(frame, origin) || message?.key !== key) return
+  context.on('console', (line) => {
+    const [page, text] = [line.page(), line.text()]
+    if (!page || !text.startsWith(key)) return
+    const message = JSON.parse(text.slice(key.length))
     if (message.type === 'open_path') openFolder(message)
     if (message.type === 'open_external') openExternal(message.url)
-    if (message.type === 'get_path') return answerWithFolder(page, message.question)
+    if (message.type === 'get_path')
+      inBackground('asking for a folder', answerWithFolder(page, message.question))
     if (message.type === 'quit') quit()
   })
-  await context.addInitScript(addToPage, { origin, binding, key })
+  await context.addInitScript(addToPage, { origin: new URL(home).origin, key })
 }
-
-const isAt = (frame: Frame, origin: string) => URL.parse(frame.url())?.origin === origin
 
 /** Where the system shows no dialog for folders, the page itself asks for the path. */
 async function answerWithFolder(page: Page, question: unknown) {
@@ -47,13 +42,12 @@ async function answerWithFolder(page: Page, question: unknown) {
 }
 
 /** Runs in each new page, before its own scripts. */
-function addToPage({ origin, binding, key }: Record<'origin' | 'binding' | 'key', string>) {
+function addToPage({ origin, key }: Record<'origin' | 'key', string>) {
   // eslint-disable-next-line @typescript-eslint/no-explicit-any -- the server's types know no pages
   const page = globalThis as any
   // that of an uploaded page is 'null', wherever it lies
   if (page.top !== page || page.origin !== origin) return
-  const send = page[binding]
-  const toMain = (message: object) => send({ ...message, key })
+  const toMain = (message: object) => page.console.debug(key + JSON.stringify(message))
   page.desktopAPI = {
     send: (channel: string, message: object) => void (channel === 'toMain' && toMain(message)),
     receive(channel: string, listener: (message: unknown) => void) {
