@@ -106,6 +106,7 @@ export function folderRequests({ http, hub, login, store, ask, answered }: Conte
       const { new_folder_meta } = await ask(
         http.post<{ new_folder_meta: FolderRecord }>(`${address(path)}/_import`, formOf(upload), {
           onUploadProgress: onProgress,
+          patience: {},
         }),
       )
       store.outdate(new_folder_meta.$path)

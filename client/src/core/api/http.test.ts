@@ -88,6 +88,24 @@ it('sends a patient request until it is answered, always with one mark', async (
   expect((await http.post('spaces', {}, found)).data).toBe('found')
 })
 
+it('asks again when a proxy has waited for long enough, and gives up when it always has', async () => {
+  const marks: (string | undefined)[] = []
+  const tired = { status: 504, headers: {}, data: '<h1>Gateway Time-out</h1>' }
+  let left = 2
+  const http = createHttp({
+    base_url: '/_api2',
+    async send(_address, { headers }) {
+      marks.push(headers?.[mark_header])
+      return left-- > 0 ? tired : { status: 200, headers: {}, data: {} }
+    },
+  })
+  await http.post('spaces/a/projects/_removefolders')
+  expect([marks.length, new Set(marks).size]).toEqual([3, 1])
+  left = 100
+  await expect(http.get('spaces')).rejects.toMatchObject({ code: 'ERR_BAD_RESPONSE' })
+  expect(marks.length).toBeLessThan(20)
+})
+
 it('sends what was meant for a folder after it when that has moved, but never removes it there', async () => {
   const [from, moved_to] = ['a/old/b/c', 'a/new/b/c']
   const sent: [url: string, known: unknown, data: unknown][] = []

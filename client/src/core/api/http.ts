@@ -116,7 +116,9 @@ export function createHttp({ base_url, send }: { base_url: string; send: Sender 
     for (let tries = 0; ; tries++) {
       try {
         const answer = await send(address, marked)
-        if (!patience || !isFromBetween(answer)) return answer
+        // what stands before the server waits a minute, but a year's photos take longer: the server goes on
+        const goes_on = answer.status === 504 && tries < MOST_TRIES
+        if (!isFromBetween(answer) || !(patience || goes_on)) return answer
       } catch (error) {
         const is_last = tries === (patience ? MOST_TRIES : mark ? 1 : 0)
         if (codeOf(error) !== 'ERR_NETWORK' || is_last) throw error
