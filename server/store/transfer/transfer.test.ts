@@ -132,6 +132,20 @@ test('who sends no form, and hangs up at once, ends nothing but that', async () 
   expect(unhandled).not.toHaveBeenCalled()
 })
 
+test('whoever leaves before their whole form was read keeps nobody waiting who sends it again', async () => {
+  let outcome: unknown
+  const url = await serve(async (req) => {
+    await vi.waitUntil(() => req.complete)
+    req.destroy()
+    outcome = await handleForm({ destination_full_folder_path: folder, req }).catch(codeOf)
+  })
+  const form = new FormData()
+  form.append('file', new Blob(['x']), 'a.txt')
+  await fetch(url, { method: 'POST', body: form }).catch(() => {})
+  await vi.waitUntil(() => outcome)
+  expect(outcome).toBe('upload_aborted')
+})
+
 test('a download is named by its address and stops at its limits', async () => {
   const url = await serve(async (req, res) => {
     if (req.url === '/missing') return res.writeHead(404, 'Not Found').end()

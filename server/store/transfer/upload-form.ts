@@ -84,7 +84,7 @@ function withFewParts(req: IncomingMessage) {
 /** Settles with the first outcome. The rest of a refused request is read and dropped, or its answer would be lost. */
 async function readForm(req: IncomingMessage, fileSize: number, save: (stream: Readable) => Promise<void>) {
   const { promise: finished, resolve, reject } = Promise.withResolvers<void>()
-  const abort = () => req.complete || reject(new CodedError('upload_aborted', 'Upload aborted'))
+  const abort = () => req.readableEnded || reject(new CodedError('upload_aborted', 'Upload aborted'))
   let saved: Promise<void> | undefined
   let originalFilename: string | undefined
   let fields: string | undefined
