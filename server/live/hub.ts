@@ -32,12 +32,19 @@ interface Known {
   userID: string
   /** What the window showed last: the password of the instance when it connected, its login with each room. */
   credentials: Credentials
-  /** The content rooms that it is in. */
-  rooms: Set<ContentPath>
+  /** Those that it is in, or waits to be let in. */
+  rooms: Set<Room>
   /** What it sent since the last sweep, by the name of the message. */
   sent: Map<string, number>
   /** How many sweeps have found it with answers that it hadn't read. */
   behind: number
+}
+
+/** Of thousands of windows, each may be in hundreds: the name is kept once for all. */
+interface Room {
+  name: string
+  /** Whether each is let in. */
+  windows: Map<Window, boolean>
 }
 
 type Hub = Server<ClientToServerEvents, ServerToClientEvents, DefaultEventsMap, Known>
@@ -58,8 +65,11 @@ const passed_on = [
 const rooms_of_a_window = 1000
 /** Everybody gets those of all others. */
 const longest_user_agent = 300
+/** Who is in it hears of all who are here. */
 const users_room = 'users'
-const contentRoom = (room: string) => `content/${room}`
+
+/** Every room that somebody is in, or waits for. */
+const rooms = new Map<string, Room>()
 
 export function init(server: WebServer) {
   const hub: Hub = new Server(server, { serveClient: false, maxHttpBufferSize: 100_000 })
@@ -120,8 +130,9 @@ function welcome(socket: Window) {
       answer(socket, () => trackUsers(socket), told),
     ),
   )
-  socket.on('leaveUsers', () => void socket.leave(users_room))
+  socket.on('leaveUsers', () => leave(socket, users_room))
   socket.on('disconnect', () => {
+    for (const { name } of socket.data.rooms) leave(socket, name)
     sessions.removeSocketConnection(sessionID, userID)
     tellLeft(userID)
   })
@@ -184,42 +195,52 @@ function roomOf(request: unknown): string {
 
 /** Resolves with when the room last changed once the window is let in, and with `false` when it isn't. */
 async function join(socket: Window, request: unknown): Promise<number | false> {
-  const room = roomOf(request)
-  const { rooms, credentials } = socket.data
-  if (!room || room.length > 1000 || rooms.size >= rooms_of_a_window) return false
+  const name = roomOf(request)
+  const { credentials } = socket.data
+  if (!name || name.length > 1000 || socket.data.rooms.size >= rooms_of_a_window) return false
   const { token, token_path } = credentialsOf(request, socket.request)
   const shows_another = token && credentials.token && token !== credentials.token
   if (shows_another && !mayAsk(socket, 'login')) return false
   if (token) Object.assign(credentials, { token, token_path })
   // what only the former login opened would stay open when that one ends
   if (shows_another) inBackground('closing rooms', closeRooms(ROOT, [socket]))
-  rooms.add(room)
-  await giveWay()
-  // thousands may have asked and gone
-  if (!socket.connected) return false
-  if (!(await mayListen(room, credentials))) leave(socket, room)
-  if (!rooms.has(room) || !socket.connected) return false
-  dev.logrooms(`ROOMS — socket ${socket.id} is joining ${room}`)
-  await socket.join(contentRoom(room))
-  const told = lastTold(room)
+  if (!(await enter(socket, name))) return false
+  const told = lastTold(name)
   if (told?.name === 'taskStatus') socket.emit('taskStatus', told.notice)
   if (told?.name === 'taskEnded') socket.emit('taskEnded', told.notice)
-  return lastChangeOf(room)
+  return lastChangeOf(name)
+}
+
+/** Lets a window into a room, unless it may not hear of it or has left meanwhile. */
+async function enter(socket: Window, name: string): Promise<boolean> {
+  const room = rooms.get(name) ?? { name, windows: new Map<Window, boolean>() }
+  rooms.set(name, room)
+  if (!room.windows.has(socket)) room.windows.set(socket, false)
+  const { rooms: own, credentials } = socket.data
+  own.add(room)
+  await giveWay()
+  // thousands may have asked and gone
+  if (own.has(room) && !(await mayListen(name, credentials))) leave(socket, name)
+  if (!own.has(room)) return false
+  dev.logrooms(`ROOMS — socket ${socket.id} is joining ${name}`)
+  room.windows.set(socket, true)
+  return true
 }
 
 async function trackUsers(socket: Window) {
-  if (!(await hasInstancePassword(socket.data.credentials))) return []
-  await socket.join(users_room)
+  if (!(await enter(socket, users_room))) return []
   // each gets a long list of all others
   await giveWay()
   while (socket.connected && !socket.conn.transport.writable) await wait(100)
   return users.getAllUsers()
 }
 
-function leave(socket: Window, room: string) {
-  if (!socket.data.rooms.delete(room)) return
-  dev.logrooms(`ROOMS — socket ${socket.data.sessionID} is leaving ${room}`)
-  void socket.leave(contentRoom(room))
+function leave(socket: Window, name: string) {
+  const room = rooms.get(name)
+  if (!room?.windows.delete(socket)) return
+  dev.logrooms(`ROOMS — socket ${socket.data.sessionID} is leaving ${name}`)
+  socket.data.rooms.delete(room)
+  if (room.windows.size === 0) rooms.delete(name)
 }
 
 function close(socket: Window, room: string) {
@@ -234,6 +255,7 @@ async function mayListen(room: string, credentials: Credentials): Promise<boolea
   await giveWay()
   try {
     if (!(await hasInstancePassword(credentials))) return false
+    if (room === users_room) return true
     // Of a task from before a restart nobody will ever hear again.
     if (room.startsWith('task_')) return lastTold(room) !== undefined
     const person = personOf(credentials)
@@ -257,16 +279,12 @@ function passOnNotices(hub: Hub) {
     })
   }
   for (const name of ['userJoined', 'userUpdated', 'userLeft'] as const)
-    notices.on(name, (notice: PresenceNotices[typeof name]) => {
-      hub.to(users_room).emit(name, notice as never)
-    })
+    notices.on(name, (notice: PresenceNotices[typeof name]) => tell(hub, users_room, name, notice))
   // it may have the path of a folder that is gone, and be none of the business of those who stayed in its rooms
   notices.on('folderCreated', (_room, { path_to_folder }) =>
-    inBackground('closing rooms', closeRooms(path_to_folder, hub.sockets.sockets.values())),
+    inBackground('closing rooms', closeRooms(path_to_folder)),
   )
-  onChangedRights('closing rooms', (path_to_folder) =>
-    closeRooms(path_to_folder, hub.sockets.sockets.values()),
-  )
+  onChangedRights('closing rooms', closeRooms)
   notices.on('loginsEnded', () => {
     const hasEnded = ({ data: { credentials } }: Window) => credentials.token && !personOf(credentials)
     const windows = [...hub.sockets.sockets.values()].filter(hasEnded)
@@ -277,30 +295,33 @@ function passOnNotices(hub: Hub) {
 }
 
 /** What is for somebody alone reaches their own windows; others hear of the rest. */
-function tell(hub: Hub, room: string, name: keyof RoomNotices, notice: object) {
+function tell(hub: Hub, room: string, name: keyof (RoomNotices & PresenceNotices), notice: unknown) {
   const for_all = visibleTo({}, notice)
-  if (for_all === notice) return void hub.to(contentRoom(room)).emit(name, notice as never)
-  for (const socket of hub.sockets.sockets.values()) {
-    if (!socket.rooms.has(contentRoom(room))) continue
-    socket.emit(name, (personOf(socket.data.credentials) === room ? notice : for_all) as never)
+  const others: string[] = []
+  for (const [{ id, data }, is_in] of rooms.get(room)?.windows ?? []) {
+    if (!is_in) continue
+    const is_own = for_all !== notice && personOf(data.credentials) === room
+    if (is_own) hub.to(id).emit(name, notice as never)
+    else others.push(id)
   }
+  // what is sent to nobody would reach everybody
+  if (others.length > 0) hub.to(others).emit(name, for_all as never)
 }
 
-/** Takes everybody out of the rooms of a folder, and of those in it, that they may no longer see. */
-async function closeRooms(path_to_folder: ContentPath, windows: Iterable<Window>) {
-  /** Of a thousand windows, most are the same people's in the same rooms. */
-  const judged = new Map<string, Promise<boolean>>()
-  const mayStay = (room: ContentPath, credentials: Credentials) => {
-    const key = JSON.stringify([room, personOf(credentials), credentials.general_password])
-    if (!judged.has(key)) judged.set(key, mayListen(room, credentials))
-    return judged.get(key)
-  }
-  for (const socket of windows) {
-    const { rooms, credentials } = socket.data
-    if (path_to_folder === ROOT && !(await hasInstancePassword(credentials))) void socket.leave(users_room)
-    for (const room of rooms) {
-      if (path_to_folder !== ROOT && !isWithin(room, path_to_folder)) continue
-      if (!(await mayStay(room, credentials))) close(socket, room)
+/** Takes everybody, or some windows, out of the rooms of a folder, and of those in it, that they may no longer hear. */
+async function closeRooms(path_to_folder: ContentPath, windows?: Window[]) {
+  const closing = [...rooms.values()].filter(
+    ({ name }) => path_to_folder === ROOT || isWithin(name, path_to_folder),
+  )
+  for (const room of closing) {
+    /** Of a thousand windows, most are the same people's. */
+    const judged = new Map<string, Promise<boolean>>()
+    for (const socket of windows ?? room.windows.keys()) {
+      if (!room.windows.has(socket)) continue
+      const { credentials } = socket.data
+      const key = JSON.stringify([personOf(credentials), credentials.general_password])
+      if (!judged.has(key)) judged.set(key, mayListen(room.name, credentials))
+      if (!(await judged.get(key))) close(socket, room.name)
     }
   }
 }
