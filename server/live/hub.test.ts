@@ -277,6 +277,17 @@ describe('presence', () => {
     await expect.poll(() => getAllUsers()).toHaveLength(1)
   })
 
+  it('tells of many changes of a page only the last', async () => {
+    const watcher = await connect()
+    watcher.client.emit('trackUsers')
+    await arrival()
+    for (let n = 0; n < 100; n++)
+      notices.emit('userUpdated', { id: 'other', changed_data: { path: `spaces/${n}` } })
+    await expect
+      .poll(() => watcher.heard)
+      .toEqual([['userUpdated', { id: 'other', changed_data: { path: 'spaces/99' } }]])
+  })
+
   it('names an account only for its token', async () => {
     const watcher = await connect()
     watcher.client.emit('trackUsers')

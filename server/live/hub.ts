@@ -80,6 +80,7 @@ export function init(server: WebServer) {
   hub.engine.on('connection', admitOneWindow)
   hub.on('connection', welcome)
   passOnNotices(hub)
+  passOnPresence(hub)
   const sweeping = setInterval(() => sweep(hub), 5000).unref()
   // or it would take those of the next one for gone
   server.once('close', () => clearInterval(sweeping))
@@ -278,8 +279,6 @@ function passOnNotices(hub: Hub) {
       tell(hub, room, name, notice)
     })
   }
-  for (const name of ['userJoined', 'userUpdated', 'userLeft'] as const)
-    notices.on(name, (notice: PresenceNotices[typeof name]) => tell(hub, users_room, name, notice))
   // it may have the path of a folder that is gone, and be none of the business of those who stayed in its rooms
   notices.on('folderCreated', (_room, { path_to_folder }) =>
     inBackground('closing rooms', closeRooms(path_to_folder)),
@@ -292,6 +291,27 @@ function passOnNotices(hub: Hub) {
     for (const { data } of windows) delete data.credentials.token
     inBackground('closing rooms', closeRooms(ROOT, windows))
   })
+}
+
+/** Whoever comes is told to all others. When a whole school does at once, that waits for whatever else there is to do. */
+function passOnPresence(hub: Hub) {
+  const news = new Map<string, () => void>()
+  async function tellNews() {
+    for (const key of news.keys()) {
+      await giveWay()
+      news.get(key)!()
+      news.delete(key)
+    }
+  }
+  for (const name of ['userJoined', 'userUpdated', 'userLeft'] as const)
+    notices.on(name, (notice: PresenceNotices[typeof name]) => {
+      const id = typeof notice === 'string' ? notice : notice.id
+      // whoever hears of it only now hears of its page, too
+      if (name === 'userUpdated' && news.has(`userJoined ${id}`)) return
+      const is_first = news.size === 0
+      news.set(`${name} ${id}`, () => tell(hub, users_room, name, notice))
+      if (is_first) inBackground('telling who is here', workFor([''], tellNews))
+    })
 }
 
 /** What is for somebody alone reaches their own windows; others hear of the rest. */
