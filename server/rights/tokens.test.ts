@@ -169,18 +169,4 @@ describe('tokens', () => {
     expect(problem(bens, 'authors/ben')).toBeUndefined()
     expect(problem(mail, ana, 'password_reset')).toBeUndefined()
   })
-
-  it('of a mail work once, also for two who come together', async () => {
-    const claim = { token: resetToken(), token_path: ana, purpose: 'password_reset' } as const
-    const work = vi.fn(async () => 'done')
-    const results = await Promise.allSettled([tokens.spendToken(claim, work), tokens.spendToken(claim, work)])
-    expect(results.map(({ status }) => status)).toEqual(['fulfilled', 'rejected'])
-    expect(work).toHaveBeenCalledOnce()
-  })
-
-  it('of a mail stay good when the password could not be set', async () => {
-    const claim = { token: resetToken(), token_path: ana, purpose: 'password_reset' } as const
-    await expect(tokens.spendToken(claim, () => Promise.reject(new Error('disk full')))).rejects.toThrow()
-    expect(problem(claim.token, ana, 'password_reset')).toBeUndefined()
-  })
 })

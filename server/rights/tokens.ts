@@ -156,25 +156,6 @@ export function noteGiven(token: string, password: string) {
   saveSoon()
 }
 
-/**
- * Runs what a token of a mail allows, once: nobody else can use it meanwhile. When the work fails, the token is as
- * good as before.
- */
-export async function spendToken<Result>(claim: Claim, work: () => Promise<Result>): Promise<Result> {
-  checkTokenValidity(claim)
-  const digest = digestOf(claim.token)
-  const record = tokens.get(digest)!
-  tokens.delete(digest)
-  try {
-    await updateTokensFile()
-    return await work()
-  } catch (error) {
-    tokens.set(digest, record)
-    saveSoon()
-    throw error
-  }
-}
-
 export async function removeObsoleteTokens(): Promise<number> {
   const now = Date.now()
   const removed = await removeTokens((record) => hasExpired(record, now))

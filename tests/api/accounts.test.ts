@@ -109,11 +109,18 @@ describe('a lost password', () => {
     const thief = await signUp(server.url, 'gus', { email: 'gus@school.example' })
     expect((await thief.patch(path, { email: 'thief@other.example' })).status).toBe(403)
     // one from earlier days, with a link on its way
-    await admin.patch(path, { email: 'thief@other.example', $password: 'ours' })
-    await stranger.post(`${path}/_recoverPassword`)
-    const token = /token=(\w{64})/.exec(mailbox.mails().at(-1)!)![1]!
+    await admin.patch(path, { email: 'thief@other.example' })
+    const ask = async () => {
+      await stranger.post(`${path}/_recoverPassword`)
+      return /token=(\w{64})/.exec(mailbox.mails().at(-1)!)![1]!
+    }
+    const ended = { code: 'token_does_not_exist' }
+    const link = await ask()
+    await Promise.all([admin.patch(path, { $password: 'ours' }), reset(link, 'theirs', path)])
+    await login(server.url, path, 'ours')
+    const token = await ask()
     await admin.patch(path, { email: 'gus@school.example' })
-    expect(await reset(token, 'theirs', path)).toEqual({ code: 'token_does_not_exist' })
+    expect(await reset(token, 'theirs', path)).toEqual(ended)
   })
 
   it('lets nobody send mails to the whole world', async () => {

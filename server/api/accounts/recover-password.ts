@@ -3,7 +3,7 @@ import { CodedError } from '#common/errors.ts'
 import type { ContentPath, Fields } from '#common/records.ts'
 import { allowance } from '../../rights/allowance.ts'
 import { Refusal } from '../../rights/refusal.ts'
-import { createAndStoreToken, endLogins, spendToken } from '../../rights/tokens.ts'
+import { checkTokenValidity, createAndStoreToken, endLogins } from '../../rights/tokens.ts'
 import { runtime } from '../../runtime.ts'
 import { updateFolder } from '../../store/folder.ts'
 import { readFolderMeta } from '../../store/folders/read.ts'
@@ -12,7 +12,7 @@ import { canSendMail, sendMail } from './mail.ts'
 const minutes = 60
 
 /** Of the last five minutes. */
-const sent = new LRUCache<ContentPath, { email: unknown; answer: ReturnType<typeof sendLink> }>({
+const sent = new LRUCache<ContentPath, { to: string; answer: ReturnType<typeof sendLink> }>({
   max: 10_000,
   ttl: 5 * 60_000,
 })
@@ -32,12 +32,14 @@ export async function recoverPassword({
   /** The household that asks. */
   from: string
 }) {
-  const { email } = await readFolderMeta(path_to_folder)
+  const { email, $password } = await readFolderMeta(path_to_folder)
+  // a link ends with the password that it was to replace
+  const to = JSON.stringify([email, $password])
   const last = sent.get(path_to_folder)
-  if (last && last.email === email) return last.answer
+  if (last?.to === to) return last.answer
   if (!mails.take(from)) throw new Refusal(429, 'too_many_mails')
-  const answer = sendLink(path_to_folder, email)
-  sent.set(path_to_folder, { email, answer })
+  const answer = sendLink(path_to_folder, email, String($password))
+  sent.set(path_to_folder, { to, answer })
   answer.catch(() => sent.delete(path_to_folder))
   return answer
 }
@@ -45,7 +47,7 @@ export async function recoverPassword({
 /** A list of them would carry the school's mail to strangers. */
 const one_address = /^[^\s,;:<>()[\]"\\@]+@[^\s,;:<>()[\]"\\@]+$/
 
-async function sendLink(path_to_folder: ContentPath, email: unknown) {
+async function sendLink(path_to_folder: ContentPath, email: unknown, password: string) {
   if (typeof email !== 'string' || !one_address.test(email))
     throw new CodedError('no_email_for_folder', "Folder doesn't have email")
   if (!canSendMail()) throw new CodedError('mailer_settings_not_defined', 'Mailer settings are not defined')
@@ -54,6 +56,7 @@ async function sendLink(path_to_folder: ContentPath, email: unknown) {
     path_to_folder,
     purpose: 'password_reset',
     expires_in_minutes: minutes,
+    password,
   })
   const { url = '' } = runtime.settings
   const link = `${url}/reset-password?token=${token}&path=${encodeURIComponent(path_to_folder)}`
@@ -79,15 +82,12 @@ export async function resetPassword({
 }): Promise<Fields> {
   if (typeof token !== 'string' || typeof new_password !== 'string' || !token || !new_password)
     throw new CodedError('missing_required_fields', 'Token and new password are required')
-  const changed = await spendToken({ token, token_path: path_to_folder, purpose: 'password_reset' }, () =>
-    updateFolder({
-      path_to_folder,
-      data: { $password: new_password },
-      settle: () => endLogins(path_to_folder),
-    }),
-  )
-  sent.delete(path_to_folder)
-  return changed
+  return updateFolder({
+    path_to_folder,
+    data: { $password: new_password },
+    admit: async () => checkTokenValidity({ token, token_path: path_to_folder, purpose: 'password_reset' }),
+    settle: () => endLogins(path_to_folder),
+  })
 }
 
 const asText = (url: string, link: string) => `Hello,
