@@ -1,7 +1,8 @@
 import { isChat, parentPath } from '#common/paths.ts'
 import type { ContentPath } from '#common/records.ts'
 import { readFileMeta } from '../store/files/read.ts'
-import { may, mayOpen } from './allow.ts'
+import { admits, may, mayOpen } from './allow.ts'
+import type { Caller } from './credentials.ts'
 import { Refusal } from './refusal.ts'
 
 /** Lets only its author and the administrators of the topic change a message. */
@@ -13,6 +14,13 @@ export async function demandOwnMessage(path_to_meta: ContentPath, person: Conten
   if (!(await may('admin', { path_to_folder, person })))
     throw new Refusal(403, 'not_allowed', `not allowed to change message ${path_to_meta}`)
 }
+
+/** `admits` for a change or a removal of a file. */
+export const admitsChange =
+  (path_to_meta: ContentPath, caller: Caller) => async (path_to_folder: ContentPath) => {
+    await admits('contribute', caller)(path_to_folder)
+    await demandOwnMessage(path_to_meta, caller.person)
+  }
 
 /** A message is named after its moment, so whoever guesses must meet the same door as in the list. */
 export async function demandOpenTopic(path_to_folder: ContentPath, person: ContentPath | undefined) {

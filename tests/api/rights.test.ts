@@ -273,6 +273,21 @@ describe('rights', () => {
     expect((await Promise.all(deletions)).at(-1)!.status).toBe(403)
   })
 
+  it('to the words of others end for whoever looked after a topic and may still write there', async () => {
+    const { token_path } = who.member.credentials
+    const topic = { requested_slug: 'topic', $contributors: 'everyone', $admins: [token_path] }
+    const path = `chats/${(await who.instance.post('chats/_create', topic)).body.new_folder_slug}`
+    const metas = Array.from({ length: 60 }, (_, n) => `${n}.txt.meta.txt`)
+    for (const name of metas)
+      await who.instance.upload(`${path}/_upload`, name.replace('.meta.txt', ''), 'theirs')
+    const deletions = metas.map((name) => who.member.delete(`${path}/${name}`))
+    const changes = metas.map(() => who.member.patch(`${path}/${metas.at(-1)}`, { $content: 'ours' }))
+    await deletions[0]
+    await who.instance.patch(path, { $admins: [] })
+    const late = [...(await Promise.all(deletions)).slice(-2, -1), (await Promise.all(changes)).at(-1)!]
+    expect(late.map(({ status }) => status)).toEqual([403, 403])
+  })
+
   it('end for what somebody wants to bring back from a bin', async () => {
     const path = 'spaces/left'
     const $admins = [who.member.credentials.token_path]

@@ -2,9 +2,9 @@ import { CodedError, codeOf } from '#common/errors.ts'
 import { joinPath } from '#common/paths.ts'
 import type { ContentPath } from '#common/records.ts'
 import { storeOpenTexts } from '../../live/text-relay.ts'
-import { admits, demandRight, may } from '../../rights/allow.ts'
+import { admits, may } from '../../rights/allow.ts'
 import type { Caller } from '../../rights/credentials.ts'
-import { demandOpenTopic, demandOwnMessage } from '../../rights/messages.ts'
+import { admitsChange, demandOpenTopic } from '../../rights/messages.ts'
 import { own_fields } from '../../rights/shown.ts'
 import * as store from '../../store/file.ts'
 import { followFolders } from '../../store/folder.ts'
@@ -33,7 +33,7 @@ async function move(source: { path_to_meta: ContentPath; caller: Caller }, copy:
     await store.removeFile({
       path_to_meta,
       async admit(path_to_folder) {
-        await admits('contribute', caller)(path_to_folder)
+        await admitsChange(path_to_meta, caller)(path_to_folder)
         if ((await lastChange()) !== known) throw new CodedError('changed_meanwhile')
       },
     })
@@ -59,10 +59,7 @@ export const copyFile = action({
     const signature = signed(path_to_destination_folder, person)
     const new_meta = { ...unsigned(path_to_destination_folder, asRecord(body.new_meta)), ...signature }
     const moves = body.remove_source === true
-    if (moves) {
-      await demandRight('contribute', { path_to_folder, person })
-      await demandOwnMessage(path_to_meta, person)
-    }
+    if (moves) await admitsChange(path_to_meta, caller)(path_to_folder)
     const folders = followFolders()
     const make = () =>
       store.copyFile({

@@ -5,7 +5,7 @@ import { dev } from '../../log/dev-log.ts'
 import { storeOpenTexts } from '../../live/text-relay.ts'
 import { notices } from '../../notices.ts'
 import { admits, may, mayOpen } from '../../rights/allow.ts'
-import { demandOwnMessage } from '../../rights/messages.ts'
+import { admitsChange } from '../../rights/messages.ts'
 import { Refusal } from '../../rights/refusal.ts'
 import { shownTo } from '../../rights/shown.ts'
 import * as store from '../../store/file.ts'
@@ -58,13 +58,13 @@ export const getFile = action({
   any_origin: true,
   async run(call) {
     const { path_to_folder, path_to_meta } = call.place
-    const { person } = call.caller
     const { version } = call.request.query
     const chosen = typeof version === 'string' ? version : undefined
     const in_time = store.aMoment()
     const read = () =>
       Promise.all([store.getFile({ path_to_meta, in_time }), store.getArchives({ path_to_meta, chosen })])
     const [file, $archives] = await readInTurn(call, read, { with_pictures: true })
+    const { person } = call.caller
     // a text of a private folder opens by its address, but not what somebody took back
     const where = { path_to_folder, person }
     const tells_archives = await (isChat(path_to_folder) ? may('admin', where) : mayOpen(where))
@@ -88,7 +88,7 @@ export const updateFile = action({
       path_to_meta,
       data: unsigned(path_to_folder, body),
       known: headers['if-match'],
-      admit: admits('contribute', caller),
+      admit: admitsChange(path_to_meta, caller),
     })
     if ('$content' in changed_data)
       notices.emit('textStored', path_to_meta, String(changed_data.$content ?? ''), apart === 'no')
@@ -122,7 +122,7 @@ export const removeFile = action({
   about: named('path_to_folder', 'meta_filename'),
   failure: ({ place }) => `Failed to remove file ${place.meta_filename} from ${place.path_to_folder}`,
   async run({ place: { path_to_meta }, caller }) {
-    await store.removeFile({ path_to_meta, admit: admits('contribute', caller) })
+    await store.removeFile({ path_to_meta, admit: admitsChange(path_to_meta, caller) })
     return {
       answer: { status: 'ok' },
       afterwards: () => tellFileRemoved(path_to_meta),
@@ -141,8 +141,7 @@ export const removeFiles = action({
     for (const meta_filename of names) {
       try {
         const path_to_meta = joinPath(path_to_folder, meta_filename)
-        await demandOwnMessage(path_to_meta, caller.person)
-        await store.removeFile({ path_to_meta, admit: admits('contribute', caller) })
+        await store.removeFile({ path_to_meta, admit: admitsChange(path_to_meta, caller) })
         success.push(meta_filename)
       } catch (error) {
         failed.push({ meta_filename, code: codeOf(error) })
