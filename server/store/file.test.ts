@@ -19,6 +19,7 @@ import {
   restoreFileFromBin,
   updateFile,
 } from './file.ts'
+import type { Admit } from './files/place.ts'
 import { createFolder, updateFolder } from './folder.ts'
 import { mediaMaker } from './media-maker.ts'
 import { readMetaFile, toToml } from './meta-file.ts'
@@ -456,12 +457,22 @@ test('copies and results of tasks take the next free name', async () => {
   expect(stored).not.toHaveProperty('title', title)
 })
 
-test('a copy of what closes while its media is read never appears', async () => {
+test('of what comes at once, nothing lands after the right to it has ended', async () => {
   const { meta_filename } = await add('a.jpg')
-  const before = await namesIn(path_to_folder)
-  const admit = vi.fn().mockResolvedValueOnce(undefined).mockRejectedValue(new Error('closed'))
-  const path_to_meta = inFolder(meta_filename)
-  const copied = copyFile({ path_to_meta, path_to_destination_folder: path_to_folder, admit })
-  await expect(copied).rejects.toThrow('closed')
-  expect(await namesIn(path_to_folder)).toEqual(before)
+  const copy = { path_to_meta: inFolder(meta_filename), path_to_destination_folder: path_to_folder }
+  for (const come of [
+    (admit: Admit) => importFile({ path_to_folder, admit, req: upload('b.txt', 'x') }),
+    (admit: Admit) => importFile({ path_to_folder, admit, req: sent({ title: 'note' }) }),
+    (admit: Admit) => copyFile({ ...copy, admit }),
+  ]) {
+    const before = await namesIn(path_to_folder)
+    const metas = await getFilesCount({ path_to_folder })
+    const admit = async () => {
+      if ((await getFilesCount({ path_to_folder })) > metas) throw new Error('closed')
+    }
+    const ends = await Promise.allSettled(Array.from({ length: 9 }, () => come(admit)))
+    expect(ends.filter(({ status }) => status === 'fulfilled')).toHaveLength(1)
+    expect(await getFilesCount({ path_to_folder })).toBe(metas + 1)
+    expect((await namesIn(path_to_folder)).length - before.length).toBeLessThanOrEqual(2)
+  }
 })

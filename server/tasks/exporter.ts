@@ -112,12 +112,12 @@ export class Exporter {
   async #store(full_path_to_file: string, recipe: string): Promise<ContentPath> {
     const { suggested_file_name, additional_meta } = this.instructions
     const meta_filename = await this.#folders.stay(this.folder_to_export_to, async (path_to_folder) => {
-      await this.admit?.(path_to_folder)
       const name = await addFileToFolder({
         full_path_to_file,
         desired_filename: suggested_file_name ? slug(suggested_file_name) : recipe,
         path_to_folder,
         additional_meta: { ...(additional_meta as Fields | undefined) },
+        admit: this.admit,
       })
       // films bring their stills along
       await copyAllThumbsForFile({

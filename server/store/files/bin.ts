@@ -49,10 +49,8 @@ export async function restoreFileFromBin({
     const bin = binOf(path_to_destination_folder)
     const path_to_meta = fileOfFolder(bin, meta_filename)
     return inTurnOfFolder(bin, async () => {
-      await admit?.(path_to_destination_folder)
-      const restored = await addCopy({ path_to_meta, path_to_destination_folder }, linkOrCopy, {
-        keep_names: true,
-      })
+      const copy = { path_to_meta, path_to_destination_folder, admit }
+      const restored = await addCopy(copy, linkOrCopy, { keep_names: true })
       await removeFileForGood({ path_to_meta })
       return restored
     })

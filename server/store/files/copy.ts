@@ -11,7 +11,7 @@ import { getPathToFolder, getPathToMedia } from '../paths.ts'
 import { validateMeta } from '../records/fields.ts'
 import { schemaItemOf } from '../schema.ts'
 import { initMeta } from './import.ts'
-import { placeMeta, placeWithMedia, type MediaPlace } from './place.ts'
+import { placeMeta, placeWithMedia, type Admit, type MediaPlace } from './place.ts'
 import { readFileMeta } from './read.ts'
 import { removeFileForGood } from './remove.ts'
 import { updateFile } from './write.ts'
@@ -21,6 +21,8 @@ interface FileCopy {
   path_to_destination_folder: ContentPath
   /** Fields that don't go along. */
   left_out?: string[]
+  /** Refuses what may not be added to the folder where it lands. */
+  admit?: Admit
 }
 
 /** Copies a file with its media and answers with the copy's meta file name. Either folder may move meanwhile. */
@@ -28,28 +30,18 @@ export async function copyFile({
   path_to_meta,
   path_to_destination_folder,
   new_meta = {},
-  left_out,
-  admit,
-}: FileCopy & {
-  new_meta?: Fields
-  /** Refuses what may not be added to the folder where it lands, before and after its media is read. */
-  admit?: (path_to_folder: ContentPath) => Promise<void>
-}): Promise<string> {
+  ...how
+}: FileCopy & { new_meta?: Fields }): Promise<string> {
   const { retry, stay } = followFolders()
   return retry(path_to_meta, (path_to_meta) =>
-    stay(path_to_destination_folder, async (path_to_destination_folder) => {
-      const demand = async () => admit?.(path_to_destination_folder)
-      await demand()
-      return copyWith(new_meta, { path_to_meta, path_to_destination_folder, left_out }, demand)
-    }),
+    stay(path_to_destination_folder, (path_to_destination_folder) =>
+      copyWith(new_meta, { path_to_meta, path_to_destination_folder, ...how }),
+    ),
   )
 }
 
-async function copyWith(new_meta: Fields, copy: FileCopy, demand: () => Promise<unknown>): Promise<string> {
-  const meta_filename = await addCopy(copy, async (source, destination) => {
-    await copyInTurn(source, destination)
-    await demand()
-  })
+async function copyWith(new_meta: Fields, copy: FileCopy): Promise<string> {
+  const meta_filename = await addCopy(copy, copyInTurn)
   const path_to_meta = joinPath(copy.path_to_destination_folder, meta_filename)
   try {
     await updateFile({ path_to_meta, data: new_meta })
@@ -62,7 +54,7 @@ async function copyWith(new_meta: Fields, copy: FileCopy, demand: () => Promise<
 
 /** Adds the same file to a folder, its media brought there as `bring` does. */
 export async function addCopy(
-  { path_to_meta, path_to_destination_folder, left_out = [] }: FileCopy,
+  { path_to_meta, path_to_destination_folder, left_out = [], admit }: FileCopy,
   bring: typeof copyFlushed,
   { keep_names = false }: { keep_names?: boolean } = {},
 ): Promise<string> {
@@ -74,6 +66,7 @@ export async function addCopy(
   const { $media_filename: media_filename } = meta
   const destination = {
     path_to_folder: path_to_destination_folder,
+    admit,
     given_back: keep_names ? [meta_filename, media_filename ?? ''] : [],
   }
   if (!media_filename) return placeMeta(meta, { ...destination, wished: meta_filename })
@@ -99,16 +92,23 @@ export async function addFileToFolder({
   desired_filename,
   path_to_folder,
   additional_meta = {},
+  admit,
 }: {
   full_path_to_file: string
   /** A slug; the produced file's extension is added. */
   desired_filename: string
   path_to_folder: ContentPath
   additional_meta?: Fields
+  /** Refuses it once it is copied. This may take long, so nobody else's files wait for it. */
+  admit?: Admit
 }): Promise<string> {
   dev.logfunction({ full_path_to_file, path_to_folder })
+  const bring = async (source: string, destination: string) => {
+    await copyFlushed(source, destination)
+    await admit?.(path_to_folder)
+  }
   return addMedia(
-    { source: full_path_to_file, bring: copyFlushed },
+    { source: full_path_to_file, bring },
     { path_to_folder, wished: desired_filename + path.extname(full_path_to_file) },
     async (media_filename) => {
       const given = { ...additional_meta, $date_created: Date.now() }

@@ -19,7 +19,7 @@ import { schemaItemOf } from '../schema.ts'
 import { downloadFileFromUrl } from '../transfer/download.ts'
 import { admitLink, comesFromNetwork } from '../transfer/network.ts'
 import { handleForm } from '../transfer/upload-form.ts'
-import { mediaNameFor, placeMeta, placeWithMedia } from './place.ts'
+import { mediaNameFor, placeMeta, placeWithMedia, type Admit } from './place.ts'
 
 /** A request whose JSON body, when it has one, was read before. */
 export type ImportRequest = IncomingMessage & { body?: unknown }
@@ -45,7 +45,7 @@ export async function importFile({
   /** Fields that server code sets, whatever the request says. */
   admin_meta?: Fields
   /** Refuses what may not be added to the folder where it lands. */
-  admit?: (path_to_folder: ContentPath) => Promise<void>
+  admit?: Admit
 }): Promise<{ meta: FileRecord; meta_filename: string }> {
   const { fields } = schemaItemOf(path_to_folder).$files ?? {}
   const { stay } = followFolders()
@@ -59,7 +59,6 @@ export async function importFile({
     const kept = await protectPassword(validateMeta({ fields, new_meta: additional_meta }))
     let meta: Fields = {}
     const meta_filename = await stay(path_to_folder, async (path_to_folder) => {
-      await admit?.(path_to_folder)
       const metaFor = async (media_filename?: string) => {
         const { full_path } = received ?? {}
         meta = { ...kept, ...(await initMeta({ additional_meta, media_filename, full_path })) }
@@ -67,8 +66,8 @@ export async function importFile({
         return meta
       }
       return received
-        ? placeWithMedia({ ...received, path_to_folder, wished: mediaNameFor(received.name) }, metaFor)
-        : placeRecord(await metaFor(), path_to_folder, additional_meta.requested_slug)
+        ? placeWithMedia({ ...received, path_to_folder, wished: mediaNameFor(received.name), admit }, metaFor)
+        : placeRecord(await metaFor(), { path_to_folder, admit }, additional_meta.requested_slug)
     })
     return { meta: maskPassword(meta) as FileRecord, meta_filename }
   } finally {
@@ -123,11 +122,15 @@ const asFields = (value: unknown): Fields =>
   typeof value === 'object' && value !== null && !Array.isArray(value) ? (value as Fields) : {}
 
 /** A record without media is named by its moment, which moves on when another one took it. */
-function placeRecord(meta: Fields, path_to_folder: ContentPath, requested_slug: unknown): Promise<string> {
+function placeRecord(
+  meta: Fields,
+  place: { path_to_folder: ContentPath; admit?: Admit },
+  requested_slug: unknown,
+): Promise<string> {
   const start = requested_slug ? slug(requested_slug) : 'infos'
   const time = (meta.$date_uploaded as Date).getTime()
   const named = (_name: string, n: number) => `${start}-${time + n}.meta.txt`
-  return placeMeta(meta, { path_to_folder, wished: named('', 0), numbered: named })
+  return placeMeta(meta, { ...place, wished: named('', 0), numbered: named })
 }
 
 const textOf = (value: unknown) => (typeof value === 'string' ? value : '')

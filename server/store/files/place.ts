@@ -68,9 +68,13 @@ interface Place {
   numbered?: (name: string, n: number) => string
   /** Names of a file that returns from the bin. */
   given_back?: string[]
+  /** Refuses the file in the moment when it would be there. */
+  admit?: Admit
 }
 
-export interface MediaPlace extends Pick<Place, 'path_to_folder' | 'wished' | 'given_back'> {
+export type Admit = (path_to_folder: ContentPath) => Promise<void>
+
+export interface MediaPlace extends Pick<Place, 'path_to_folder' | 'wished' | 'given_back' | 'admit'> {
   /** The finished media, which leaves this place. */
   full_path: string
   /** Otherwise the meta file is named after the media. */
@@ -82,7 +86,7 @@ export interface MediaPlace extends Pick<Place, 'path_to_folder' | 'wished' | 'g
  * closes the media, as if it were removed: a crash leaves none that opens and that nobody finds.
  */
 export async function placeWithMedia(
-  { full_path, path_to_folder, wished, wished_meta, given_back }: MediaPlace,
+  { full_path, path_to_folder, wished, wished_meta, given_back, admit }: MediaPlace,
   metaFor: (media_filename: string) => Promise<Fields>,
 ): Promise<string> {
   const place = { path_to_folder, given_back }
@@ -95,7 +99,8 @@ export async function placeWithMedia(
     const meta_filename = await withMetaAside(path_to_folder, meta, async (aside) => {
       await closeBy(aside, media, await stat(full_path))
       await rename(full_path, media)
-      return placeMetaFile(markOf(media), { ...place, wished: wished_meta ?? `${media_filename}.meta.txt` })
+      const wished = wished_meta ?? `${media_filename}.meta.txt`
+      return placeMetaFile(markOf(media), { ...place, wished, admit })
     })
     endArrival(media)
     return meta_filename
@@ -125,7 +130,10 @@ async function withMetaAside<Result>(
 }
 
 async function placeMetaFile(full_path: string, place: Omit<Place, 'isAllowed'>): Promise<string> {
-  const take = (destination: string) => rename(full_path, destination)
+  const take = async (destination: string) => {
+    await place.admit?.(place.path_to_folder)
+    await rename(full_path, destination)
+  }
   const meta_filename = await takeName({ ...place, isAllowed: isMetaFilename }, take)
   forgetFile(fileOfFolder(place.path_to_folder, meta_filename))
   return meta_filename
