@@ -49,7 +49,7 @@ async function startTask(call: Call, { event, finish, right, ...wish }: Start) {
   const { length } = JSON.stringify(instructions)
   const others = waiting.get(caller.from) ?? 0
   if (others + length > most_waiting)
-    throw new Refusal(429, 'too_many_values', 'The tasks that wait take too much memory')
+    throw new Refusal(429, 'record_too_long', 'The tasks that wait take too much memory')
   const task = new Exporter({ ...wish, path_to_folder, instructions, admit })
   const about = event === 'export' ? { folder_to_export_to: wish.folder_to_export_to } : {}
   const tell = (outcome: string, details: Fields) =>

@@ -34,7 +34,7 @@ function pathsIn(instructions: unknown): ContentPath[] {
     if (typeof value === 'string' && value.length < 10_000) paths.add(value.replace(/^\//, ''))
     return value
   })
-  if (paths.size > most_paths) throw new Refusal(400, 'too_many_values', 'No task takes so many medias')
+  if (paths.size > most_paths) throw new Refusal(400, 'record_too_long', 'No task takes so many medias')
   return [...paths]
 }
 

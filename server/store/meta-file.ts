@@ -31,7 +31,7 @@ const most_signs: [sign: RegExp, most: number][] = [
 function parseFew(text: string) {
   for (const [sign, most] of most_signs)
     if (text.length > most && text.split(sign, most + 1).length > most)
-      throw new CodedError('too_many_values', `More than ${most} values are not read`)
+      throw new CodedError('record_too_long', `More than ${most} values are not read`)
   return parse(text)
 }
 

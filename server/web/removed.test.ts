@@ -115,7 +115,7 @@ test('no film shows what was removed, also where the disk takes other names for 
 
 test('whoever names thousands of medias for a film holds up nobody', async () => {
   const named = (count: number) => Array.from({ length: count }, (_, place) => `chats/cows/${place}`)
-  await expect(demandOpenMedias(named(100_000), undefined)).rejects.toMatchObject({ code: 'too_many_values' })
+  await expect(demandOpenMedias(named(100_000), undefined)).rejects.toMatchObject({ code: 'record_too_long' })
   let rounds = 0
   const counting = setInterval(() => rounds++, 1)
   await demandOpenMedias(named(10_000), undefined)

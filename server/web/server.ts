@@ -110,5 +110,6 @@ function answerFailure(error: Error & { status?: number }, req: Request, res: Re
   // the framework's own refusals, such as a body that is too large, keep their status
   const refused = error.status !== undefined && error.status >= 400 && error.status < 500
   if (!refused) dev.error(`${req.method} ${req.path}`, error)
-  res.status(refused ? error.status! : 500).json({ code: codeOf(error) })
+  const code = error.status === 413 ? 'record_too_long' : codeOf(error)
+  res.status(refused ? error.status! : 500).json({ code })
 }

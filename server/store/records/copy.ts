@@ -9,7 +9,7 @@ const isReserved = (name: string) => name in Object.prototype || embedded.includ
 /** A deep copy of a record as meta files and JSON know it: plain records, lists, dates and single values. */
 export function copy<T>(value: T, levels = Infinity): T {
   if (typeof value !== 'object' || value === null) return value
-  if (levels === 0) throw new CodedError('too_many_values', 'A record with so many levels is not read')
+  if (levels === 0) throw new CodedError('record_too_long', 'A record with so many levels is not read')
   if (Array.isArray(value)) return value.map((item) => copy(item, levels - 1)) as T
   if (value instanceof Date) return new Date(value) as T
   const copied: Record<string, unknown> = {}

@@ -26,7 +26,7 @@ export function demandFewValues(json: Buffer, most = most_values): void {
       if (beginnings.has(sign)) levels++
       if (++values > most || levels > most_levels)
         throw new CodedError(
-          'too_many_values',
+          'record_too_long',
           `More than ${most} values are not read, nor ${most_levels} levels`,
         )
     }
