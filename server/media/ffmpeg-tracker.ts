@@ -97,16 +97,22 @@ export const ffmpegTracker = {
     const program = installed('ffmpeg')
     dev.logverbose(`Spawned Ffmpeg with command: \n${[program, ...COMMON_OPTIONS, ...args].join(' ')}`)
     const started = inMemory(MOST_KILOBYTES, program, [...COMMON_OPTIONS, '-max_alloc', PIECE_MADE, ...args])
-    const child = spawn(started.command, started.args, {
+    const child: ChildProcess = spawn(started.command, started.args, {
       stdio: ['ignore', 'pipe', 'pipe'],
       ...untilUnwanted(),
     })
+    const ended = new Promise<number | null>((resolve, reject) => {
+      child.once('error', (cause) => reject(new Error(`${program} can't be started`, { cause })))
+      child.once('close', resolve)
+    })
     let complaints = ''
     let late = false
-    child.stderr.setEncoding('utf8').on('data', (text: string) => {
+    // where thousands of connections leave nothing to open, it has no output
+    child.stderr?.setEncoding('utf8').on('data', (text: string) => {
       complaints = (complaints + text).slice(-KEPT_OUTPUT)
     })
-    createInterface(child.stdout).on('line', (line) => {
+    const lines = child.stdout && createInterface(child.stdout)
+    lines?.on('line', (line) => {
       const done = Number(/^out_time_us=(\d+)$/.exec(line)?.[1]) / 1e6
       if (length && done > 0) reportProgress?.(Math.min(100, (done / length) * 100))
     })
@@ -114,11 +120,6 @@ export const ffmpegTracker = {
       late = true
       child.kill('SIGKILL')
     }, timeout * 1000)
-
-    const ended = new Promise<number | null>((resolve, reject) => {
-      child.once('error', (cause) => reject(new Error(`${program} can't be started`, { cause })))
-      child.once('close', resolve)
-    })
     if (child.pid) track(child, priority)
     try {
       const code = await ended

@@ -1,5 +1,6 @@
 import { spawn } from 'node:child_process'
 import { DefaultExiftoolArgs, ExifTool, exiftoolPath } from 'exiftool-vendored'
+import { dev } from '../../log/dev-log.ts'
 import { inMemory } from '../run-process.ts'
 
 /** A note of 2 MB may unfold into gigabytes. */
@@ -7,7 +8,9 @@ const MOST_KILOBYTES = 1_000_000
 
 async function start() {
   const { command, args } = inMemory(MOST_KILOBYTES, await exiftoolPath(), DefaultExiftoolArgs)
-  return spawn(command, args, { env: { ...process.env, LANG: 'C' } })
+  const child = spawn(command, args, { env: { ...process.env, LANG: 'C' } })
+  // the library doesn't listen yet when it can't be started, which would end the server
+  return child.on('error', (error) => dev.error("exiftool can't be started:", error))
 }
 
 /**
