@@ -160,6 +160,25 @@ test('earlier versions of texts are where their folder went, also when the serve
   }
 })
 
+test('a folder that was about to be replaced elsewhere is back after a kill, or gone once it was', async () => {
+  const book = `${projects}/trip/publications/book`
+  const [to, waits_in] = [`${projects}/other/publications/book`, `${projects}/trip/publications/_bin/book`]
+  await make(projects, 'Other')
+  await mkdir(path.dirname(getPathToUserContent(waits_in)))
+  const restart = async () => {
+    await rename(getPathToUserContent(book), getPathToUserContent(waits_in))
+    const line = { number: heardNow() + 1, from: book, to, waits_in }
+    await mkdir(getPathToUserContent('archives'), { recursive: true })
+    await appendFile(getPathToUserContent('archives/moves.jsonl'), `\n${JSON.stringify(line)}`)
+    await readDepartures()
+    return whereIs(book)
+  }
+  expect(await restart()).toBe(book)
+  expect(await getFolder({ path_to_folder: book })).toMatchObject({ title: 'Book' })
+  await make(`${projects}/other/publications`, 'Book')
+  expect(await restart()).toBe(to)
+})
+
 test('the server starts however often somebody has removed folders', async () => {
   const notes = getPathToUserContent('archives', 'moves.jsonl')
   const heard = heardNow()

@@ -26,9 +26,13 @@ const mayCreateIn = (path_to_type: ContentPath, person: ContentPath | undefined)
 async function copy(
   call: Call,
   path_to_destination_type: ContentPath,
-  how: 'copy' | 'move',
-  { added = {}, opens }: { added?: Fields; opens?: (path_to_folder: ContentPath) => Promise<boolean> } = {},
+  is_copy_or_move: 'copy' | 'move',
+  {
+    added = {},
+    ...how
+  }: { added?: Fields } & Pick<Parameters<typeof store.copyFolder>[0], 'opens' | 'fit'> = {},
 ) {
+  const { opens } = how
   const { path_to_folder } = call.place
   // a second one would open with the password that somebody knew, and tell the mail address
   if (isAccount(path_to_folder)) throw new Refusal(403, 'not_allowed', 'Accounts are not copied')
@@ -37,8 +41,8 @@ async function copy(
     path_to_source_folder: path_to_folder,
     path_to_destination_type,
     new_meta: { ...asRecord(call.body.new_meta), ...added },
-    is_copy_or_move: how,
-    opens,
+    is_copy_or_move,
+    ...how,
     async admit(path_to_type, path_to_folder) {
       await admitsNew(call.caller)(path_to_type)
       if (!opens) await admits('admin', call.caller)(path_to_folder)
@@ -56,20 +60,12 @@ function linkedMedias({ place, body, caller }: Call, path_to_destination_type: C
   return mediasAlong(place.path_to_folder, parentPath(path_to_destination_type), caller)
 }
 
-/** Brings them there before the publication: until then, it would show others of the same names. */
-async function afterMedias<Result>(
-  medias: ReturnType<typeof linkedMedias>,
-  fields: { meta: Fields; path_to_type: ContentPath },
-  work: () => Promise<Result>,
-): Promise<Result> {
-  if (!medias) return work()
+/** Without the publication, nobody needs its medias there. */
+async function orTakeBack<Result>(medias: ReturnType<typeof linkedMedias>, work: Promise<Result>) {
   try {
-    // a taken title is known before the long copies
-    await store.cleanFields({ ...fields, context: 'update' })
-    await medias.bring()
-    return await work()
+    return await work
   } catch (error) {
-    await medias.takeBack()
+    await medias?.takeBack()
     throw error
   }
 }
@@ -88,27 +84,19 @@ async function move(call: Call, path_to_destination_type: ContentPath) {
     }
   }
   const medias = linkedMedias(call, path_to_destination_type)
-  const { stay } = store.followFolders()
-  const go = (path_to_destination_type: ContentPath) =>
-    store.moveFolder({
-      path_to_folder,
-      path_to_destination_type,
-      new_meta,
-      async admit() {
-        await admits('admin', caller)(path_to_folder)
-        await admitsNew(caller)(path_to_destination_type)
-      },
-      arrange: medias?.show,
-    })
-  const moved_to = await afterMedias(
-    medias,
-    { meta: new_meta, path_to_type: path_to_destination_type },
-    () => {
+  const moving = store.moveFolder({
+    path_to_folder,
+    path_to_destination_type,
+    new_meta,
+    fit: medias?.fit,
+    async admit(path_to_type) {
+      await admits('admin', caller)(path_to_folder)
+      await admitsNew(caller)(path_to_type)
       const left = medias?.left()
       if (left) throw new CodedError(left.code, `Can't copy ${left.medias.join()}`, { left })
-      return stay(path_to_destination_type, go)
     },
-  )
+  })
+  const moved_to = await orTakeBack(medias, moving)
   // before anybody knows of its new place
   notices.emit('folderMoved', path_to_folder, moved_to)
   return {
@@ -157,16 +145,8 @@ export const copyFolder = action({
     const is_copy_or_move = body.is_copy_or_move ?? 'copy'
     const how = is_copy_or_move === 'copy' ? 'copy' : 'move'
     const medias = linkedMedias(call, path_to_destination_type)
-    const fields = { meta: asRecord(body.new_meta), path_to_type: path_to_destination_type }
-    const copy_folder_path = await afterMedias(medias, fields, async () => {
-      const copied = await copy(call, path_to_destination_type, how)
-      if (!medias) return copied
-      const { stay } = store.followFolders()
-      // somebody may have added one meanwhile
-      await medias.bring()
-      await stay(copied, medias.show)
-      return copied
-    })
+    const copying = copy(call, path_to_destination_type, how, { fit: medias?.fit })
+    const copy_folder_path = await orTakeBack(medias, copying)
     return {
       answer: { copy_folder_path, left: medias?.left() },
       details: {

@@ -1,6 +1,13 @@
 import { beforeEach, expect, test, vi } from 'vitest'
-import { getFiles, importFile } from '../../store/file.ts'
-import { createFolder, updateFolder } from '../../store/folder.ts'
+import {
+  getFile,
+  getFiles,
+  importFile,
+  removeFile,
+  restoreFileFromBin,
+  updateFile,
+} from '../../store/file.ts'
+import { createFolder, getFolder, getFolders, moveFolder, updateFolder } from '../../store/folder.ts'
 import { getPathToUserContent } from '../../store/paths.ts'
 import { away } from '../../store/testing/away.ts'
 import { sent, upload } from '../../store/testing/content.ts'
@@ -24,35 +31,71 @@ beforeEach(async () => {
   await make(`${from}/publications`, 'book')
 })
 
-test('a publication stays where it is while nobody can read what it shows', async () => {
-  await importFile({ path_to_folder: book, req: upload('a.md', 'words') })
-  away.add(getPathToUserContent(book, 'a.md.meta.txt'))
+const place = { path_to_folder: book, path_to_destination_type: `${to}/publications` }
+const shows = (...names: string[]) => names.map((name) => ({ meta_filename_in_project: `${name}.meta.txt` }))
+const show = (...names: string[]) =>
+  importFile({ path_to_folder: book, req: sent({ source_medias: shows(...names) }) })
+const add = (path_to_folder: string, name: string) =>
+  importFile({ path_to_folder, req: upload(name, `${name} of ${path_to_folder}`) })
 
-  const medias = mediasAlong(book, to, caller)
-  await medias.bring()
-  expect(medias.left()).toEqual({ medias: ['a.md'], code: 'cant_be_read_now' })
+test('a publication stays where it is while nobody can read what it shows', async () => {
+  await add(book, 'a.md')
+  away.add(getPathToUserContent(book, 'a.md.meta.txt'))
+  const { fit } = mediasAlong(book, to, caller)
+  await expect(moveFolder({ ...place, fit })).rejects.toMatchObject({ code: 'cant_be_read_now' })
+  expect((await getFolder({ path_to_folder: book })).title).toBe('book')
 })
 
 test('who is shut out meanwhile takes nothing more along', async () => {
-  const show = (name: string) =>
-    importFile({ path_to_folder: book, req: sent({ source_medias: [{ meta_filename_in_project: name }] }) })
-  for (const name of ['a.txt', 'b.txt']) await importFile({ path_to_folder: from, req: upload(name, name) })
-  await show('a.txt.meta.txt')
-  const medias = mediasAlong(book, to, caller)
-  await medias.bring()
+  for (const name of ['a.txt', 'b.txt']) await add(from, name)
+  const { fit } = mediasAlong(book, to, caller)
+  await fit({ source_medias: shows('a.txt') }, false)
   await updateFolder({ path_to_folder: 'spaces/s', data: { $admins: [] } })
   await updateFolder({ path_to_folder: from, data: { $status: 'private', $admins: [] } })
-  await show('b.txt.meta.txt')
-  await medias.bring()
-  expect(await getFiles({ path_to_folder: to })).toMatchObject([{ $content: 'a.txt' }])
+  const more = fit({ source_medias: shows('b.txt') }, false)
+  await expect(more).rejects.toMatchObject({ code: 'not_allowed' })
+  expect(await getFiles({ path_to_folder: to })).toMatchObject([{ $content: `a.txt of ${from}` }])
 })
 
 test('others get through while thousands of medias are sought', async () => {
   const names = Array.from({ length: 3000 }, (_, n) => `${n}.jpg.meta.txt`)
-  await importFile({ path_to_folder: book, req: upload('b.md', names.join(' ')) })
   let requests = 0
   const others = setInterval(() => requests++)
-  await mediasAlong(book, to, caller).bring()
+  await mediasAlong(book, to, caller).fit({ $content: names.join(' ') }, false)
   clearInterval(others)
   expect(requests).toBeGreaterThan(20)
+})
+
+test('what people do in a publication while it moves is there, with the medias of its former project', async () => {
+  for (const project of [from, to]) for (const name of ['a.txt', 'b.txt']) await add(project, name)
+  const { meta_filename: module } = await show('a.txt')
+  const { meta_filename } = await show('b.txt')
+  await removeFile({ path_to_meta: `${book}/${meta_filename}` })
+  const medias = mediasAlong(book, to, caller)
+  let has_begun = false
+  const moved = await moveFolder({
+    ...place,
+    async fit(...held) {
+      const fitted = await medias.fit(...held)
+      if (!has_begun) {
+        has_begun = true
+        await updateFile({ path_to_meta: `${book}/${module}`, data: { caption: 'Hens' } })
+        await show('a.txt', 'a.txt')
+      }
+      return fitted
+    },
+  })
+  const files = await getFiles({ path_to_folder: moved })
+  expect(files.toSorted((one) => (one.caption ? -1 : 1))).toMatchObject([
+    { caption: 'Hens', source_medias: shows('a-1.txt') },
+    { source_medias: shows('a-1.txt', 'a-1.txt') },
+  ])
+  // what was removed shows nobody else's media once it is restored
+  await restoreFileFromBin({ path_to_folder: moved, meta_filename })
+  expect((await getFile({ path_to_meta: `${moved}/${meta_filename}` })).source_medias).toEqual(
+    shows('_b.txt'),
+  )
+  expect(await getFiles({ path_to_folder: to })).toHaveLength(3)
+  expect(await getFolders({ path_to_type: `${from}/publications` })).toEqual([])
+  expect(await getFolders({ path_to_type: `${from}/publications/_bin` })).toEqual([])
 })

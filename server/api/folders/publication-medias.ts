@@ -1,7 +1,7 @@
 import { CodedError, codeOf } from '#common/errors.ts'
-import { folderAbove, joinPath, lastSegment } from '#common/paths.ts'
+import { folderAbove, joinPath } from '#common/paths.ts'
 import type { LeftMedias, MetaFilename } from '#common/publications.ts'
-import type { ContentPath } from '#common/records.ts'
+import type { ContentPath, Fields, FileRecord } from '#common/records.ts'
 import { dev } from '../../log/dev-log.ts'
 import { admits, may } from '../../rights/allow.ts'
 import type { Caller } from '../../rights/credentials.ts'
@@ -17,27 +17,25 @@ import { projectMediasOf, renameProjectMedias } from './media-references.ts'
 export function mediasAlong(publication: ContentPath, project: ContentPath, caller: Caller) {
   const former_project = folderAbove(publication)!
   const folders = followFolders()
+  const copies = new Map<MetaFilename, Promise<void>>()
   /** Of each copy, by the name of its original. */
   const new_names = new Map<MetaFilename, MetaFilename>()
   const failures = new Map<MetaFilename, unknown>()
-  let has_arrived = false
 
-  /** Where the publication is by now, for as long as whoever takes it along may. */
-  async function source() {
-    const path_to_folder = folders.pathNow(publication)
-    return path_to_folder && (await may('admin', { path_to_folder, person: caller.person }))
-      ? path_to_folder
-      : undefined
+  /** Where both projects are by now, for as long as the publication is in the one and whoever takes it along may. */
+  async function places(): Promise<[from: ContentPath, to: ContentPath]> {
+    const [path_to_folder, from, to] = [publication, former_project, project].map(folders.pathNow)
+    if (!path_to_folder || !from || !to || folderAbove(path_to_folder) !== from)
+      throw new CodedError('not_found')
+    if (!(await may('admin', { path_to_folder, person: caller.person }))) throw new CodedError('not_allowed')
+    return [from, to]
   }
 
   async function copy(name: MetaFilename) {
     // a text may name thousands that aren't there
     await giveWay()
+    const [from, to] = await places()
     try {
-      if (!(await source())) throw new CodedError('not_allowed')
-      const [from, to] = [former_project, project].map(folders.pathNow)
-      // others may have taken their places
-      if (!from || !to) throw new CodedError('not_found')
       const copied = store.copyFile({
         path_to_meta: joinPath(from, name),
         path_to_destination_folder: to,
@@ -50,23 +48,19 @@ export function mediasAlong(publication: ContentPath, project: ContentPath, call
     }
   }
 
-  /** Copies them, also those that somebody adds to the publication meanwhile. */
-  async function bring(): Promise<void> {
-    const path_to_folder = await source()
-    if (!path_to_folder) return
-    const files = await store.getFiles({ path_to_folder })
-    // nobody knows what it shows
-    for (const { $path, $cant_be_read } of files)
-      if ($cant_be_read) failures.set(lastSegment($path), new CodedError($cant_be_read))
-    const isNew = (name: MetaFilename) => !new_names.has(name) && !failures.has(name)
-    const names = new Set<MetaFilename>()
-    for (const file of files) {
-      await giveWay()
-      for (const name of projectMediasOf(file)) if (isMetaFilename(name) && isNew(name)) names.add(name)
+  /** Copies what a record or a text shows, and names the copies there. */
+  async function fit(held: Fields, is_removed: boolean): Promise<Fields> {
+    const file = held as FileRecord
+    for (const name of is_removed ? [] : projectMediasOf(file)) {
+      if (!isMetaFilename(name)) continue
+      if (!copies.has(name)) copies.set(name, copy(name))
+      await copies.get(name)
     }
-    for (const name of names) await copy(name)
-    if (names.size) await bring()
+    return renameProjectMedias(file, newNameOf)
   }
+
+  /** What stays behind gets a name that no media has, or another one of that project would be shown in its place. */
+  const newNameOf = (name: MetaFilename) => new_names.get(name) ?? (isMetaFilename(name) ? `_${name}` : name)
 
   /** Those that can't be copied, unless they were removed from the project before. */
   function left(): LeftMedias | undefined {
@@ -75,29 +69,13 @@ export function mediasAlong(publication: ContentPath, project: ContentPath, call
     return { medias: left.map(([name]) => name.replace(/\.meta\.txt$/, '')), code: codeOf(left[0]![1]) }
   }
 
-  /** What stayed behind gets a name that no media has, or another one of that project would be shown in its place. */
-  const newNameOf = (name: MetaFilename) => new_names.get(name) ?? (failures.has(name) ? `_${name}` : name)
-
-  /** Has the publication that came there show the copies. */
-  async function show(path_to_folder: ContentPath) {
-    has_arrived = true
-    for (const file of await store.getFiles({ path_to_folder })) {
-      const data = renameProjectMedias(file, newNameOf)
-      if (!Object.keys(data).length) continue
-      await store
-        .updateFile({ path_to_meta: file.$path, data })
-        .catch((error) => dev.error(`${file.$path} still names medias of its former project:`, error))
-    }
-  }
-
   async function tell() {
     for (const name of new_names.values()) await tellFileArrived(joinPath(project, name), folders)
   }
 
-  /** Unless the publication needs them there by now. */
   async function takeBack() {
     const place = folders.pathNow(project)
-    if (has_arrived || !place || !new_names.size) return
+    if (!place || !new_names.size) return
     const copies = [...new_names.values()].map((name) => joinPath(place, name))
     for (const path_to_meta of copies)
       await store.removeFileForGood({ path_to_meta }).catch((error) => dev.error('Left over:', error))
@@ -105,5 +83,5 @@ export function mediasAlong(publication: ContentPath, project: ContentPath, call
     tellFilesRemoved(place, copies)
   }
 
-  return { bring, left, show, tell, takeBack }
+  return { fit, left, tell, takeBack }
 }

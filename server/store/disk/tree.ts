@@ -1,3 +1,4 @@
+import type { Dirent } from 'node:fs'
 import { mkdir, readdir } from 'node:fs/promises'
 import path from 'node:path'
 import { codeOf, unless } from '#common/errors.ts'
@@ -9,27 +10,44 @@ import { sideBySide } from './slices.ts'
 /** Decides about an entry of a tree by its path in it, with slashes. */
 export type Takes = (relative_path: string, is_directory: boolean) => Promise<boolean>
 
-/** Copies a directory with everything that `takes` accepts. What is removed meanwhile is left out. */
+/** Copies one file to a place where nothing lies yet. */
+export type CopyFile = (source: string, destination: string) => Promise<void>
+
+interface How {
+  takes?: Takes
+  copy?: CopyFile
+}
+
+/**
+ * Copies a directory with everything that `takes` accepts, its folders after its files. What is removed meanwhile is left
+ * out.
+ */
 export async function copyTree(
   source: string,
   destination: string,
-  takes: Takes = async () => true,
+  how: How = {},
   place = '',
 ): Promise<void> {
+  const { takes = async () => true, copy = copyInTurn } = how
   await mkdir(destination, { recursive: true })
   const entries = lasting(await readdir(source, { withFileTypes: true }))
-  await sideBySide(entries, async (entry) => {
+  const [files, folders] = [false, true].map((kind) =>
+    entries.filter((entry) => entry.isDirectory() === kind),
+  )
+  const copyEntry = async (entry: Dirent) => {
     const relative_path = place + entry.name
     if (!(await takes(relative_path, entry.isDirectory()))) return
     const from = path.join(source, entry.name)
     const to = path.join(destination, entry.name)
     try {
-      if (entry.isDirectory()) await copyTree(from, to, takes, `${relative_path}/`)
-      else await copyInTurn(from, to)
+      if (entry.isDirectory()) await copyTree(from, to, how, `${relative_path}/`)
+      else await copy(from, to)
     } catch (error) {
       if (codeOf(error) !== 'ENOENT') throw error
     }
-  })
+  }
+  await sideBySide(files!, copyEntry)
+  await sideBySide(folders!, copyEntry)
 }
 
 /** Renames a directory into place, over what may lie there. Without a source there is nothing to do. */

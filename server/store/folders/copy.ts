@@ -2,8 +2,10 @@ import path from 'node:path'
 import { joinPath, lastSegment, parentPath } from '#common/paths.ts'
 import type { ContentPath, Fields } from '#common/records.ts'
 import { dev } from '../../log/dev-log.ts'
+import { copyInTurn } from '../disk/aside.ts'
 import { rm } from '../disk/patience.ts'
 import { copyTree } from '../disk/tree.ts'
+import { fitted, type Fit } from '../files/fit.ts'
 import { META_ARCHIVE_FILENAME } from '../history.ts'
 import { mediaMaker } from '../media-maker.ts'
 import { FOLDER_META, storeContent } from '../meta-file.ts'
@@ -27,6 +29,7 @@ export async function copyFolder({
   new_meta = {},
   is_copy_or_move = 'copy',
   opens,
+  fit,
   admit,
 }: {
   path_to_source_folder: ContentPath
@@ -38,6 +41,8 @@ export async function copyFolder({
    * bins nor histories nor folders that stay closed to them.
    */
   opens?: (path_to_folder: ContentPath) => Promise<boolean>
+  /** What must change in its files where the copy goes. */
+  fit?: Fit
   /** Refuses a copy where it lands, and of what has been closed meanwhile. */
   admit?: (path_to_type: ContentPath, path_to_source: ContentPath) => Promise<void>
 }): Promise<ContentPath> {
@@ -64,7 +69,7 @@ export async function copyFolder({
     const copyAll = async (path_now: ContentPath) => {
       source = path_now
       await rm(aside, { recursive: true })
-      await copyTree(getPathToFolder(source), aside, takes)
+      await copyTree(getPathToFolder(source), aside, { takes, copy: fit && fitted(fit, copyInTurn) })
     }
     // Of a source that moved meanwhile, the copy may lack most.
     await retry(path_to_source_folder, copyAll, { even_if_done: true })

@@ -7,7 +7,7 @@ import { isWithin, movedAlong } from '#common/paths.ts'
 import type { ContentPath } from '#common/records.ts'
 import { dev } from '../../log/dev-log.ts'
 import { appendFlushed } from '../disk/aside.ts'
-import { patiently } from '../disk/patience.ts'
+import { patiently, rename } from '../disk/patience.ts'
 import { takeTurns } from '../disk/queues.ts'
 import { moveFolderArchives, removeFolderArchives } from '../files/archives.ts'
 import { getPathToUserContent } from '../paths.ts'
@@ -18,6 +18,8 @@ interface Departure {
   from: ContentPath
   /** Removed folders go to a bin, or nowhere. */
   to?: ContentPath
+  /** Where the folder waits until the copy that replaces it has its place. */
+  waits_in?: ContentPath
 }
 
 /** Every folder that left its place, in order: a few bytes for each. */
@@ -43,10 +45,19 @@ export async function init() {
   // the server was ended meanwhile
   const [unsure] = read(lines.at(-1)!)
   if (!unsure) return
+  await bringBack(unsure)
   const has_stayed = existsSync(getPathToUserContent(unsure.from))
   if (has_stayed) departures.pop()
   else await bringArchives(unsure)
   await note(has_stayed ? STAYED : LEFT)
+}
+
+/** A folder whose copy never got its place. */
+async function bringBack({ from, to, waits_in }: Departure) {
+  if (!to || !waits_in || [from, to].some((path) => existsSync(getPathToUserContent(path)))) return
+  await rename(getPathToUserContent(waits_in), getPathToUserContent(from)).catch((error) =>
+    dev.error(`This folder can be restored from the bin: ${waits_in}`, error),
+  )
 }
 
 /** The earlier versions of its texts, unless they went with it. */
@@ -70,9 +81,14 @@ function read(line: string): Departure[] {
 export const heardNow = () => departures.at(-1)?.number ?? 0
 
 /** Lets a folder leave its place, one at a time. */
-export const leavePlace = (from: ContentPath, to: ContentPath | undefined, leave = async () => {}) => {
+export const leavePlace = (
+  from: ContentPath,
+  to: ContentPath | undefined,
+  leave: () => Promise<void>,
+  waits_in?: ContentPath,
+) => {
   const depart = async () => {
-    const departure = { number: heardNow() + 1, from, to }
+    const departure = { number: heardNow() + 1, from, to, waits_in }
     await note(`\n${JSON.stringify(departure)}`)
     try {
       await leave()

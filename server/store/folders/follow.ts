@@ -26,7 +26,11 @@ async function hold<T>(list: Set<Hold>, path: ContentPath, work: (hold: Hold) =>
 }
 
 /** Takes a folder from its place to a new one, or to none, by what it is given. */
-export type Leave = (to: ContentPath | undefined, leave: () => Promise<void>) => Promise<void>
+export type Leave = (
+  to: ContentPath | undefined,
+  leave: () => Promise<void>,
+  waits_in?: ContentPath,
+) => Promise<void>
 
 /**
  * Lets a folder leave its place, once nothing is being put into it. Whoever asks for it waits until `work` has brought
@@ -37,8 +41,8 @@ export const departure = <T>(from: ContentPath, work: (leave: Leave) => Promise<
   patiently(() =>
     hold(leaving, from, async (entry) => {
       await Promise.all([...filling].filter(({ path }) => isWithin(path, from)).map(({ over }) => over))
-      return work(async (to, leave) => {
-        await leavePlace(from, to, leave)
+      return work(async (to, leave, waits_in) => {
+        await leavePlace(from, to, leave, waits_in)
         if (to) entry.path = to
       })
     }),

@@ -1,0 +1,48 @@
+import { statSync } from 'node:fs'
+import path from 'node:path'
+import { codeOf } from '#common/errors.ts'
+import type { Fields } from '#common/records.ts'
+import { writeWhole } from '../disk/aside.ts'
+import { giveWay, readSmallText } from '../disk/slices.ts'
+import type { CopyFile } from '../disk/tree.ts'
+import { parseMeta, readMetaText, storeContent } from '../meta-file.ts'
+import { isMediaFilename, isMetaFilename } from '../paths.ts'
+import { hasReadableContent } from '../records/media-types.ts'
+import { binName } from '../schema.ts'
+import { LONGEST_CONTENT } from './texts.ts'
+
+/** Gives what must change in a record where it goes, or in a text, which comes as `$content`. */
+export type Fit = (held: Fields, is_removed: boolean) => Promise<Fields>
+
+/** Copies a folder's files with what must change in them, and all others as `copy` does. */
+export const fitted =
+  (fit: Fit, copy: CopyFile): CopyFile =>
+  async (source, destination) => {
+    const name = path.basename(source)
+    const is_removed = path.basename(path.dirname(source)) === binName()
+    await giveWay()
+    if (isMetaFilename(name)) {
+      const meta = await readRecord(source)
+      const changed = meta && (await fit(meta, is_removed))
+      if (changed && Object.keys(changed).length > 0)
+        return storeContent({ full_path: destination, meta: { ...meta, ...changed } })
+    } else if (
+      isMediaFilename(name) &&
+      hasReadableContent(name) &&
+      statSync(source).size <= LONGEST_CONTENT
+    ) {
+      const { $content } = await fit({ $content: await readSmallText(source) }, is_removed)
+      if ($content !== undefined) return writeWhole(destination, String($content))
+    }
+    return copy(source, destination)
+  }
+
+/** A damaged record goes along as it is: nobody sees it. */
+async function readRecord(full_path: string): Promise<Fields | undefined> {
+  try {
+    return parseMeta(await readMetaText(full_path))
+  } catch (error) {
+    if (codeOf(error) === 'cant_be_read_now') throw error
+    return undefined
+  }
+}
