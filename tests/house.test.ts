@@ -112,11 +112,10 @@ describe('a running server', () => {
 
   test.for([
     ['broken JSON', '{', 400, 'unknown_error'],
-    ['more than four megabytes', JSON.stringify('x'.repeat(4 * 2 ** 20)), 413, 'record_too_long'],
-    ['a list without end', JSON.stringify(Array(300_000).fill(1)), 400, 'record_too_long'],
+    ['a long text where nobody writes', JSON.stringify('x'.repeat(300_000)), 413, 'record_too_long'],
   ] as const)('refuses %s with a code and nothing else', async ([_name, body, status, code]) => {
     const headers = { 'content-type': 'application/json' }
-    const answer = await fetch(`${server.url}/_api2/authors`, { method: 'POST', headers, body })
+    const answer = await fetch(`${server.url}/_api2/authors/_create`, { method: 'POST', headers, body })
     expect(answer.status).toBe(status)
     expect(await answer.json()).toEqual({ code })
   })

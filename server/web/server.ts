@@ -7,7 +7,6 @@ import compression from 'compression'
 import express, { type NextFunction, type Request, type Response } from 'express'
 import helmet from 'helmet'
 import { codeOf } from '#common/errors.ts'
-import { longest_body } from '#common/shared-texts.ts'
 import { init as initRoutes } from '../api/routes.ts'
 import { init as initSockets } from '../live/hub.ts'
 import { serverRTC } from '../live/text-relay.ts'
@@ -18,7 +17,7 @@ import { runtime } from '../runtime.ts'
 import { RequestWithoutCrumbs } from './crumbs.ts'
 import { failAlone } from './fail-alone.ts'
 import { guard } from './guard.ts'
-import { keepFewLong, lineUp, readBody } from './line-up.ts'
+import { lineUp } from './line-up.ts'
 import { loadHttpsOptions } from './load-ssl.ts'
 import { oneAtATime } from './one-at-a-time.ts'
 import { endSilentUploads } from './silence.ts'
@@ -66,9 +65,6 @@ export async function startServer({ slow_down_after }: { slow_down_after: number
   app.use(compression(quickly))
   app.use(forgetUnread())
   app.use('/_client', clientFiles(), (_req, res) => void res.sendStatus(404))
-  app.use(keepFewLong)
-  app.use(express.raw({ type: 'application/json', limit: longest_body, inflate: false }))
-  app.use(readBody)
   journal.log({ message: 'Server up and running', from: 'server' })
   serverRTC(server)
   journal.log({ message: 'Server RTC initialized', from: 'server' })
@@ -107,9 +103,8 @@ function redirect(req: http.IncomingMessage, res: http.ServerResponse) {
 /** What went wrong outside a handler: its code and nothing else. */
 function answerFailure(error: Error & { status?: number }, req: Request, res: Response, next: NextFunction) {
   if (res.headersSent) return next(error)
-  // the framework's own refusals, such as a body that is too large, keep their status
+  // the framework's own refusals, such as an address that can't be read, keep their status
   const refused = error.status !== undefined && error.status >= 400 && error.status < 500
   if (!refused) dev.error(`${req.method} ${req.path}`, error)
-  const code = error.status === 413 ? 'record_too_long' : codeOf(error)
-  res.status(refused ? error.status! : 500).json({ code })
+  res.status(refused ? error.status! : 500).json({ code: codeOf(error) })
 }

@@ -5,10 +5,16 @@ import type { NextFunction, Request, Response } from 'express'
  * Once everything has arrived, a connection may stay silent, since long answers and downloads do.
  */
 export const endSilentUploads =
-  (patience_ms: number) => (req: Request, _res: Response, next: NextFunction) => {
+  (patience_ms: number) => (req: Request, res: Response, next: NextFunction) => {
     if ('transfer-encoding' in req.headers || Number(req.headers['content-length']) > 0) {
       req.setTimeout(patience_ms)
-      req.once('end', () => req.setTimeout(0))
+      // many listen only once they have sent everything: a refusal would be lost with the connection
+      const { shouldKeepAlive } = res
+      res.shouldKeepAlive = true
+      req.once('end', () => {
+        req.setTimeout(0)
+        res.shouldKeepAlive = shouldKeepAlive
+      })
     }
     next()
   }

@@ -228,9 +228,9 @@ it.each([
   ['a million fields', `{"a":[${'1,'.repeat(1_000_000)}1]}`, 'application/json'],
   ['signs that hide them', '+AFsAWwBb-'.repeat(1000), 'application/json; charset=utf-7'],
 ])('%s is not even read', async (_what, body, type) => {
-  const answer = await fetch(`${server.url}/_api2/x`, {
-    method: 'POST',
-    headers: { 'content-type': type },
+  const answer = await fetch(`${server.url}/_api2/`, {
+    method: 'PATCH',
+    headers: { 'content-type': type, authorization: JSON.stringify(admin.credentials) },
     body,
   })
   expect(answer.status).toBe(400)

@@ -5,6 +5,7 @@ import { dev } from '../../log/dev-log.ts'
 import { notices } from '../../notices.ts'
 import { callerOf, personOf, type Caller } from '../../rights/credentials.ts'
 import { Refusal } from '../../rights/refusal.ts'
+import { isOver, receiveJSON, record } from './body.ts'
 import { demandUnmoved, sameFolder } from './moved.ts'
 import { matcher, segmentsOf, type Place } from './place.ts'
 import { runOnce } from './repeats.ts'
@@ -32,10 +33,16 @@ export interface Route {
   match: ReturnType<typeof matcher>
   checks: Check[]
   handler: Handler
+  /** How many bytes of JSON it takes. */
+  longest: number
 }
 
-const route = (method: string) => (pattern: string, checks: Check[], handler: Handler) =>
-  ({ method, match: matcher(pattern), checks, handler }) satisfies Route
+const route =
+  (method: string) =>
+  (pattern: string, checks: Check[], handler: Handler, longest = record): Route => ({
+    ...{ method, match: matcher(pattern) },
+    ...{ checks, handler, longest },
+  })
 
 export const get = route('GET')
 export const post = route('POST')
@@ -59,9 +66,6 @@ export async function follow(call: Call, work: Promise<unknown>) {
   under_way.delete(entry)
 }
 
-const closing = (response: Response) =>
-  new Promise<void>((closed) => (response.destroyed ? closed() : response.once('close', closed)))
-
 // A thief could prepare changes that land long after the password has changed, or keep an upload or a download waiting until
 // then. Who logs out still gets their film.
 notices.on('loginsEnded', (account) => {
@@ -80,18 +84,22 @@ export function serve(routes: Route[]) {
       const segments = segmentsOf(request.path)
       if (!segments) throw new Refusal(400, 'invalid_path')
       const method = request.method === 'HEAD' ? 'GET' : request.method
-      for (const { method: wanted, match, checks, handler } of routes) {
+      for (const { method: wanted, match, checks, handler, longest } of routes) {
         const place = method === wanted && match(segments)
         if (!place) continue
-        const body = asRecord(request.body)
         const caller = callerOf(request)
         const demand = async () => {
           for (const check of [sameFolder, ...checks]) await check(call)
         }
-        const call: Call = { place, caller, body, request, response, demand, next }
-        void follow(call, closing(response))
+        const call: Call = { place, caller, body: {}, request, response, demand, next }
+        void follow(call, isOver(response))
         const work = runOnce(call, async () => {
           try {
+            if (request.is('application/json')) {
+              // who may do nothing here needs to send nothing
+              if (!request.complete) await demand()
+              call.body = request.body = asRecord(await receiveJSON(request, response, longest))
+            }
             await demand()
           } catch (error) {
             if (codeOf(error) === 'ENOENT') await demandUnmoved(call)

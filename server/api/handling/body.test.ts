@@ -1,0 +1,88 @@
+import { once } from 'node:events'
+import { connect, type AddressInfo } from 'node:net'
+import { text as textOf } from 'node:stream/consumers'
+import { setTimeout as wait } from 'node:timers/promises'
+import express from 'express'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { Refusal } from '../../rights/refusal.ts'
+import { runtime } from '../../runtime.ts'
+import { makeTestContent } from '../../store/testing/content.ts'
+import { lineUp } from '../../web/line-up.ts'
+import { endSilentUploads } from '../../web/silence.ts'
+import { text } from './body.ts'
+import { open, post, serve, type Check, type Handler } from './router.ts'
+
+const members = new Set(['Ada'])
+const member: Check = async ({ request }) => {
+  if (!members.has(String(request.headers.name))) throw new Refusal(403, 'not_allowed')
+}
+const measure: Handler = ({ body, response }) => response.send(`${String(body.words).length} letters`)
+
+const app = express().use(
+  endSilentUploads(60_000),
+  lineUp,
+  serve([post('_say', open('anybody'), measure), post('_write', [member], measure, text)]),
+)
+const server = app.listen(0)
+let cleanUp: () => Promise<void>
+beforeAll(async () => {
+  cleanUp = await makeTestContent()
+  runtime.settings.protocol = 'http'
+})
+afterAll(async () => {
+  server.closeAllConnections()
+  server.close()
+  await cleanUp()
+})
+
+function send(address: string, { from = '203.0.113.5', name = '', letters = 10, missing = 0 }) {
+  const body = JSON.stringify({ words: 'x'.repeat(letters) })
+  const socket = connect((server.address() as AddressInfo).port, '127.0.0.1').on('error', () => {})
+  const headers = [
+    ...[`X-Forwarded-For: ${from}`, 'Host: x', `Name: ${name}`, 'Connection: close'],
+    ...['Content-Type: application/json', `Content-Length: ${body.length}`],
+  ]
+  socket.write(`POST /${address} HTTP/1.1\r\n${headers.join('\r\n')}\r\n\r\n`)
+  socket.write(body.slice(0, body.length - missing))
+  return Object.assign(socket, { sendRest: () => socket.write(body.slice(body.length - missing)) })
+}
+
+test('who may do nothing is told so before they have sent everything', async () => {
+  const refused = send('_write', { name: 'Eve', letters: 3_000_000, missing: 2_000_000 })
+  const [answer] = await once(refused, 'data')
+  expect(String(answer)).toContain('not_allowed')
+  // the connection waits for those who listen only afterwards
+  refused.sendRest()
+  await wait(100)
+  expect(refused.readyState).toBe('open')
+  refused.destroy()
+  expect(await textOf(send('_write', { name: 'Ada', letters: 3_000_000 }))).toContain('3000000 letters')
+})
+
+test('whose right ends while they send is refused', async () => {
+  members.add('Ben')
+  const late = send('_write', { name: 'Ben', letters: 200_000, missing: 1 })
+  await wait(300)
+  members.delete('Ben')
+  late.sendRest()
+  expect(await textOf(late)).toContain('not_allowed')
+})
+
+test('only where people write, long texts are taken', async () => {
+  expect(await textOf(send('_say', { letters: 200_000 }))).toContain('200000 letters')
+  const [answer] = await once(send('_say', { letters: 300_000 }), 'data')
+  expect(String(answer)).toContain('record_too_long')
+})
+
+test('long texts that never end keep nobody elsewhere from sending theirs, nor short ones', async () => {
+  const name = 'Ada'
+  const endless = Array.from({ length: 40 }, () => send('_write', { name, letters: 3_000_000, missing: 1 }))
+  await wait(500)
+  const next = textOf(send('_write', { name, letters: 200_000 }))
+  expect(await textOf(send('_write', { name, letters: 2000 }))).toContain('2000 letters')
+  const from = '198.51.100.7'
+  expect(await textOf(send('_write', { from, name, letters: 200_000 }))).toContain('200000 letters')
+  expect(await Promise.race([next, wait(100, 'waits')])).toBe('waits')
+  for (const socket of endless) socket.destroy()
+  expect(await next).toContain('200000 letters')
+})
