@@ -47,15 +47,15 @@ import {
   updateUser,
 } from './instance.ts'
 import { loadIndex, loadManifest, loadPerf, loadRobots } from './pages.ts'
-import { text } from './handling/body.ts'
+import { long } from './handling/body.ts'
 import { get, open, passOn, patch, post, remove, serve } from './handling/router.ts'
 import { exportFolder, generatePreview, optimizeFile } from './tasks.ts'
 import { keepCounts } from './handling/tell.ts'
 
 /**
  * Every request under `/_api2`, in the order in which the routes are tried. A place is written as `handling/place.ts` tells;
- * the checks run from left to right, and the handler only when all let the request pass. Where people write, a request may
- * carry a long `text`.
+ * the checks run from left to right, and the handler only when all let the request pass. What
+ * people write may be `long`.
  */
 export const routes = [
   get('_networkInfos', [instancePassword], getLocalNetworkInfos),
@@ -81,10 +81,10 @@ export const routes = [
   get('FOLDER/_bin', [instancePassword, admin], getFilesBin),
   post('FOLDER/_bin/FILE/_restore', [instancePassword, admin], restoreFileFromBin),
   remove('FOLDER/_bin/FILE', [instancePassword, admin], removeBinFile),
-  post('_upload', [instancePassword, contribute], uploadFile, text),
-  post('FOLDER/_upload', [instancePassword, contribute], uploadFile, text),
+  post('_upload', [instancePassword, contribute], uploadFile, long),
+  post('FOLDER/_upload', [instancePassword, contribute], uploadFile, long),
   post('FOLDER/FILE/_optimize', [instancePassword, contribute], optimizeFile),
-  patch('FOLDER/FILE', [instancePassword, contribute, ownMessage], updateFile, text),
+  patch('FOLDER/FILE', [instancePassword, contribute, ownMessage], updateFile, long),
   patch('FOLDER/FILE/_regenerateThumbs', [instancePassword, contribute], regenerateThumbs),
   remove('FILE', [instancePassword, contribute, storeTexts], removeFile),
   remove('FOLDER/FILE', [instancePassword, contribute, ownMessage, storeTexts], removeFile),
@@ -97,7 +97,7 @@ export const routes = [
   post('FIRST_FOLDER/_logout', [instancePassword], logoutFromFolder),
   post('TYPE/_create', [instancePassword, create], createFolder),
   post('TYPE/_import', [instancePassword, create], importFolder),
-  post('FOLDER/_export', [instancePassword, admin], exportFolder),
+  post('FOLDER/_export', [instancePassword, admin], exportFolder, long),
   post('FOLDER/_copy', [instancePassword, admin, storeTexts], copyFolder),
   get('FOLDER.zip', [instancePassword, exists, admin], downloadFolder),
   post('FOLDER/_downloadSources', [instancePassword, notPrivate], downloadSources),
@@ -108,8 +108,8 @@ export const routes = [
   post('TYPE/_getfolders', [instancePassword], getFoldersBySlugs),
   get('', [instancePassword, notPrivate], getFolder),
   get('FOLDER', [instancePassword, notPrivate], getFolder),
-  patch('', [instancePassword, admin, storeTexts], updateFolder, text),
-  patch('FOLDER', [instancePassword, admin, storeTexts], updateFolder, text),
+  patch('', [instancePassword, admin, storeTexts], updateFolder, long),
+  patch('FOLDER', [instancePassword, admin, storeTexts], updateFolder, long),
   remove('FOLDER', [instancePassword, admin, storeTexts], removeFolder),
   get('FOLDER/NAME', [instancePassword], passOn),
 ]

@@ -32,7 +32,7 @@ it('a window tells others which page it shows, and speaks for itself alone', asy
   expect((await tell({})).body.code).toBe('no_session_id_submitted')
   expect((await admin.get('_users')).body).toHaveLength(2)
   // everybody hears it, and it stays in the memory
-  const long = { path: `/${'x'.repeat(200_000)}` }
+  const long = { path: `/${'x'.repeat(90_000)}` }
   const told = await visitor(server.url, { sessionID: window.sessionID }).patch(
     `_users/${window.userID}`,
     long,

@@ -1,6 +1,6 @@
 import { once } from 'node:events'
 import { connect, type AddressInfo } from 'node:net'
-import { text as textOf } from 'node:stream/consumers'
+import { text } from 'node:stream/consumers'
 import { setTimeout as wait } from 'node:timers/promises'
 import express from 'express'
 import { afterAll, beforeAll, expect, test } from 'vitest'
@@ -9,7 +9,7 @@ import { runtime } from '../../runtime.ts'
 import { makeTestContent } from '../../store/testing/content.ts'
 import { lineUp } from '../../web/line-up.ts'
 import { endSilentUploads } from '../../web/silence.ts'
-import { text } from './body.ts'
+import { long } from './body.ts'
 import { open, post, serve, type Check, type Handler } from './router.ts'
 
 const members = new Set(['Ada'])
@@ -21,7 +21,7 @@ const measure: Handler = ({ body, response }) => response.send(`${String(body.wo
 const app = express().use(
   endSilentUploads(60_000),
   lineUp,
-  serve([post('_say', open('anybody'), measure), post('_write', [member], measure, text)]),
+  serve([post('_say', open('anybody'), measure), post('_write', [member], measure, long)]),
 )
 const server = app.listen(0)
 let cleanUp: () => Promise<void>
@@ -56,7 +56,7 @@ test('who may do nothing is told so before they have sent everything', async () 
   await wait(100)
   expect(refused.readyState).toBe('open')
   refused.destroy()
-  expect(await textOf(send('_write', { name: 'Ada', letters: 3_000_000 }))).toContain('3000000 letters')
+  expect(await text(send('_write', { name: 'Ada', letters: 3_000_000 }))).toContain('3000000 letters')
 })
 
 test('whose right ends while they send is refused', async () => {
@@ -65,12 +65,12 @@ test('whose right ends while they send is refused', async () => {
   await wait(300)
   members.delete('Ben')
   late.sendRest()
-  expect(await textOf(late)).toContain('not_allowed')
+  expect(await text(late)).toContain('not_allowed')
 })
 
 test('only where people write, long texts are taken', async () => {
-  expect(await textOf(send('_say', { letters: 200_000 }))).toContain('200000 letters')
-  const [answer] = await once(send('_say', { letters: 300_000 }), 'data')
+  expect(await text(send('_say', { letters: 99_000 }))).toContain('99000 letters')
+  const [answer] = await once(send('_say', { letters: 101_000 }), 'data')
   expect(String(answer)).toContain('record_too_long')
 })
 
@@ -78,10 +78,10 @@ test('long texts that never end keep nobody elsewhere from sending theirs, nor s
   const name = 'Ada'
   const endless = Array.from({ length: 40 }, () => send('_write', { name, letters: 3_000_000, missing: 1 }))
   await wait(500)
-  const next = textOf(send('_write', { name, letters: 200_000 }))
-  expect(await textOf(send('_write', { name, letters: 2000 }))).toContain('2000 letters')
+  const next = text(send('_write', { name, letters: 200_000 }))
+  expect(await text(send('_write', { name, letters: 2000 }))).toContain('2000 letters')
   const from = '198.51.100.7'
-  expect(await textOf(send('_write', { from, name, letters: 200_000 }))).toContain('200000 letters')
+  expect(await text(send('_write', { from, name, letters: 200_000 }))).toContain('200000 letters')
   expect(await Promise.race([next, wait(100, 'waits')])).toBe('waits')
   for (const socket of endless) socket.destroy()
   expect(await next).toContain('200000 letters')

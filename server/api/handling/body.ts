@@ -6,13 +6,11 @@ import { limitedToClass } from '../../store/disk/queues.ts'
 import { giveWay } from '../../store/disk/slices.ts'
 import { readJSON } from '../../store/transfer/json.ts'
 
-/** Bytes. Each record and each wish is shorter, also that for a film of a thousand pictures. */
-export const record = 256 * 1024
+/** Bytes. What anybody may send without waiting for others. */
+export const short = 100_000
 /** What people write, and lists that grow while they work. */
-export const text = longest_body
+export const long = longest_body
 
-/** Bytes. Shorter bodies wait for nobody. */
-const long = 100_000
 const keeping = limitedToClass()
 
 export const isOver = (response: Response) =>
@@ -23,8 +21,9 @@ export const isOver = (response: Response) =>
  * next ones of that household wait on the way. Films and photos go to the disk as they come.
  */
 export async function receiveJSON(request: Request, response: Response, longest: number): Promise<unknown> {
-  const is_long = Number(request.headers['content-length'] ?? Infinity) >= long
-  if (is_long)
+  const length = Number(request.headers['content-length'] ?? longest)
+  if (length > longest) throw tooLong(longest)
+  if (length > short)
     await new Promise<void>((begin) => {
       void keeping(async () => {
         begin()
@@ -34,15 +33,13 @@ export async function receiveJSON(request: Request, response: Response, longest:
   const json = await receive(request, longest)
   await giveWay()
   // who left before a long text was read still has it, and sends it again
-  if (is_long && request.socket.destroyed) throw hungUp()
+  if (length > short && request.socket.destroyed) throw hungUp()
   try {
     return json.length > 0 ? readJSON(json) : {}
   } catch (error) {
     throw new Refusal(400, codeOf(error), String(error))
   }
 }
-
-const hungUp = () => new Refusal(499, 'upload_aborted', 'Whoever sent it has hung up')
 
 async function receive(request: Request, longest: number): Promise<Buffer> {
   const pieces: Buffer[] = []
@@ -58,5 +55,9 @@ async function receive(request: Request, longest: number): Promise<Buffer> {
   }
   if (length <= longest) return Buffer.concat(pieces)
   request.resume()
-  throw new Refusal(413, 'record_too_long', `No more than ${longest} bytes are taken`)
+  throw tooLong(longest)
 }
+
+const hungUp = () => new Refusal(499, 'upload_aborted', 'Whoever sent it has hung up')
+const tooLong = (longest: number) =>
+  new Refusal(413, 'record_too_long', `No more than ${longest} bytes are taken`)

@@ -5,7 +5,7 @@ import { dev } from '../../log/dev-log.ts'
 import { notices } from '../../notices.ts'
 import { callerOf, personOf, type Caller } from '../../rights/credentials.ts'
 import { Refusal } from '../../rights/refusal.ts'
-import { isOver, receiveJSON, record } from './body.ts'
+import { isOver, receiveJSON, short } from './body.ts'
 import { demandUnmoved, sameFolder } from './moved.ts'
 import { matcher, segmentsOf, type Place } from './place.ts'
 import { runOnce } from './repeats.ts'
@@ -39,7 +39,7 @@ export interface Route {
 
 const route =
   (method: string) =>
-  (pattern: string, checks: Check[], handler: Handler, longest = record): Route => ({
+  (pattern: string, checks: Check[], handler: Handler, longest = short): Route => ({
     ...{ method, match: matcher(pattern) },
     ...{ checks, handler, longest },
   })
