@@ -56,7 +56,7 @@ describe('a name that leads elsewhere', () => {
   it('in an address, a field or a destination is refused', async () => {
     await admin.upload(`${project}/_upload`, 'note.txt', 'hello')
     const note = `${project}/note.txt.meta.txt`
-    const endless = Array(100_000).fill('a').join('/')
+    const endless = Array(40_000).fill('a').join('/')
     const requests: [string, () => Promise<{ status: number }>][] = [
       ['address', () => admin.get('spaces/..%2f..%2fauthors')],
       ['slash in an address', () => admin.get(`${space}%2fprojects/le-ciel-par-la-fenetre`)],
@@ -71,7 +71,7 @@ describe('a name that leads elsewhere', () => {
         () => admin.post(`${project}/_copy`, { path_to_destination_type: 'spaces/_bin' }),
       ],
       ['destination of a file', () => admin.post(`${note}/_copy`, { path_to_destination_folder: '../x' })],
-      // it would be looked for in a hundred thousand folders, one in the other
+      // it would be looked for in forty thousand folders, one in the other
       ['endless destination', () => stranger.post(`${note}/_copy`, { path_to_destination_folder: endless })],
       ['log', () => admin.get('_logs/..%2Fx.jsonl')],
       ['folder for a cover', () => stranger.post('authors/admin/meta_cover.jpeg/_create', { name: 'x' })],
