@@ -102,7 +102,7 @@ export const ffmpegTracker = {
       ...untilUnwanted(),
     })
     const ended = new Promise<number | null>((resolve, reject) => {
-      child.once('error', (cause) => reject(new Error(`${program} can't be started`, { cause })))
+      child.on('error', (cause) => reject(new Error(`${program} can't be started`, { cause })))
       child.once('close', resolve)
     })
     let complaints = ''

@@ -18,7 +18,7 @@ function inWorker(full_path: string): Promise<Pixels> {
   return new Promise((resolve, reject) => {
     const worker = new Worker(new URL('./heic-worker.ts', import.meta.url), { workerData: full_path })
     worker.once('message', resolve)
-    worker.once('error', reject)
+    worker.on('error', reject)
     worker.once('exit', () => reject(new Error('The HEIC photo could not be decoded')))
   })
 }

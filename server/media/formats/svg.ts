@@ -42,7 +42,8 @@ function inProcess(task: Drawing): Promise<Buffer> {
       limit = stopIn(PATIENCE_MS)
       child.send(task)
     })
-    child.once('error', reject)
+    // also of a child that was ended in the moment when it was ready
+    child.on('error', reject)
     child.once('exit', () => {
       clearTimeout(limit)
       reject(new CodedError('drawing_failed', 'The drawing could not be shown'))
