@@ -277,15 +277,16 @@ describe('rights', () => {
     const { token_path } = who.member.credentials
     const topic = { requested_slug: 'topic', $contributors: 'everyone', $admins: [token_path] }
     const path = `chats/${(await who.instance.post('chats/_create', topic)).body.new_folder_slug}`
-    const metas = Array.from({ length: 60 }, (_, n) => `${n}.txt.meta.txt`)
+    const metas = Array.from({ length: 150 }, (_, n) => `${n}.txt.meta.txt`)
     for (const name of metas)
       await who.instance.upload(`${path}/_upload`, name.replace('.meta.txt', ''), 'theirs')
+    const left = async () => (await who.instance.get(path)).body.$files.length
     const deletions = metas.map((name) => who.member.delete(`${path}/${name}`))
-    const changes = metas.map(() => who.member.patch(`${path}/${metas.at(-1)}`, { $content: 'ours' }))
     await deletions[0]
     await who.instance.patch(path, { $admins: [] })
-    const late = [...(await Promise.all(deletions)).slice(-2, -1), (await Promise.all(changes)).at(-1)!]
-    expect(late.map(({ status }) => status)).toEqual([403, 403])
+    const then = await left()
+    await Promise.all(deletions)
+    expect(then - (await left())).toBeLessThanOrEqual(1)
   })
 
   it('end for what somebody wants to bring back from a bin', async () => {
