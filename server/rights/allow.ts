@@ -34,7 +34,7 @@ export async function demandRight(right: Right, where: Where) {
 
 /**
  * Asks for a right once more where and when the work of a request lands, which may be minutes later and in another
- * place: within `stay` of `followFolders`, or in the turn of what it changes. Whoever has logged out meanwhile still gets
+ * place: the store asks for it, as `admit`, in the turn of the change. Whoever has logged out meanwhile still gets
  * what they have begun, while somebody whose login ended with the password is nobody by then.
  */
 export const admits = (right: Right, caller: Caller) => async (path_to_folder: ContentPath) => {
