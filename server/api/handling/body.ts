@@ -11,7 +11,7 @@ export const short = 100_000
 /** What people write, and lists that grow while they work. */
 export const long = longest_body
 
-const keeping = limitedToClass()
+const keeping = limitedToClass(10)
 
 export const isOver = (response: Response) =>
   new Promise<void>((over) => (response.destroyed ? over() : response.once('close', over)))

@@ -1,12 +1,8 @@
 import { Refusal } from '../../rights/refusal.ts'
-import { limited, limitedToClass } from '../../store/disk/queues.ts'
+import { limitedToClass } from '../../store/disk/queues.ts'
 import type { Call } from './router.ts'
 
-const inTurn = () => {
-  const [of_person, of_household] = [limited(Infinity, 2), limitedToClass()]
-  return <Result>(read: () => Promise<Result>) => of_person(() => of_household(read))
-}
-const [reading, waiting] = [inTurn(), inTurn()]
+const [reading, waiting] = [limitedToClass(2), limitedToClass(2)]
 
 /**
  * Reads what may hold millions of letters: a hundred such answers at once would fill the memory, so each sender gets one

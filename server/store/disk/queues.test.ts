@@ -52,8 +52,8 @@ test('who changes one thing a thousand times lets others change it in between', 
   await Promise.all(all)
 })
 
-test('a hundred accounts of one household do no more at once than a class', async () => {
-  const run = limitedToClass()
+test('a hundred accounts of one household do no more at once than a class, and nobody in it takes all places', async () => {
+  const run = limitedToClass(2)
   const end = Promise.withResolvers<void>()
   const begun: string[] = []
   const begin = (household: string, person: string) =>
@@ -64,11 +64,12 @@ test('a hundred accounts of one household do no more at once than a class', asyn
       }),
     )
   const all = Array.from({ length: 100 }, (_, account) => begin('m', `${account}`))
+  for (let wish = 0; wish < 40; wish++) all.push(begin('a', 'ben'))
   all.push(begin('a', 'mia'))
   await nextRound()
-  expect(begun.length).toBe(31)
-  expect(begun.at(-1)).toBe('a mia')
+  expect(begun.length).toBe(33)
+  expect(begun.slice(-3)).toEqual(['a ben', 'a ben', 'a mia'])
   end.resolve()
   await Promise.all(all)
-  expect(begun.at(-1)).toBe('m 99')
+  expect(begun).toContain('m 99')
 })
