@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs'
-import { mkdir, readdir, readFile, rm } from 'node:fs/promises'
+import { mkdir, readdir, readFile, rm, writeFile } from 'node:fs/promises'
 import path from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import sharp from 'sharp'
@@ -312,5 +312,13 @@ test('a media that moves to another project has there what was said of it meanwh
   expect((await teacher.get(`${animals}/${meta_filename}`)).body.caption ?? '').toBe(said)
   expect((await teacher.get(animals)).body.$files).toHaveLength(1)
   expect((await teacher.get(from)).body.$files).toEqual([])
+
+  // an archive may have brought a date that is none
+  const plan = (await teacher.upload(`${from}/_upload`, 'plan.txt', 'plan')).body.uploaded_meta.$path
+  await writeFile(
+    path.join(server.content, plan),
+    '"$media_filename" = "plan.txt"\n"$date_modified" = "once"',
+  )
+  expect((await teacher.post(`${plan}/_copy`, move)).status).toBe(200)
   await server.stop()
 })

@@ -25,8 +25,8 @@ interface Copy {
 async function move(source: { path_to_meta: ContentPath; caller: Caller }, copy: Copy): Promise<string> {
   const { path_to_meta, caller } = source
   await storeOpenTexts(path_to_meta)
-  const lastChange = async () =>
-    Number(new Date((await store.readFileMeta(path_to_meta)).$date_modified ?? 0))
+  // as a text: an archive may have brought a date that is none, which equals nothing
+  const lastChange = async () => JSON.stringify((await store.readFileMeta(path_to_meta)).$date_modified)
   const known = await lastChange()
   const copied = await copy.make()
   try {
