@@ -4,11 +4,13 @@ import { open, stat, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { FileInfos } from '#common/records.ts'
 import { isEnding } from '../../exit-handler.ts'
+import { inBackground } from '../../log/background.ts'
 import { dev } from '../../log/dev-log.ts'
+import { limited } from '../../store/disk/queues.ts'
 import type { Media } from '../../store/media-maker.ts'
 import { parseMeta, toToml } from '../../store/meta-file.ts'
 import { getPathToMedia } from '../../store/paths.ts'
-import { isWanted, writeAside } from '../aside.ts'
+import { demandWanted, isWanted, writeAside } from '../aside.ts'
 import { placeIn } from '../formats/gps.ts'
 import { getImageMetadata } from '../images.ts'
 import { lacksProgram } from '../run-process.ts'
@@ -16,29 +18,43 @@ import { infosFirst } from './infos-first.ts'
 import { fullPathTo, makeOnce } from './thumb-files.ts'
 import { getVideoMetaData, ratioOf } from '../videos.ts'
 
-/** Size, length and digest of a media, read once and then kept beside its thumbnails. */
+/** Bytes. Whoever first looked at a year's films would wait until the disk has read them all. */
+const long = 50_000_000
+const readingLong = limited(1)
+
+/** Size, length and digest of a media, read once and then kept beside its thumbnails. A film's digest comes later. */
 export async function getInfosForFile(media: Media): Promise<FileInfos> {
   const folder = fullPathTo(media.path_to_folder)
   const cache = join(folder, `${media.media_filename}.infos.txt`)
-  const known = readKept(cache)
-  if (known) return known
+  const kept = readKept(cache)
+  if (kept) return kept
 
-  const read = () => makeOnce(cache, () => readAndKeep(media, cache))
+  const read = async () => {
+    const found = await makeOnce(cache.replace(/\.txt$/, ''), () => readInfos(media))
+    const keep = () => makeOnce(cache, () => addDigestAndKeep(media, found, cache))
+    if ((found.infos.size ?? 0) < long) return keep()
+    inBackground(`the digest of ${media.media_filename}`, readingLong(keep))
+    return found.infos
+  }
   // No thumbnail waits for the digest of a film.
   const infos = await (media.media_type === 'image' ? infosFirst(folder, read) : read())
   return { ...infos }
 }
 
-async function readAndKeep(media: Media, cache: string): Promise<FileInfos> {
-  let is_whole = true
-  const infos = await readInfos(media, (error) => {
-    if (lacksProgram(error)) is_whole = false
-  })
-  if (isEnding() || !isWanted() || !is_whole) return infos
-  await writeAside(cache, (aside) => writeFile(aside, toToml({ ...infos }))).catch((error) =>
+interface Found {
+  infos: FileInfos
+  /** Whether another try would find no more. */
+  is_whole: boolean
+}
+
+async function addDigestAndKeep(media: Media, { infos, is_whole }: Found, cache: string): Promise<FileInfos> {
+  const path = getPathToMedia(media.path_to_folder, media.media_filename)
+  const whole = { ...infos, ...(await known(media, digest(path))) }
+  if (isEnding() || !isWanted() || !is_whole) return whole
+  await writeAside(cache, (aside) => writeFile(aside, toToml(whole))).catch((error) =>
     dev.error(`The information about ${media.media_filename} was not kept:`, error),
   )
-  return infos
+  return whole
 }
 
 function readKept(cache: string): FileInfos | undefined {
@@ -58,24 +74,32 @@ export async function getStreams(media: Media): Promise<FileInfos> {
   return kept ?? makeOnce(join(folder, `${media.media_filename}.streams`), () => getVideoMetaData({ path }))
 }
 
-async function readInfos(media: Media, onFailure: (error: unknown) => void): Promise<FileInfos> {
+async function readInfos(media: Media): Promise<Found> {
   const { media_type, media_filename, path_to_folder } = media
   const path = getPathToMedia(path_to_folder, media_filename)
-  const known = async <Part>(part: Promise<Part>) =>
-    part.catch((error) => {
-      dev.error(`Unreadable information in ${media_filename}:`, error)
-      onFailure(error)
-      return {}
-    })
-
+  let is_whole = true
+  const noteFailure = (error: unknown) => {
+    if (lacksProgram(error)) is_whole = false
+  }
   const parts = await Promise.all([
-    media_type === 'image' && known(imageInfos(path)),
-    (media_type === 'video' || media_type === 'audio') && known(getStreams(media)),
-    known(fileInfos(path)),
-    known(digest(path)),
+    media_type === 'image' && known(media, imageInfos(path), noteFailure),
+    (media_type === 'video' || media_type === 'audio') && known(media, getStreams(media), noteFailure),
+    known(media, fileInfos(path)),
   ])
-  return Object.assign({}, ...parts)
+  return { infos: Object.assign({}, ...parts), is_whole }
 }
+
+/** What can't be read is left out. */
+const known = (
+  { media_filename }: Media,
+  part: Promise<FileInfos>,
+  onFailure = (_error: unknown) => {},
+): Promise<FileInfos> =>
+  part.catch((error) => {
+    dev.error(`Unreadable information in ${media_filename}:`, error)
+    onFailure(error)
+    return {}
+  })
 
 async function imageInfos(full_media_path: string): Promise<FileInfos> {
   const { autoOrient, exif } = await getImageMetadata({ full_media_path })
@@ -99,8 +123,10 @@ export async function md5FromFile({ full_media_path }: { full_media_path: string
   try {
     // One piece of memory for all: a film of 300 MB takes half the time.
     const piece = Buffer.allocUnsafe(1_048_576)
-    for (let read = await file.read(piece); read.bytesRead; read = await file.read(piece))
+    for (let read = await file.read(piece); read.bytesRead; read = await file.read(piece)) {
+      demandWanted()
       hash.update(piece.subarray(0, read.bytesRead))
+    }
   } finally {
     await file.close()
   }

@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs'
-import { mkdir, readdir, readFile, rm, stat, utimes, writeFile } from 'node:fs/promises'
+import { mkdir, readdir, readFile, rm, stat, utimes, writeFile, truncate } from 'node:fs/promises'
 import { createServer, type RequestListener } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
@@ -291,6 +291,17 @@ test('media tell their size, length and digest', async () => {
 
   await rm(at('phone.mp4'))
   expect(await mediaMaker.getInfosForFile(media('video', 'phone.mp4'))).toEqual(phone)
+})
+
+test('nobody waits until a long film was read for its digest, which comes later', async () => {
+  const concert = media('other', 'concert.mov')
+  await writeFile(at('concert.mov'), '')
+  await truncate(at('concert.mov'), 100_000_000)
+  expect(Object.keys(await mediaMaker.getInfosForFile(concert))).toEqual(['size', 'mtimems'])
+  await vi.waitFor(
+    async () => expect(await mediaMaker.getInfosForFile(concert)).toHaveProperty('hash'),
+    30_000,
+  )
 })
 
 // The last one here, since nothing takes back the end of a process.
