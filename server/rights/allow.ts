@@ -1,3 +1,4 @@
+import { codeOf } from '#common/errors.ts'
 import { folderLine, isAccount, parentPath, ROOT } from '#common/paths.ts'
 import type { ContentPath, Fields, FolderRecord } from '#common/records.ts'
 import { canOpen, whyAdmin, whyContribute, whyCreate, type Reason, type Standing } from '#common/rights.ts'
@@ -22,7 +23,7 @@ export interface Where {
 
 /** What gives somebody the right, for the log; false when nothing does. */
 export async function reasonFor(right: Right, where: Where): Promise<Reason> {
-  return tests[right](await standingOf(where))
+  return tests[right](await standingOf(where, right === 'admin' ? readOrRemove : readStored))
 }
 
 export const may = async (right: Right, where: Where) => (await reasonFor(right, where)) !== false
@@ -68,11 +69,16 @@ export async function mayOpen(where: Where): Promise<boolean> {
 }
 
 /** Reads what is stored and nothing else: a check must not make the thumbnails of a folder nobody has opened yet. */
-async function standingOf({ path_to_folder, path_to_type, person }: Where): Promise<Standing> {
+async function standingOf(
+  { path_to_folder, path_to_type, person }: Where,
+  readOwn = readStored,
+): Promise<Standing> {
   getPathToFolder(path_to_folder) // a request may name a hundred thousand folders in each other
+  const readLine = () =>
+    Promise.all(folderLine(path_to_folder).map((path, n) => (n === 0 ? readOwn : readStored)(path)))
   const [instance, line] = await Promise.all([
     readStored(ROOT),
-    path_to_folder === ROOT ? undefined : Promise.all(folderLine(path_to_folder).map(readStored)),
+    path_to_folder === ROOT ? undefined : readLine(),
   ])
   const type = path_to_type ?? parentPath(path_to_folder)
   return { instance, line: line ?? [instance], person, policy: policyOf(type) }
@@ -86,6 +92,13 @@ export function policyOf(path_to_type: ContentPath): SchemaItem['$can_be_created
     return undefined
   }
 }
+
+/** A folder with a damaged record names nobody: whoever administers the place around it may remove it. */
+const readOrRemove: typeof readStored = (path_to_folder) =>
+  readStored(path_to_folder).catch((error) => {
+    if (codeOf(error) !== 'record_is_damaged') throw error
+    return { $path: path_to_folder }
+  })
 
 async function readStored(path_to_folder: ContentPath): Promise<FolderRecord> {
   return { ...(await readFolderMeta(path_to_folder)), $path: path_to_folder }

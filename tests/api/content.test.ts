@@ -1,3 +1,5 @@
+import { readFile, writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
 import sharp from 'sharp'
 import { afterAll, beforeAll, beforeEach, describe, expect, it } from 'vitest'
 import { fresh, listener, login, signUp, visitor, type Visitor } from '../support/api.ts'
@@ -30,6 +32,25 @@ async function make(type: string, title: string, fields: object = {}) {
 }
 
 describe('folders', () => {
+  it('with a damaged record are removed by whoever administers the place around them', async () => {
+    const mia = await signUp(server.url, 'mia')
+    const $admins = [mia.credentials.token_path]
+    const path = await make(`${space}/projects`, 'Broken', { $admins, $status: 'private' })
+    const record = join(server.content, path, 'meta.txt')
+    const backup = await readFile(record)
+    await writeFile(record, '')
+    expect((await mia.delete(path)).status).toBe(403)
+    expect((await admin.delete(path)).body).toEqual({ status: 'ok' })
+    const bin = `${space}/projects/_bin`
+    const { items } = (await admin.get(bin)).body
+    expect(items).toMatchObject([{ $path: `${bin}/broken`, $cant_be_read: 'record_is_damaged' }])
+    expect((await admin.post(`${bin}/broken/_restore`)).body.code).toBe('record_is_damaged')
+
+    await writeFile(join(server.content, bin, 'broken/meta.txt'), backup)
+    expect((await admin.post(`${bin}/broken/_restore`)).body).toEqual({ restored_folder_path: path })
+    expect((await mia.get(path)).body.title).toBe('Broken')
+  })
+
   it('are created, changed and removed before everybody’s eyes', async () => {
     const window = await listener(server.url, [space, `${space}/projects`])
     const path = await make(`${space}/projects`, 'Masks')

@@ -1,4 +1,4 @@
-import { mkdir, readdir } from 'node:fs/promises'
+import { mkdir, readdir, utimes } from 'node:fs/promises'
 import { CodedError, codeOf, unless, type ErrorCode } from '#common/errors.ts'
 import { joinPath, lastSegment, parentPath, ROOT } from '#common/paths.ts'
 import type { Bin, ContentPath, FolderRecord } from '#common/records.ts'
@@ -39,14 +39,17 @@ export async function removeFolder({
 
   const remove = async (leave: Leave) => {
     await admit?.(path_to_folder)
-    const meta = await readFolderMeta(path_to_folder)
+    const meta = await readFolderMeta(path_to_folder).catch(unless('record_is_damaged'))
     if (remove_permanently === true) {
       const aside = asideIn(getPathToType(path_to_type))
       await leave(undefined, () => rename(full_path, aside, MOMENT_MS))
       return discard(aside)
     }
 
-    await saveMetaAtPath({ relative_path: path_to_folder, meta: { ...meta, $date_modified: new Date() } })
+    const now = new Date()
+    if (meta) await saveMetaAtPath({ relative_path: path_to_folder, meta: { ...meta, $date_modified: now } })
+    // the purge goes by age
+    else await utimes(full_path, now, now)
     const path_to_binned = await placeInBin(path_to_folder)
     await removeTree(getPathToFolder(path_to_binned)).catch(unless('ENOENT'))
     await leave(path_to_binned, () => rename(full_path, getPathToFolder(path_to_binned), MOMENT_MS))
