@@ -31,6 +31,7 @@ beforeEach(async () => {
   await make(`${from}/publications`, 'book')
 })
 
+const held = { is_removed: false, at_once: false }
 const place = { path_to_folder: book, path_to_destination_type: `${to}/publications` }
 const shows = (...names: string[]) => names.map((name) => ({ meta_filename_in_project: `${name}.meta.txt` }))
 const show = (...names: string[]) =>
@@ -49,10 +50,10 @@ test('a publication stays where it is while nobody can read what it shows', asyn
 test('who is shut out meanwhile takes nothing more along', async () => {
   for (const name of ['a.txt', 'b.txt']) await add(from, name)
   const { fit } = mediasAlong(book, to, caller)
-  await fit({ source_medias: shows('a.txt') }, false)
+  await fit({ source_medias: shows('a.txt') }, held)
   await updateFolder({ path_to_folder: 'spaces/s', data: { $admins: [] } })
   await updateFolder({ path_to_folder: from, data: { $status: 'private', $admins: [] } })
-  const more = fit({ source_medias: shows('b.txt') }, false)
+  const more = fit({ source_medias: shows('b.txt') }, held)
   await expect(more).rejects.toMatchObject({ code: 'not_allowed' })
   expect(await getFiles({ path_to_folder: to })).toMatchObject([{ $content: `a.txt of ${from}` }])
 })
@@ -61,7 +62,7 @@ test('others get through while thousands of medias are sought', async () => {
   const names = Array.from({ length: 3000 }, (_, n) => `${n}.jpg.meta.txt`)
   let requests = 0
   const others = setInterval(() => requests++)
-  await mediasAlong(book, to, caller).fit({ $content: names.join(' ') }, false)
+  await mediasAlong(book, to, caller).fit({ $content: names.join(' ') }, held)
   clearInterval(others)
   expect(requests).toBeGreaterThan(20)
 })

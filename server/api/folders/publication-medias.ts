@@ -1,13 +1,14 @@
 import { CodedError, codeOf } from '#common/errors.ts'
 import { folderAbove, joinPath } from '#common/paths.ts'
 import type { LeftMedias, MetaFilename } from '#common/publications.ts'
-import type { ContentPath, Fields, FileRecord } from '#common/records.ts'
+import type { ContentPath, FileRecord } from '#common/records.ts'
 import { dev } from '../../log/dev-log.ts'
 import { admits, may } from '../../rights/allow.ts'
 import type { Caller } from '../../rights/credentials.ts'
 import { own_fields } from '../../rights/shown.ts'
 import { giveWay } from '../../store/disk/slices.ts'
 import * as store from '../../store/file.ts'
+import type { Fit } from '../../store/files/fit.ts'
 import { followFolders } from '../../store/folder.ts'
 import { isMetaFilename } from '../../store/paths.ts'
 import { tellFileArrived, tellFilesRemoved } from '../handling/tell.ts'
@@ -49,11 +50,14 @@ export function mediasAlong(publication: ContentPath, project: ContentPath, call
   }
 
   /** Copies what a record or a text shows, and names the copies there. */
-  async function fit(held: Fields, is_removed: boolean): Promise<Fields> {
-    const file = held as FileRecord
+  const fit: Fit = async (fields, { is_removed, at_once }) => {
+    const file = fields as FileRecord
     for (const name of is_removed ? [] : projectMediasOf(file)) {
       if (!isMetaFilename(name)) continue
-      if (!copies.has(name)) copies.set(name, copy(name))
+      if (!copies.has(name)) {
+        if (at_once) throw new CodedError('changed_meanwhile')
+        copies.set(name, copy(name))
+      }
       await copies.get(name)
     }
     return renameProjectMedias(file, newNameOf)

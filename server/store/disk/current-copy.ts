@@ -1,6 +1,5 @@
 import { readdir, stat } from 'node:fs/promises'
 import path from 'node:path'
-import { isDeepStrictEqual } from 'node:util'
 import { unless } from '#common/errors.ts'
 import { FOLDER_META } from '../meta-file.ts'
 import { rm } from './patience.ts'
@@ -9,9 +8,7 @@ import { sideBySide } from './slices.ts'
 import { copyTree, type CopyFile } from './tree.ts'
 
 /** By the path of each file: what tells whether it has been written since. */
-type Stamps = Map<string, string>
-
-async function stampsIn(folder: string): Promise<Stamps> {
+async function stampsIn(folder: string): Promise<Map<string, string>> {
   const entries = await readdir(folder, { withFileTypes: true, recursive: true })
   const files = entries.filter((entry) => !entry.isDirectory() && !isOfServer(entry.name))
   const stamps = await sideBySide(files, async ({ parentPath, name }) => {
@@ -20,31 +17,25 @@ async function stampsIn(folder: string): Promise<Stamps> {
     const place = path.relative(folder, full_path).replaceAll(path.sep, '/')
     return [place, `${found?.ino} ${found?.size} ${found?.mtimeMs}`] as const
   })
-  const found = new Map(stamps.toSorted())
-  found.delete(FOLDER_META)
-  return found
+  return new Map(stamps.filter(([place]) => place !== FOLDER_META))
 }
 
-/** Copies a folder in which people go on working, until it holds all that they did. Its own fields are the caller's. */
-export function currentCopy(full_path: string, copy: CopyFile) {
-  let copied: Stamps = new Map()
-
-  /** Brings what is new in the folder, or has changed since the last time. */
-  async function update(source: string) {
+/**
+ * A copy of a folder in which people go on working. Each call brings what is new there or has changed since the last one;
+ * the folder's own fields are the caller's.
+ */
+export function currentCopy(full_path: string) {
+  let copied = new Map<string, string>()
+  return async (source: string, copy: CopyFile) => {
     const stamps = await stampsIn(source)
     const isSame = (place: string) => copied.get(place) === stamps.get(place)
     for (const place of copied.keys())
-      if (!isSame(place)) await rm(path.join(full_path, place), { force: true })
-    await copyTree(source, full_path, {
-      takes: async (place, is_directory) => is_directory || !isSame(place),
-      copy,
-    })
+      if (!isSame(place)) {
+        await rm(path.join(full_path, place), { force: true })
+        copied.delete(place)
+      }
+    const takes = async (place: string, is_directory: boolean) => is_directory || !isSame(place)
+    await copyTree(source, full_path, { takes, copy })
     copied = stamps
   }
-
-  const isCurrent = async (source: string) => isDeepStrictEqual(await stampsIn(source), copied)
-
-  return { full_path, update, isCurrent }
 }
-
-export type CurrentCopy = ReturnType<typeof currentCopy>

@@ -11,19 +11,26 @@ import { hasReadableContent } from '../records/media-types.ts'
 import { binName } from '../schema.ts'
 import { LONGEST_CONTENT } from './texts.ts'
 
+interface Held {
+  /** It lies in a bin. */
+  is_removed: boolean
+  /** Others wait: what takes longer fails with `changed_meanwhile`, and is asked for again later. */
+  at_once: boolean
+}
+
 /** Gives what must change in a record where it goes, or in a text, which comes as `$content`. */
-export type Fit = (held: Fields, is_removed: boolean) => Promise<Fields>
+export type Fit = (fields: Fields, held: Held) => Promise<Fields>
 
 /** Copies a folder's files with what must change in them, and all others as `copy` does. */
 export const fitted =
-  (fit: Fit, copy: CopyFile): CopyFile =>
+  (fit: Fit, copy: CopyFile, at_once = false): CopyFile =>
   async (source, destination) => {
     const name = path.basename(source)
-    const is_removed = path.basename(path.dirname(source)) === binName()
+    const held = { is_removed: path.basename(path.dirname(source)) === binName(), at_once }
     await giveWay()
     if (isMetaFilename(name)) {
       const meta = await readRecord(source)
-      const changed = meta && (await fit(meta, is_removed))
+      const changed = meta && (await fit(meta, held))
       if (changed && Object.keys(changed).length > 0)
         return storeContent({ full_path: destination, meta: { ...meta, ...changed } })
     } else if (
@@ -31,7 +38,7 @@ export const fitted =
       hasReadableContent(name) &&
       statSync(source).size <= LONGEST_CONTENT
     ) {
-      const { $content } = await fit({ $content: await readSmallText(source) }, is_removed)
+      const { $content } = await fit({ $content: await readSmallText(source) }, held)
       if ($content !== undefined) return writeWhole(destination, String($content))
     }
     return copy(source, destination)

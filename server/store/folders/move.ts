@@ -1,11 +1,11 @@
 import { mkdir, readdir } from 'node:fs/promises'
 import path from 'node:path'
-import { CodedError, codeOf, unless } from '#common/errors.ts'
+import { codeOf, unless } from '#common/errors.ts'
 import { joinPath, lastSegment, parentPath } from '#common/paths.ts'
 import type { ContentPath, Fields } from '#common/records.ts'
 import { dev } from '../../log/dev-log.ts'
 import { linkOrCopy } from '../disk/aside.ts'
-import { currentCopy, type CurrentCopy } from '../disk/current-copy.ts'
+import { currentCopy } from '../disk/current-copy.ts'
 import { MOMENT_MS, rename } from '../disk/patience.ts'
 import { removeTree } from '../disk/tree.ts'
 import { moveFolderArchives } from '../files/archives.ts'
@@ -31,6 +31,13 @@ interface Move {
   admit?: (path_to_type: ContentPath) => Promise<void>
 }
 
+/** What takes the folder's place, aside until then. */
+interface Copy {
+  full_path: string
+  /** Brings what people have done in the folder since the last time. */
+  update: (full_path_to_folder: string, at_once?: boolean) => Promise<void>
+}
+
 /**
  * Takes a folder, with everything in it and the earlier versions of its texts, to the same type of another
  * folder, and answers with its new path. It keeps its slug if that is free there.
@@ -46,14 +53,18 @@ export async function moveFolder({
   dev.logfunction({ path_to_folder, path_to_destination_type })
   demandSameKind(parentPath(path_to_folder), path_to_destination_type)
   const { stay } = followFolders()
-  const go = (copy?: CurrentCopy) =>
+  const go = (copy?: Copy) =>
     stay(path_to_destination_type, (path_to_type) => moveInTurn(move, path_to_type, copy))
   if (!fit) return go()
 
   // a taken title is known before the long work
   await cleanFields({ meta: new_meta, path_to_type: path_to_destination_type, context: 'update' })
   return withFolderAside(path_to_destination_type, async (aside) => {
-    const copy = currentCopy(aside, fitted(fit, linkOrCopy))
+    const update = currentCopy(aside)
+    const copy: Copy = {
+      full_path: aside,
+      update: (full_path, at_once) => update(full_path, fitted(fit, linkOrCopy, at_once)),
+    }
     for (;;) {
       await copy.update(getPathToFolder(path_to_folder))
       try {
@@ -69,13 +80,13 @@ export async function moveFolder({
 async function moveInTurn(
   { path_to_folder, new_meta = {}, admit }: Move,
   path_to_type: ContentPath,
-  copy?: CurrentCopy,
+  copy?: Copy,
 ): Promise<ContentPath> {
   const full_path = getPathToFolder(path_to_folder)
   const move = (leave: Leave) =>
     inTurnOfFolder(path_to_folder, async () => {
       await admit?.(path_to_type)
-      if (copy) await demandCurrent(copy, full_path)
+      await copy?.update(full_path, true)
       const stored = await readFolderMeta(path_to_folder)
       const fields = await cleanFields({ meta: new_meta, path_to_type, context: 'update' })
       const meta = { ...stored, ...(await protectPassword(fields)), $date_modified: new Date() }
@@ -102,10 +113,6 @@ async function moveInTurn(
   )
 }
 
-async function demandCurrent({ isCurrent }: CurrentCopy, full_path: string) {
-  if (!(await isCurrent(full_path))) throw new CodedError('changed_meanwhile')
-}
-
 /** A free place in the bin, where people find the folder should it ever stay there. */
 async function placeToWait(path_to_folder: ContentPath): Promise<ContentPath> {
   const bin = binOf(parentPath(path_to_folder))
@@ -117,14 +124,14 @@ async function placeToWait(path_to_folder: ContentPath): Promise<ContentPath> {
   )
 }
 
-/** Nobody writes in the folder any more before the copy has its place, or that would be lost. */
+/** Nobody writes in the folder any more while the last changes are copied, or some would be lost. */
 async function replace(
   full_path: string,
-  { copy, go, waits_in }: { copy: CurrentCopy; go: () => Promise<void>; waits_in: string },
+  { copy, go, waits_in }: { copy: Copy; go: () => Promise<void>; waits_in: string },
 ) {
   await rename(full_path, waits_in, MOMENT_MS)
   try {
-    await demandCurrent(copy, waits_in)
+    await copy.update(waits_in, true)
     await go()
   } catch (error) {
     await rename(waits_in, full_path)
