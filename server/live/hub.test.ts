@@ -305,6 +305,16 @@ describe('presence', () => {
   })
 })
 
+it('keeps no request of a tab without web sockets waiting for long', async () => {
+  const { port } = server.address() as AddressInfo
+  const address = `http://localhost:${port}/socket.io/?EIO=4&transport=polling`
+  const read = async (address: string) => (await fetch(address)).text()
+  const { sid } = JSON.parse((await read(address)).slice(1))
+  await fetch(`${address}&sid=${sid}`, { method: 'POST', body: '40' })
+  const nothing = '6'
+  await expect.poll(() => read(`${address}&sid=${sid}`), { timeout: 10_000 }).toBe(nothing)
+})
+
 it('keeps no answers for a window that asks on and on but reads nothing', async () => {
   const { port } = server.address() as AddressInfo
   const socket = new WebSocket(`ws://localhost:${port}/socket.io/?EIO=4&transport=websocket`)

@@ -23,6 +23,7 @@ import { getPathToType } from '../store/paths.ts'
 import { binName } from '../store/schema.ts'
 import { onChangedRights } from './changed-rights.ts'
 import { lastChangeOf, noteChange } from './last-changes.ts'
+import { answerSoon } from './polled-sockets.ts'
 import * as sessions from './sessions.ts'
 import { lastTold, remember } from './task-notices.ts'
 import * as users from './users.ts'
@@ -78,6 +79,7 @@ export function init(server: WebServer) {
     next()
   })
   hub.engine.on('connection', admitOneWindow)
+  answerSoon(hub.engine)
   hub.on('connection', welcome)
   passOnNotices(hub)
   passOnPresence(hub)
@@ -330,10 +332,9 @@ function tell(hub: Hub, room: string, name: keyof (RoomNotices & PresenceNotices
 
 /** Takes everybody, or some windows, out of the rooms of a folder, and of those in it, that they may no longer hear. */
 async function closeRooms(path_to_folder: ContentPath, windows?: Window[]) {
-  const closing = [...rooms.values()].filter(
-    ({ name }) => path_to_folder === ROOT || isWithin(name, path_to_folder),
-  )
-  for (const room of closing) {
+  const theirs = new Set(windows?.flatMap(({ data }) => [...data.rooms]) ?? rooms.values())
+  for (const room of theirs) {
+    if (path_to_folder !== ROOT && !isWithin(room.name, path_to_folder)) continue
     /** Of a thousand windows, most are the same people's. */
     const judged = new Map<string, Promise<boolean>>()
     for (const socket of windows ?? room.windows.keys()) {

@@ -1,6 +1,6 @@
 import { EventEmitter } from 'node:events'
 import type { IncomingMessage, Server } from 'node:http'
-import { attach, type Socket } from 'engine.io'
+import { attach, type BaseServer, type Socket } from 'engine.io'
 import { WebSocket } from 'ws'
 import { polled_path } from '#common/shared-texts.ts'
 import { householdOf } from '../store/transfer/network.ts'
@@ -9,10 +9,26 @@ import { hold, longest_message, release } from './unread.ts'
 /** Tells of the bytes that come. */
 export type Arrivals = EventEmitter & { bytesRead: number }
 
+type Asked = IncomingMessage & { _query: { sid?: string } }
+
 /** Between the messages of one request. */
 const separator = '\x1e'
 /** An editor sends a few at once. Millions would be taken apart in one go, while everybody waits. */
 const most_messages = 1000
+
+const clientsOf = (lines: BaseServer) => (lines as unknown as { clients: Record<string, Socket> }).clients
+
+/**
+ * Answers requests that wait for news when there are none. Browsers keep six connections, and of their tabs without web
+ * sockets each holds one, and another for the text that is open there: what they save would wait for half a minute.
+ */
+export function answerSoon(lines: BaseServer) {
+  const answer = () => {
+    for (const { transport } of Object.values(clientsOf(lines)))
+      if (transport.name === 'polling' && transport.writable) transport.send([{ type: 'noop' }])
+  }
+  setInterval(answer, 1000).unref()
+}
 
 /** Brings the messages that come by requests, from where no web socket gets through. */
 export function onPolledSocket(
@@ -24,15 +40,19 @@ export function onPolledSocket(
   const lines = attach(server, {
     path: polled_path,
     transports: ['polling'],
-    // browsers keep six connections, and each text that is open in one of their tabs holds one until it is answered
-    pingInterval: 2000,
     maxHttpBufferSize: longest_message,
     allowRequest: async (request, answer) => {
       const code = await refuse(request)
       answer(String(code), code === undefined)
     },
   })
-  lines.use((request: IncomingMessage, _response: unknown, next: () => void) => {
+  answerSoon(lines)
+  const clients = clientsOf(lines)
+  lines.use((request: Asked, _response: unknown, next: (refusal?: Error) => void) => {
+    // its id stands in addresses, which proxies write down
+    const line = clients[request._query.sid ?? '']
+    if (line && line.request.headers.authorization !== request.headers.authorization)
+      return next(new Error('The line of somebody else'))
     const unread = { household: householdOf(request), bytes: 0, drop: () => request.destroy() }
     let messages = 0
     if (request.method === 'POST')

@@ -350,15 +350,18 @@ describe('nothing that somebody sends ends the relay:', () => {
   })
 
   it.each([
-    ['an empty message', 1, 200],
-    ['millions of messages', 2_000_000, undefined],
-  ])('%s in one request', async (_what, count, status) => {
+    ['an empty message', 1, true, 200],
+    ['millions of messages', 2_000_000, true, undefined],
+    ['a message on the line of somebody else', 1, false, 400],
+  ])('%s in one request', async (_what, count, is_own, status) => {
     const { port } = server.address() as AddressInfo
     const address = `http://localhost:${port}/isSharedb/requests/?EIO=4&transport=polling&path_to_meta=${sharedTextId(poem)}`
-    const greeting = await fetch(address, { headers: { authorization: JSON.stringify(by_ana) } })
+    const headers = { authorization: JSON.stringify(by_ana) }
+    const greeting = await fetch(address, { headers })
     const { sid } = JSON.parse((await greeting.text()).slice(1))
     const body = Array(count).fill('4').join('\x1e')
-    const answer = await fetch(`${address}&sid=${sid}`, { method: 'POST', body }).catch(() => undefined)
+    const request = { method: 'POST', body, ...(is_own && { headers }) }
+    const answer = await fetch(`${address}&sid=${sid}`, request).catch(() => undefined)
     expect(answer?.status).toBe(status)
     expect((await edit()).doc.subscribed).toBe(true)
   })
