@@ -3,7 +3,6 @@ import { folderLine, isAccount, parentPath, ROOT } from '#common/paths.ts'
 import type { ContentPath, Fields, FolderRecord } from '#common/records.ts'
 import { canOpen, whyAdmin, whyContribute, whyCreate, type Reason, type Standing } from '#common/rights.ts'
 import type { SchemaItem } from '#common/schema.ts'
-import { runtime } from '../runtime.ts'
 import { readFolderMeta } from '../store/folders/read.ts'
 import { getPathToFolder } from '../store/paths.ts'
 import { parseAndCheckSchema } from '../store/schema.ts'
@@ -43,14 +42,10 @@ export const admits = (right: Right, caller: Caller) => async (path_to_folder: C
   await demandRight(right, { path_to_folder, person: caller.person })
 }
 
-/**
- * The same for new fields of a folder. Whoever a thief named in an account would have it for good, and so would who reads
- * the mails with links to a new password.
- */
+/** The same for new fields of a folder. Whoever a thief named in an account would stay its administrator for good. */
 export const admitsFields = (fields: Fields, caller: Caller) => async (path_to_folder: ContentPath) => {
   await admits('admin', caller)(path_to_folder)
-  const opens_account = ['$admins', '$contributors', ...(runtime.can_send_email ? ['email'] : [])]
-  if (isAccount(path_to_folder) && opens_account.some((name) => name in fields))
+  if (isAccount(path_to_folder) && ('$admins' in fields || '$contributors' in fields))
     await demandRight('admin', { path_to_folder: ROOT, person: caller.person })
 }
 

@@ -90,46 +90,44 @@ describe('a lost password', () => {
   })
 
   it('needs one address, and a corrected one gets its mail at once', async () => {
-    await signUp(server.url, 'dan')
+    const dan = await signUp(server.url, 'dan')
     const ask = async () => (await stranger.post('authors/dan/_recoverPassword')).body
     expect((await ask()).code).toBe('no_email_for_folder')
     for (const email of ['dan@school.example, eve@other.example', 'All: dan@school.example;']) {
-      await admin.patch('authors/dan', { email })
+      await dan.patch('authors/dan', { email })
       expect((await ask()).code).toBe('no_email_for_folder')
     }
     for (const name of ['dann', 'dan']) {
-      await admin.patch('authors/dan', { email: `${name}@school.example` })
+      await dan.patch('authors/dan', { email: `${name}@school.example` })
       expect((await ask()).recovery_email_sent_to).toBe(`${name}@***.***`)
     }
     expect(mailbox.mails().at(-1)).toContain('To: dan@school.example')
   })
 
-  it('is never mailed to an address that somebody wrote who found the account open', async () => {
+  it('is set by no link that a thief has, once the account has another password or address', async () => {
     const path = 'authors/gus'
     const thief = await signUp(server.url, 'gus', { email: 'gus@school.example' })
-    expect((await thief.patch(path, { email: 'thief@other.example' })).status).toBe(403)
-    // one from earlier days, with a link on its way
-    await admin.patch(path, { email: 'thief@other.example' })
+    await thief.patch(path, { email: 'thief@other.example' })
     const ask = async () => {
       await stranger.post(`${path}/_recoverPassword`)
       return /token=(\w{64})/.exec(mailbox.mails().at(-1)!)![1]!
     }
-    const ended = { code: 'token_does_not_exist' }
     const link = await ask()
     await Promise.all([admin.patch(path, { $password: 'ours' }), reset(link, 'theirs', path)])
     await login(server.url, path, 'ours')
-    const token = await ask()
+    const next = await ask()
     await admin.patch(path, { email: 'gus@school.example' })
-    expect(await reset(token, 'theirs', path)).toEqual(ended)
+    expect(await reset(next, 'theirs', path)).toEqual({ code: 'token_does_not_exist' })
   })
 
   it('lets nobody send mails to the whole world', async () => {
-    const names = Array.from({ length: 101 }, (_, n) => `spammer ${n}`)
-    await Promise.all(names.map((name, n) => signUp(server.url, name, { email: `${n}@other.example` })))
+    const spammer = await signUp(server.url, 'spammer')
     const before = mailbox.mails().length
     let answer
-    for (const name of names)
-      answer = await stranger.post(`authors/${name.replace(' ', '-')}/_recoverPassword`)
+    for (let n = 0; n < 101; n++) {
+      await spammer.patch('authors/spammer', { email: `${n}@other.example` })
+      answer = await stranger.post('authors/spammer/_recoverPassword')
+    }
     expect(answer).toMatchObject({ status: 429, body: { code: 'too_many_mails' } })
     expect(mailbox.mails().length - before).toBeLessThanOrEqual(100)
   })
@@ -141,7 +139,7 @@ describe('secrets', () => {
     const email = 'eva@school.example'
     const eva = await signUp(server.url, 'eva', { email })
     const projects_recently_edited = [`spaces/closed/projects/of-${email}`]
-    await eva.patch('authors/eva', { presentation: 'hello', projects_recently_edited })
+    await eva.patch('authors/eva', { email, presentation: 'hello', projects_recently_edited })
     const mia = await signUp(server.url, 'mia')
 
     const reads = ['authors', 'authors/eva', 'authors/eva/_public']

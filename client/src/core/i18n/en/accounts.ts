@@ -15,8 +15,7 @@ export const accounts = {
   name_or_pseudonym: 'Name or nickname',
   email: 'Email',
   email_instr: 'Contact email, only visible to admins.',
-  email_changed_by_admins:
-    'Links for a new password are sent there. An administrator can change the address for you.',
+  recovery_link_goes_to: 'If they forget it, a link for a new one is mailed to <b>{email}</b>.',
   password: 'Password',
   signup_password: 'signup password',
   signup_password_users_instructions: "If you don't know this password, you can request it in a mail to",

@@ -17,8 +17,7 @@ export const accounts: Record<keyof typeof en, string> = {
   name_or_pseudonym: 'Nom ou pseudonyme',
   email: 'Courriel',
   email_instr: 'Courriel de contact, visible uniquement par les administrateurs.',
-  email_changed_by_admins:
-    'Les liens pour choisir un nouveau mot de passe y sont envoyés. Un administrateur peut changer l’adresse pour vous.',
+  recovery_link_goes_to: 'En cas d’oubli, un lien pour en choisir un nouveau est envoyé à <b>{email}</b>.',
   password: 'Mot de passe',
   signup_password: 'Mot de passe d’inscription',
   signup_password_users_instructions:

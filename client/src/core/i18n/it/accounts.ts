@@ -16,8 +16,7 @@ export const accounts: Partial<Record<keyof typeof en, string>> = {
   name_or_pseudonym: 'Nome o soprannome',
   email: 'Email',
   email_instr: 'Email di contatto, visibile solo agli amministratori.',
-  email_changed_by_admins:
-    "I link per scegliere una nuova password vengono inviati lì. Un amministratore può cambiare l'indirizzo per te.",
+  recovery_link_goes_to: 'Se la dimentica, un link per sceglierne una nuova viene inviato a <b>{email}</b>.',
   password: 'Password',
   signup_password: 'Password di registrazione',
   signup_password_users_instructions: "Se non conosci questa password, puoi richiederla con un'email a",
