@@ -1,4 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest'
+import { codeOf } from '#common/errors.ts'
 import {
   getFile,
   getFiles,
@@ -74,10 +75,13 @@ test('what people do in a publication while it moves is there, with the medias o
   await removeFile({ path_to_meta: `${book}/${meta_filename}` })
   const medias = mediasAlong(book, to, caller)
   let has_begun = false
+  let late: Promise<unknown> | undefined
   const moved = await moveFolder({
     ...place,
-    async fit(...held) {
-      const fitted = await medias.fit(...held)
+    async fit(fields, held) {
+      const fitted = await medias.fit(fields, held)
+      // it lands once the publication has moved, and means a media of the former project
+      if (held.at_once) late ??= show('a.txt').catch(codeOf)
       if (!has_begun) {
         has_begun = true
         await updateFile({ path_to_meta: `${book}/${module}`, data: { caption: 'Hens' } })
@@ -86,6 +90,7 @@ test('what people do in a publication while it moves is there, with the medias o
       return fitted
     },
   })
+  expect(await late).toBe('ENOENT')
   const files = await getFiles({ path_to_folder: moved })
   expect(files.toSorted((one) => (one.caption ? -1 : 1))).toMatchObject([
     { caption: 'Hens', source_medias: shows('a-1.txt') },

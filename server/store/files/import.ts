@@ -1,6 +1,6 @@
 import type { IncomingMessage } from 'node:http'
 import { CodedError, codeOf, full_disk } from '#common/errors.ts'
-import { folderLine, ROOT } from '#common/paths.ts'
+import { folderAbove, folderLine, ROOT } from '#common/paths.ts'
 import { positionOf } from '#common/places.ts'
 import type { ContentPath, Fields, FileRecord } from '#common/records.ts'
 import { dev } from '../../log/dev-log.ts'
@@ -48,7 +48,7 @@ export async function importFile({
   admit?: Admit
 }): Promise<{ meta: FileRecord; meta_filename: string }> {
   const { fields } = schemaItemOf(path_to_folder).$files ?? {}
-  const { stay } = followFolders()
+  const { pathNow, stay } = followFolders()
   const { additional_meta: given, received } = await receive(path_to_folder, req)
   const additional_meta = { ...given, ...admin_meta }
   try {
@@ -58,7 +58,11 @@ export async function importFile({
       await mediaMaker.indexRecording(received.full_path)
     const kept = await protectPassword(validateMeta({ fields, new_meta: additional_meta }))
     let meta: Fields = {}
+    const project = folderAbove(path_to_folder)
     const meta_filename = await stay(path_to_folder, async (path_to_folder) => {
+      // a publication that went to another project would show others of the same names
+      if (project && 'source_medias' in kept && folderAbove(path_to_folder) !== pathNow(project))
+        throw new CodedError('ENOENT', 'It shows medias of the project that this publication has left')
       const metaFor = async (media_filename?: string) => {
         const { full_path } = received ?? {}
         meta = { ...kept, ...(await initMeta({ additional_meta, media_filename, full_path })) }

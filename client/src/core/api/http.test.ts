@@ -138,6 +138,24 @@ it('sends what was meant for a folder after it when that has moved, but never re
   expect(sent).toHaveLength(3)
 })
 
+it('sends nothing after a publication that names medias of the project which that has left', async () => {
+  const [from, moved_to] = ['s/a/projects/p/publications/b', 's/a/projects/q/publications/b']
+  const sent: string[] = []
+  const http = createHttp({
+    base_url: '',
+    async send(_address, { url }) {
+      sent.push(url)
+      if (!url.startsWith(from)) return { status: 200, headers: {}, data: '' }
+      const moved = { path_to_folder: from, moved_to, heard: 7 }
+      return { status: 404, headers: {}, data: { code: 'not_found', err_infos: { moved } } }
+    },
+  })
+  const source_medias = [{ meta_filename_in_project: 'a.jpg.meta.txt' }]
+  await expect(http.patch(`${from}/m`, { source_medias })).rejects.toMatchObject({ code: 'ERR_BAD_REQUEST' })
+  await http.patch(`${from}/m`, { caption: 'Hens' })
+  expect(sent).toEqual([`${from}/m`, `${from}/m`, `${moved_to}/m`])
+})
+
 it('gives up an upload that doesn’t move any more once the connection was renewed', async () => {
   vi.useFakeTimers()
   const aborted = vi.fn()

@@ -1,6 +1,8 @@
 import { codeOf, type ErrorRecord } from '#common/errors.ts'
 import { known_folder_header, type KnownFolder, type Moved } from '#common/notices.ts'
+import { folderAbove } from '#common/paths.ts'
 import { mark_header } from '#common/request-marks.ts'
+import { isPublication } from '#common/rights.ts'
 import type { Sender } from './browser-sender.ts'
 
 /** What a request may say. */
@@ -179,6 +181,10 @@ function sentAfter(
   { path_to_folder: from, moved_to: to }: Moved['moved'],
 ): HttpRequest | undefined {
   if (!to || !isAt(request.url, from)) return undefined
+  // in another project, a publication would show others of the same names
+  const has_new_project = isPublication(from) && folderAbove(from) !== folderAbove(to)
+  if (has_new_project && JSON.stringify(request.data ?? '').includes('"meta_filename_in_project"'))
+    return undefined
   const along = (text: string) => {
     const start = text.startsWith('/') ? 1 : 0
     return isAt(text.slice(start), from) ? text.slice(0, start) + to + text.slice(start + from.length) : text
