@@ -76,6 +76,8 @@ export async function exportToPDFOrImage({
     await page.emulateMedia({ media: 'print' })
     reportProgress(70)
     const path = await createUniqueFilenameInCache(recipe)
+    // a slow machine that has laid out hundreds of pages needs as long again to print them
+    allowMoreTime(2 * patience_with_unready.print)
     await whileMoving({ from: 70, to: 100, reportProgress }, async () => {
       if (recipe === 'png') return page.screenshot({ path, clip: { x: 0, y: 0, ...bw_pagesize } })
       return page.pdf({ path, printBackground: true, width: `${width}mm`, height: `${height}mm`, pageRanges })
