@@ -1,6 +1,9 @@
 import { expect, test } from 'vitest'
 import { nextTick, shallowRef } from 'vue'
 import type { FolderRecord } from '#common/records.ts'
+import { root } from '@/core/root.ts'
+import { show } from '@/kit/test-page.ts'
+import ChatMessages from './ChatMessages.vue'
 import { useMessages } from './useMessages.ts'
 
 const topic = (count: number, others = 0) =>
@@ -40,4 +43,16 @@ test('new messages follow whoever reads the end, and stay away from who reads fu
 
 test('the separator counts files that are no messages as read', () => {
   expect(useMessages(() => topic(10, 2), 4).first_unread).toBe(6)
+})
+
+test('what was said today is of yesterday on a page that stays open over night', async () => {
+  const moment = new Date(2026, 11, 31, 23, 59)
+  const chat = { ...topic(1), $files: [{ ...topic(1).$files![0]!, $date_uploaded: moment.toISOString() }] }
+  root.current_time = +moment
+  const view = await show(ChatMessages, { chat, posted: 0 })
+  const day = () => view.find('h4').text()
+  expect(day()).toMatch(/today/i)
+  root.current_time += 120_000
+  await nextTick()
+  expect(day()).toContain('2026')
 })
