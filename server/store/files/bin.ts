@@ -49,7 +49,9 @@ export async function restoreFileFromBin({
     const bin = binOf(path_to_destination_folder)
     const path_to_meta = fileOfFolder(bin, meta_filename)
     return inTurnOfFolder(bin, async () => {
-      const copy = { path_to_meta, path_to_destination_folder, admit }
+      // before its names are taken, or whoever brings it back next would get others
+      await admit?.(path_to_destination_folder)
+      const copy = { path_to_meta, path_to_destination_folder }
       const restored = await addCopy(copy, linkOrCopy, { keep_names: true })
       await removeFileForGood({ path_to_meta })
       return restored
