@@ -57,6 +57,23 @@ it('a folder comes with everything in it, and can be imported', async () => {
   expect(refusal.body.code).toBe('imported_folder_not_valid')
 })
 
+it('a folder comes whole while a class adds and removes things in it', async () => {
+  let is_over = false
+  const class_at_work = ['x', 'y', 'z'].map(async (name) => {
+    while (!is_over) {
+      const { body } = await admin.upload(`${project}/_upload`, `${name}.txt`, 'hello')
+      await admin.delete(body.uploaded_meta.$path)
+    }
+  })
+  try {
+    for (let time = 0; time < 10; time++)
+      expect(await unpack(await admin.get(`${project}.zip`))).toHaveProperty(['le-ciel-par-la-fenetre/a.txt'])
+  } finally {
+    is_over = true
+    await Promise.all(class_at_work)
+  }
+})
+
 it('a type comes with all its folders', async () => {
   const answer = await admin.get(`${space}/projects.zip`)
   expect(answer.headers.get('content-disposition')).toContain(

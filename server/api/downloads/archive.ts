@@ -1,10 +1,12 @@
 import { once } from 'node:events'
-import { createReadStream } from 'node:fs'
-import { readFile, stat } from 'node:fs/promises'
+import { existsSync } from 'node:fs'
+import { open, readFile, stat } from 'node:fs/promises'
+import path from 'node:path'
 import type { Readable } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
 import { ZipArchive } from 'archiver'
 import type { Response } from 'express'
+import { codeOf } from '#common/errors.ts'
 import { LARGE_PIECE } from '../../store/disk/pieces.ts'
 
 export interface Entry {
@@ -29,12 +31,16 @@ export async function sendArchive(entries: AsyncIterable<Entry>, response: Respo
     archive.append(source, { name })
     await added
   }
-  for await (const { name, full_path, content } of readAhead(entries, edit)) {
+  for await (const found of readAhead(entries, edit)) {
+    if (!found) continue
+    const { name, full_path, content } = found
     if (content !== undefined) {
       await add(name, content)
       continue
     }
-    const file = createReadStream(full_path, { highWaterMark: LARGE_PIECE })
+    const opened = await ifThere(full_path, open(full_path))
+    if (!opened) continue
+    const file = opened.createReadStream({ highWaterMark: LARGE_PIECE })
     file.once('error', (error) => broken.abort(error))
     // also closed when the client hangs up in its middle
     await add(name, file).finally(() => file.destroy())
@@ -43,16 +49,22 @@ export async function sendArchive(entries: AsyncIterable<Entry>, response: Respo
   await sent
 }
 
-/** Reads the next few small files while those before them are sent. */
+/** Reads the next few small files while those before them are sent. What is removed meanwhile is left out. */
 async function* readAhead(entries: AsyncIterable<Entry>, edit: Edit) {
-  const next: ReturnType<typeof read>[] = []
+  const next: Promise<Awaited<ReturnType<typeof read>> | void>[] = []
   for await (const entry of entries) {
-    const reading = read(entry, edit)
+    const reading = ifThere(entry.full_path, read(entry, edit))
     reading.catch(() => {}) // it fails when its turn comes
     if (next.push(reading) > 8) yield await next.shift()!
   }
   for (const reading of next) yield await reading
 }
+
+/** Nothing for a file that was removed. Without a folder that has left whole, the archive would lack too much. */
+const ifThere = <Found>(full_path: string, reading: Promise<Found>) =>
+  reading.catch((error) => {
+    if (codeOf(error) !== 'ENOENT' || !existsSync(path.dirname(full_path))) throw error
+  })
 
 async function read({ name, full_path }: Entry, edit: Edit) {
   let content: string | Buffer | undefined = await edit(full_path)
