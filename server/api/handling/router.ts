@@ -39,10 +39,9 @@ export interface Route {
 
 const route =
   (method: string) =>
-  (pattern: string, checks: Check[], handler: Handler, longest = short): Route => ({
-    ...{ method, match: matcher(pattern) },
-    ...{ checks, handler, longest },
-  })
+  (pattern: string, checks: Check[], handler: Handler, longest = short): Route => {
+    return { method, match: matcher(pattern), checks, handler, longest }
+  }
 
 export const get = route('GET')
 export const post = route('POST')
@@ -96,7 +95,7 @@ export function serve(routes: Route[]) {
         const work = runOnce(call, async () => {
           try {
             if (request.is('application/json')) {
-              // who may do nothing here needs to send nothing
+              // who may do nothing here needs to send nothing, and a right may end while somebody sends
               if (!request.complete) await demand()
               call.body = request.body = asRecord(await receiveJSON(request, response, longest))
             }
