@@ -44,6 +44,22 @@ describe('who asks', () => {
     expect(names().slice(1)).toEqual(['DELETE spaces/s/projects/p/%3F50%25 %231.jpg.meta.txt'])
   })
 
+  it('hears that a film is too large before it has gone', async () => {
+    const { api, answers, names } = fakeServer({ 'GET ': { upload_max_file_size_in_mo: 100 } })
+    const film = new Blob()
+    const size = vi.spyOn(film, 'size', 'get').mockReturnValue(100 * 1_048_576 + 1)
+    const upload = () => api.uploadFile({ path: 'spaces/s/projects/p', file: film })
+    await expect(upload()).rejects.toMatchObject({ code: 'file_size_limit_exceeded' })
+    size.mockReturnValue(100 * 1_048_576)
+    Object.assign(answers, {
+      'POST spaces/s/projects/p/_upload': {
+        uploaded_meta: { $path: 'spaces/s/projects/p/film.mp4.meta.txt' },
+      },
+    })
+    await upload()
+    expect(names()).toEqual(['GET ', 'GET ', 'POST spaces/s/projects/p/_upload'])
+  })
+
   it('is restored at the next visit, and forgotten only when the server refuses it', async () => {
     const stored = JSON.stringify({ token: 'abc', token_path: 'authors/ana' })
     const cases: [answer: unknown, kept: boolean][] = [

@@ -1,7 +1,7 @@
 import type { ErrorCode, ErrorRecord } from '#common/errors.ts'
 import { codeOf } from '#common/errors.ts'
-import type { ContentPath, Fields, FileRecord } from '#common/records.ts'
-import { parentPath } from '#common/paths.ts'
+import type { ContentPath, Fields, FileRecord, FolderRecord } from '#common/records.ts'
+import { parentPath, ROOT } from '#common/paths.ts'
 import { makeMediaFileURL } from '../medias/media-urls.ts'
 import { explain } from '../telling/explain.ts'
 import { toast } from '../telling/toasts.ts'
@@ -31,7 +31,24 @@ export interface RemovedFiles {
   failed: { meta_filename: string; code: ErrorCode }[]
 }
 
+/** Bytes. Browsers hear that a file is too large only once they have sent all of it: on a slow line, an hour later. */
+const large = 20_000_000
+
 export function fileRequests({ http, hub, store, ask, answered }: Context) {
+  async function demandSize({ size }: Blob, signal?: AbortSignal) {
+    if (size < large) return
+    // should nobody answer now, the upload itself waits for the line
+    const answer = await http
+      .get<FolderRecord>(address(ROOT), { params: { no_files: true }, signal })
+      .catch(() => undefined)
+    const upload_max_file_size_in_mo = Number(answer?.data.upload_max_file_size_in_mo) || 10_000
+    if (size > upload_max_file_size_in_mo * 1_048_576)
+      throw {
+        code: 'file_size_limit_exceeded',
+        err_infos: { upload_max_file_size_in_mo },
+      } satisfies ErrorRecord
+  }
+
   async function uploadFile({
     path,
     filename = 'file',
@@ -41,6 +58,7 @@ export function fileRequests({ http, hub, store, ask, answered }: Context) {
     abort_signal,
     patience,
   }: Upload): Promise<Uploaded> {
+    if (file) await demandSize(file, abort_signal)
     const body = file ? formOf({ file, filename, additional_meta }) : (additional_meta ?? {})
     const answer = await ask(
       http.post<Uploaded>(`${address(path)}/_upload`, body, {
