@@ -45,6 +45,7 @@ function renameSource(source: SourceMedia | null, rename: Rename) {
 const names_in_text = /(\.{0,2}\/)?(?<![^\s/():"'<>])([^\s/():"'<>]+\.meta\.txt)/g
 
 function renameInContent(content: string, rename: Rename): string {
+  if (!content.includes('.meta.txt')) return content
   if (/^\s*[[{]/.test(content))
     try {
       const table = readJSON(Buffer.from(content))

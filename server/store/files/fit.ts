@@ -9,7 +9,7 @@ import { parseMeta, readMetaText, storeContent } from '../meta-file.ts'
 import { isMediaFilename, isMetaFilename } from '../paths.ts'
 import { hasReadableContent } from '../records/media-types.ts'
 import { binName } from '../schema.ts'
-import { LONGEST_CONTENT } from './texts.ts'
+import { LONGEST_SHOWN } from './texts.ts'
 
 interface Held {
   /** It lies in a bin. */
@@ -33,11 +33,7 @@ export const fitted =
       const changed = meta && (await fit(meta, held))
       if (changed && Object.keys(changed).length > 0)
         return storeContent({ full_path: destination, meta: { ...meta, ...changed } })
-    } else if (
-      isMediaFilename(name) &&
-      hasReadableContent(name) &&
-      statSync(source).size <= LONGEST_CONTENT
-    ) {
+    } else if (isMediaFilename(name) && hasReadableContent(name) && statSync(source).size <= LONGEST_SHOWN) {
       const { $content } = await fit({ $content: await readSmallText(source) }, held)
       if ($content !== undefined) return writeWhole(destination, String($content))
     }

@@ -104,7 +104,7 @@ async function moveInTurn(
       const wish = { path_to_type, mode: 'move', wished: lastSegment(path_to_folder) } as const
       const moved = await placeFolder(going, wish, leaveWithArchives)
       await moveThumbs(path_to_folder, moved)
-      if (waits_in) await removeTree(getPathToFolder(waits_in))
+      if (waits_in) await removeFormer(getPathToFolder(waits_in))
       return moved
     })
   await mkdirOfType(path_to_type)
@@ -138,6 +138,10 @@ async function replace(
     throw error
   }
 }
+
+/** Never fails: the copy has its place by then. */
+const removeFormer = (full_path: string) =>
+  removeTree(full_path).catch((error) => dev.error('This was left in the bin:', full_path, error))
 
 /** In one order for everybody, or two opposite moves would wait for each other. */
 function inTurnOfBoth<T>(types: [ContentPath, ContentPath], job: () => Promise<T>) {
