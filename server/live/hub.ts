@@ -23,7 +23,7 @@ import { getPathToType } from '../store/paths.ts'
 import { binName } from '../store/schema.ts'
 import { onChangedRights } from './changed-rights.ts'
 import { lastChangeOf, noteChange } from './last-changes.ts'
-import { answerSoon } from './polled-sockets.ts'
+import { lookAfterLines } from './lines.ts'
 import * as sessions from './sessions.ts'
 import { lastTold, remember } from './task-notices.ts'
 import * as users from './users.ts'
@@ -79,7 +79,7 @@ export function init(server: WebServer) {
     next()
   })
   hub.engine.on('connection', admitOneWindow)
-  answerSoon(hub.engine)
+  lookAfterLines(hub.engine)
   hub.on('connection', welcome)
   passOnNotices(hub)
   passOnPresence(hub)

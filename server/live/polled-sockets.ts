@@ -1,9 +1,10 @@
 import { EventEmitter } from 'node:events'
 import type { IncomingMessage, Server } from 'node:http'
-import { attach, type BaseServer, type Socket } from 'engine.io'
+import { attach, type Socket } from 'engine.io'
 import { WebSocket } from 'ws'
 import { polled_path } from '#common/shared-texts.ts'
 import { householdOf } from '../store/transfer/network.ts'
+import { linesOf, lookAfterLines } from './lines.ts'
 import { hold, longest_message, release } from './unread.ts'
 
 /** Tells of the bytes that come. */
@@ -15,20 +16,6 @@ type Asked = IncomingMessage & { _query: { sid?: string } }
 const separator = '\x1e'
 /** An editor sends a few at once. Millions would be taken apart in one go, while everybody waits. */
 const most_messages = 1000
-
-const clientsOf = (lines: BaseServer) => (lines as unknown as { clients: Record<string, Socket> }).clients
-
-/**
- * Answers requests that wait for news when there are none. Browsers keep six connections, and of their tabs without web
- * sockets each holds one, and another for the text that is open there: what they save would wait for half a minute.
- */
-export function answerSoon(lines: BaseServer) {
-  const answer = () => {
-    for (const { transport } of Object.values(clientsOf(lines)))
-      if (transport.name === 'polling' && transport.writable) transport.send([{ type: 'noop' }])
-  }
-  setInterval(answer, 1000).unref()
-}
 
 /** Brings the messages that come by requests, from where no web socket gets through. */
 export function onPolledSocket(
@@ -46,11 +33,10 @@ export function onPolledSocket(
       answer(String(code), code === undefined)
     },
   })
-  answerSoon(lines)
-  const clients = clientsOf(lines)
+  lookAfterLines(lines)
   lines.use((request: Asked, _response: unknown, next: (refusal?: Error) => void) => {
     // its id stands in addresses, which proxies write down
-    const line = clients[request._query.sid ?? '']
+    const line = linesOf(lines)[request._query.sid ?? '']
     if (line && line.request.headers.authorization !== request.headers.authorization)
       return next(new Error('The line of somebody else'))
     const unread = { household: householdOf(request), bytes: 0, drop: () => request.destroy() }
