@@ -58,6 +58,10 @@ describe('who asks', () => {
     })
     await upload()
     expect(names()).toEqual(['GET ', 'GET ', 'POST spaces/s/projects/p/_upload'])
+
+    const by_proxy = Object.assign(new Refusal(413, ''), { body: '<h1>413 Request Entity Too Large</h1>' })
+    answers['POST spaces/s/projects/p/_upload'] = by_proxy
+    await expect(upload()).rejects.toMatchObject({ code: 'too_large_for_proxy' })
   })
 
   it('is restored at the next visit, and forgotten only when the server refuses it', async () => {

@@ -46,7 +46,9 @@ export function createProcessError({ http, hub, login }: { http: Http; hub: Hub;
 
 /** What the server said. Refused downloads carry their reason as a file. */
 async function answerOf(error: unknown): Promise<ErrorRecord> {
-  const data: unknown = error instanceof HttpError ? error.response?.data : undefined
+  const { status, data } = (error instanceof HttpError && error.response) || {}
+  // a proxy's own words are for those who look after it
+  if (status === 413 && typeof data === 'string') return { code: 'too_large_for_proxy' }
   if (!(data instanceof Blob)) return (data as ErrorRecord) ?? {}
   try {
     return JSON.parse(await data.text())

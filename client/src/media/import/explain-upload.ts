@@ -8,6 +8,7 @@ const telling = [
   'address_refused',
   'address_leads_to_page',
   'record_too_long',
+  'too_large_for_proxy',
   'ERR_NETWORK',
   ...full_disk,
 ]
