@@ -211,16 +211,24 @@ async function openPage(browser: Browser, options: BrowserContextOptions, last_w
     const page = globalThis as unknown as PageWindow
     page.addEventListener('READY_FOR_EXPORT', ({ detail }) => {
       const { ready, error, code, err_infos } = detail ?? {}
-      page.lastWord = { ready: ready === true, error, code, err_infos }
+      page.lastWord = JSON.stringify({ ready: ready === true, error, code, err_infos } satisfies Word)
     })
   })
   const page = await context.newPage()
+  const session = await context.newCDPSession(page)
+
+  /** Whatever a page makes of it, a short text comes back: a million values would hold up everybody. */
+  async function hear(): Promise<Word | undefined> {
+    const expression = `(word => typeof word === 'string' && word.length < 10000 ? word : '')(globalThis.lastWord)`
+    const { result } = await session.send('Runtime.evaluate', { expression })
+    return result.value ? JSON.parse(result.value) : undefined
+  }
 
   /** One that says nothing is given a moment. */
   async function isReady(silent_until: number) {
-    const hear = page.evaluate(() => (globalThis as unknown as PageWindow).lastWord)
-    const word = await hear.catch((error: Error) => {
-      if (!error.message.includes('navigation')) throw error
+    const word = await hear().catch((error: Error) => {
+      // it leads on to another page
+      if (!/navigated|execution context/.test(error.message)) throw error
     })
     last_word = word ?? last_word
     const {
@@ -250,7 +258,7 @@ async function openPage(browser: Browser, options: BrowserContextOptions, last_w
 }
 
 interface PageWindow {
-  lastWord?: Word
+  lastWord?: string
   addEventListener(name: string, listener: (event: { detail?: Partial<Word> }) => void): void
 }
 
