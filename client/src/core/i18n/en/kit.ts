@@ -13,6 +13,8 @@ export const kit = {
   add_accounts: 'Add accounts',
   add_by_group: 'Add by group',
   reveal_pwd: 'Reveal password',
+  folder_download_failed:
+    'The download has failed. Something very large can be copied as a folder on the server.',
   download_ready: 'The download is ready',
   disable: 'Disable',
   no_authors_to_show: 'No account to show',

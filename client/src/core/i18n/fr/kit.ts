@@ -15,6 +15,8 @@ export const kit: Record<keyof typeof en, string> = {
   add_accounts: 'Ajouter des comptes',
   add_by_group: 'Ajouter par groupe',
   reveal_pwd: 'Afficher le mot de passe',
+  folder_download_failed:
+    'Le téléchargement a échoué. Ce qui est très volumineux peut être copié, comme dossier, sur le serveur.',
   download_ready: 'Le téléchargement est prêt',
   disable: 'Désactiver',
   no_authors_to_show: 'Aucun compte à afficher',

@@ -14,6 +14,8 @@ export const kit: Partial<Record<keyof typeof en, string>> = {
   none: 'Nessuna.o',
   add_accounts: 'Aggiungi account',
   reveal_pwd: 'Mostra la password',
+  folder_download_failed:
+    'Il download non è riuscito. Ciò che è molto grande si può copiare, come cartella, sul server.',
   download_ready: 'Il download è pronto',
   disable: 'Disattiva',
   no_authors_to_show: 'Nessun account da mostrare',
