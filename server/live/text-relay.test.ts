@@ -331,15 +331,15 @@ describe('nothing that somebody sends ends the relay:', () => {
     const { doc } = await edit()
     await create(doc, 'x'.repeat(longest_body - 100))
     const ask = JSON.stringify({ a: 'f', c: shared_texts, d: sharedTextId(poem) })
-    for (let n = 0; n < 30; n++) {
+    for (let n = 0; n < 40; n++) {
       const { socket } = connect(by_ana)
       await once(socket, 'open')
       socket.pause()
       for (let time = 0; time < 3; time++) socket.send(ask)
     }
     const count = () => new Promise<number>((resolve) => server.getConnections((_, count) => resolve(count)))
-    // before any sweep finds them silent
-    while ((await count()) > 25) await wait(100)
+    // before any sweep finds them silent; the system may hold the first answer to each
+    while ((await count()) > 35) await wait(100)
   })
 
   it('thousands of messages in one packet', async () => {
