@@ -31,9 +31,11 @@ export async function getInfosForFile(media: Media): Promise<FileInfos> {
 
   const read = async () => {
     const found = await makeOnce(cache.replace(/\.txt$/, ''), () => readInfos(media))
-    const keep = () => makeOnce(cache, () => addDigestAndKeep(media, found, cache))
-    if ((found.infos.size ?? 0) < long) return keep()
-    inBackground(`the digest of ${media.media_filename}`, readingLong(keep))
+    const addDigest = () => addDigestAndKeep(media, found, cache)
+    if ((found.infos.size ?? 0) < long) return makeOnce(cache, addDigest)
+    // known as under way while it waits: another film may take the name of one that is removed meanwhile
+    const digested = makeOnce(cache, () => readingLong(addDigest))
+    inBackground(`the digest of ${media.media_filename}`, digested)
     return found.infos
   }
   // No thumbnail waits for the digest of a film.

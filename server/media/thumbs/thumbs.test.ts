@@ -294,14 +294,22 @@ test('media tell their size, length and digest', async () => {
 })
 
 test('nobody waits until a long film was read for its digest, which comes later', async () => {
-  const concert = media('other', 'concert.mov')
-  await writeFile(at('concert.mov'), '')
-  await truncate(at('concert.mov'), 100_000_000)
-  expect(Object.keys(await mediaMaker.getInfosForFile(concert))).toEqual(['size', 'mtimems'])
+  const [concert, sports, play] = ['concert.mov', 'sports.mov', 'play.mov'] as const
+  for (const name of [concert, sports, play]) {
+    await writeFile(at(name), '')
+    await truncate(at(name), 300_000_000)
+    const infos = await mediaMaker.getInfosForFile(media('other', name))
+    expect(Object.keys(infos)).toEqual(['size', 'mtimems'])
+  }
+  // removed before its turn, it leaves nothing to another film of its name
+  await mediaMaker.removeFileThumbs({ path_to_folder, media_filename: sports })
+  await writeFile(at(sports), 'another one')
+  expect(await mediaMaker.getInfosForFile(media('other', sports))).toMatchObject({ size: 11 })
   await vi.waitFor(
-    async () => expect(await mediaMaker.getInfosForFile(concert)).toHaveProperty('hash'),
+    async () => expect(await mediaMaker.getInfosForFile(media('other', play))).toHaveProperty('hash'),
     30_000,
   )
+  expect(await mediaMaker.getInfosForFile(media('other', sports))).toMatchObject({ size: 11 })
 })
 
 // The last one here, since nothing takes back the end of a process.
