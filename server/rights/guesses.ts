@@ -13,16 +13,20 @@ const wrong = new LRUCache<number, true>({ max: 100_000 })
 const markOf = (...texts: string[]) =>
   createHash('sha256').update(JSON.stringify(texts)).digest().readUIntBE(0, 6)
 
+/** The tests that are under way. Two classes that log in to one account at eight o'clock send one password. */
+const tests = new Map<string, Promise<boolean>>()
+
 const tooMany = () => new Refusal(429, 'too_many_guesses', 'Too many wrong passwords from one address')
 
 /** Tests a password, unless its sender has tried too many others: then it fails at once, whatever the password. */
-export async function guess({
-  of,
-  from,
-  submitted,
-  stored,
-  isRight,
-}: {
+export function guess(tried: Guess): Promise<boolean> {
+  const key = JSON.stringify([tried.of, tried.from, tried.submitted, tried.stored])
+  const test = tests.get(key) ?? testOnce(tried).finally(() => tests.delete(key))
+  tests.set(key, test)
+  return test
+}
+
+interface Guess {
   /** Whose password it is. */
   of: string
   /** The household that it comes from. */
@@ -31,7 +35,9 @@ export async function guess({
   /** What is known of wrong ones ends with it. */
   stored: string
   isRight: () => boolean | Promise<boolean>
-}): Promise<boolean> {
+}
+
+async function testOnce({ of, from, submitted, stored, isRight }: Guess): Promise<boolean> {
   const whom = `${of} ${from}`
   const mark = markOf(whom, submitted, stored)
   if (wrong.has(mark)) return false

@@ -47,11 +47,16 @@ test('the same wrong password counts once, until it is the right one', async () 
   expect(await signIn('old', 'class')).toBe('in')
 })
 
-test('whoever logs in a hundred times at once holds up nobody beside them', async () => {
+test('two classes with one account get in at eight o’clock', async () => {
+  const all = await Promise.all(Array.from({ length: 60 }, () => signIn('a', 'school')))
+  expect(new Set(all)).toEqual(new Set(['in']))
+})
+
+test('whoever tries a hundred passwords at once holds up nobody beside them', async () => {
   const data = { name: 'Ben', requested_slug: 'ben', $password: 'b' }
   await createFolder({ path_to_type: 'authors', data })
   let answered = 0
-  const all = Array.from({ length: 100 }, () => signIn('a', 'beside').then(() => answered++))
+  const all = Array.from({ length: 100 }, (_, pin) => signIn(`${pin}`, 'beside').then(() => answered++))
   await login({ path_to_folder: 'authors/ben', submitted_password: 'b', from: 'beside' })
   // the others of the hundred were refused at once
   expect(answered).toBeLessThan(60)
