@@ -1,4 +1,5 @@
 import { once } from 'node:events'
+import { readdirSync } from 'node:fs'
 import { connect, type AddressInfo } from 'node:net'
 import { text } from 'node:stream/consumers'
 import { setTimeout as wait } from 'node:timers/promises'
@@ -6,6 +7,7 @@ import express from 'express'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { Refusal } from '../../rights/refusal.ts'
 import { runtime } from '../../runtime.ts'
+import { isAside } from '../../store/disk/aside.ts'
 import { makeTestContent } from '../../store/testing/content.ts'
 import { lineUp } from '../../web/line-up.ts'
 import { endSilentUploads } from '../../web/silence.ts'
@@ -74,15 +76,12 @@ test('only where people write, long texts are taken', async () => {
   expect(String(answer)).toContain('record_too_long')
 })
 
-test('long texts that never end keep nobody elsewhere from sending theirs, nor short ones', async () => {
+test('long texts that never end keep nobody from sending theirs', async () => {
   const name = 'Ada'
-  const endless = Array.from({ length: 40 }, () => send('_write', { name, letters: 3_000_000, missing: 1 }))
+  const endless = Array.from({ length: 40 }, () => send('_write', { name, letters: 200_000, missing: 1 }))
   await wait(500)
-  const next = text(send('_write', { name, letters: 200_000 }))
-  expect(await text(send('_write', { name, letters: 2000 }))).toContain('2000 letters')
-  const from = '198.51.100.7'
-  expect(await text(send('_write', { from, name, letters: 200_000 }))).toContain('200000 letters')
-  expect(await Promise.race([next, wait(100, 'waits')])).toBe('waits')
+  expect(await text(send('_write', { name, letters: 200_000 }))).toContain('200000 letters')
   for (const socket of endless) socket.destroy()
-  expect(await next).toContain('200000 letters')
+  const left = () => readdirSync(runtime.pathToUserContent).filter(isAside)
+  await expect.poll(left, { timeout: 10_000 }).toEqual([])
 })

@@ -1,9 +1,14 @@
-import type { Request, Response } from 'express'
+import { readFile, writeFile } from 'node:fs/promises'
+import { buffer } from 'node:stream/consumers'
+import type { Request } from 'express'
 import { codeOf } from '#common/errors.ts'
 import { longest_body } from '#common/shared-texts.ts'
 import { Refusal } from '../../rights/refusal.ts'
+import { asideIn } from '../../store/disk/aside.ts'
+import { discard } from '../../store/disk/patience.ts'
 import { limitedToClass } from '../../store/disk/queues.ts'
 import { giveWay } from '../../store/disk/slices.ts'
+import { getPathToUserContent } from '../../store/paths.ts'
 import { readJSON } from '../../store/transfer/json.ts'
 
 /** Bytes. What anybody may send without waiting for others. */
@@ -13,27 +18,34 @@ export const long = longest_body
 
 const keeping = limitedToClass(10)
 
-export const isOver = (response: Response) =>
-  new Promise<void>((over) => (response.destroyed ? over() : response.once('close', over)))
-
 /**
- * Receives the JSON of a request. A long one stays in memory until it is stored: a whole class may send theirs at once, the
- * next ones of that household wait on the way. Films and photos go to the disk as they come.
+ * Answers a request with its JSON. A long one waits on the disk until it is whole, as films do, and is in memory only for as
+ * long as the work takes. A whole class has room there at once: who never ends, or reads no answer, takes nobody's place.
  */
-export async function receiveJSON(request: Request, response: Response, longest: number): Promise<unknown> {
+export async function withJSON<Result>(
+  request: Request,
+  longest: number,
+  answer: (json: unknown) => Promise<Result>,
+): Promise<Result> {
   const length = Number(request.headers['content-length'] ?? longest)
   if (length > longest) throw tooLong(longest)
-  if (length > short)
-    await new Promise<void>((begin) => {
-      void keeping(async () => {
-        begin()
-        await isOver(response)
-      })
+  const pieces = receive(request, longest)
+  if (length <= short) return answer(await read(await buffer(pieces)))
+  const full_path = asideIn(getPathToUserContent())
+  try {
+    await writeFile(full_path, pieces)
+    return await keeping(async () => {
+      // who left before it was read still has it, and sends it again
+      if (request.socket.destroyed) throw hungUp()
+      return answer(await read(await readFile(full_path)))
     })
-  const json = await receive(request, longest)
+  } finally {
+    await discard(full_path)
+  }
+}
+
+async function read(json: Buffer): Promise<unknown> {
   await giveWay()
-  // who left before a long text was read still has it, and sends it again
-  if (length > short && request.socket.destroyed) throw hungUp()
   try {
     return json.length > 0 ? readJSON(json) : {}
   } catch (error) {
@@ -41,21 +53,21 @@ export async function receiveJSON(request: Request, response: Response, longest:
   }
 }
 
-async function receive(request: Request, longest: number): Promise<Buffer> {
-  const pieces: Buffer[] = []
+async function* receive(request: Request, longest: number): AsyncGenerator<Buffer> {
   let length = 0
   try {
     for await (const piece of request.iterator({ destroyOnReturn: false })) {
       length += piece.length
       if (length > longest) break
-      pieces.push(piece)
+      yield piece
     }
   } catch {
     throw hungUp()
+  } finally {
+    // many listen only once they have sent everything
+    request.resume()
   }
-  if (length <= longest) return Buffer.concat(pieces)
-  request.resume()
-  throw tooLong(longest)
+  if (length > longest) throw tooLong(longest)
 }
 
 const hungUp = () => new Refusal(499, 'upload_aborted', 'Whoever sent it has hung up')

@@ -5,7 +5,7 @@ import { dev } from '../../log/dev-log.ts'
 import { notices } from '../../notices.ts'
 import { callerOf, personOf, type Caller } from '../../rights/credentials.ts'
 import { Refusal } from '../../rights/refusal.ts'
-import { isOver, receiveJSON, short } from './body.ts'
+import { short, withJSON } from './body.ts'
 import { demandUnmoved, sameFolder } from './moved.ts'
 import { matcher, segmentsOf, type Place } from './place.ts'
 import { runOnce } from './repeats.ts'
@@ -54,6 +54,9 @@ export const open = (_why_nobody_is_refused: string): Check[] => []
 /** For addresses that only the client can make sense of. */
 export const passOn: Handler = ({ next }) => next()
 
+const isOver = (response: Response) =>
+  new Promise<void>((over) => (response.destroyed ? over() : response.once('close', over)))
+
 /** Whose work or answer is not over yet. */
 const under_way = new Set<{ call: Call }>()
 
@@ -88,23 +91,32 @@ export function serve(routes: Route[]) {
         if (!place) continue
         const caller = callerOf(request)
         const demand = async () => {
-          for (const check of [sameFolder, ...checks]) await check(call)
-        }
-        const call: Call = { place, caller, body: {}, request, response, demand, next }
-        void follow(call, isOver(response))
-        const work = runOnce(call, async () => {
           try {
-            if (request.is('application/json')) {
-              // who may do nothing here needs to send nothing, and a right may end while somebody sends
-              if (!request.complete) await demand()
-              call.body = request.body = asRecord(await receiveJSON(request, response, longest))
-            }
-            await demand()
+            for (const check of [sameFolder, ...checks]) await check(call)
           } catch (error) {
             if (codeOf(error) === 'ENOENT') await demandUnmoved(call)
             throw error
           }
+        }
+        const call: Call = { place, caller, body: {}, request, response, demand, next }
+        void follow(call, isOver(response))
+        const answer = async () => {
+          await demand()
           return handler(call)
+        }
+        const work = runOnce(call, async () => {
+          if (!request.is('application/json')) return answer()
+          // who may do nothing here needs to send nothing, and a right may end while somebody sends
+          if (!request.complete) await demand()
+          return withJSON(request, longest, async (json) => {
+            call.body = request.body = asRecord(json)
+            try {
+              return await answer()
+            } finally {
+              // nobody knows when the answer will be read
+              call.body = request.body = {}
+            }
+          })
         })
         void follow(call, work)
         return await work
