@@ -13,6 +13,7 @@ import { followFolders } from '../../store/folder.ts'
 import { isMetaFilename } from '../../store/paths.ts'
 import { action, named } from '../handling/action.ts'
 import { namesIn, outcomeOf } from '../handling/batches.ts'
+import { short } from '../handling/body.ts'
 import { readInTurn } from '../handling/long-answers.ts'
 import { signed, unsigned } from './messages.ts'
 import { tellFileCreated, tellFileRemoved, tellFilesRemoved, tellFileUpdated } from '../handling/tell.ts'
@@ -24,6 +25,9 @@ export const uploadFile = action({
   async run(call) {
     const { caller, request } = call
     const { path_to_folder } = call.place
+    // for as long as the other server likes, it would take the place of somebody's long text
+    if (call.body.url && !(Number(request.headers['content-length']) <= short))
+      throw new Refusal(413, 'record_too_long', 'A link comes with few words')
     const admin_meta = signed(path_to_folder, caller.person)
     const folders = followFolders()
     const { meta_filename } = await store
