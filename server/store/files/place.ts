@@ -105,6 +105,8 @@ export async function placeWithMedia(
     endArrival(media)
     return meta_filename
   } catch (error) {
+    // those of the source of a copy
+    await mediaMaker.removeFileThumbs({ path_to_folder, media_filename })
     endArrival(media)
     await finishRemoval({ path_to_folder, media_filename })
     throw error
