@@ -74,6 +74,17 @@ describe('rights', () => {
     expect(inProject({}, { $admins: [ana] })).toBe(all)
   })
 
+  it('closes what a private space holds to those who work neither there nor in it, except publications', () => {
+    const inSpace = (space: RightsFields, ...line: RightsFields[]) =>
+      rights({ line: [...line, { $status: 'private', ...space }], person: ana })
+    const project = { $path: 'spaces/s/projects/p' }
+    expect(inSpace({}, project)).toBe('see')
+    expect(inSpace({ $contributors: [ana] }, project)).toBe(reads)
+    expect(inSpace({}, { ...project, $contributors: [ana] })).toBe(changes)
+    expect(inSpace({}, { $path: `${project.$path}/makes/m` }, project)).toBe('see')
+    expect(inSpace({}, { $path: publication }, project)).toBe(reads)
+  })
+
   it('gives a first-level folder of parent_contributors to instance admins alone, unless the instance is open', () => {
     const line: RightsFields[] = [{ $path: 'spaces/s', $admins: 'parent_contributors' }]
     expect(rights({ line, instance: { $admins: [ana] }, person: ana })).toBe(all)

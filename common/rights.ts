@@ -32,11 +32,14 @@ export function isInstanceAdmin({ instance, person }: Pick<Standing, 'instance' 
 
 /**
  * May open the folder by its address. Accounts are open to all, since every page shows who made what; of what a private
- * project holds, only publications are, which are made to be shown by their link.
+ * space or project holds, only publications are, which are made to be shown by their link.
  */
 export function canOpen(standing: Standing): boolean {
-  if (isShutOut(standing) && !isPublication(standing.line[0]!.$path)) return false
-  return standing.line[0]?.$status !== 'private' || standing.policy === 'everyone' || canContribute(standing)
+  const { line, policy } = standing
+  const [folder, ...above] = line
+  const opens_around = () =>
+    !above.length || isPublication(folder!.$path) || canOpen({ ...standing, line: above, policy: undefined })
+  return (folder?.$status !== 'private' && opens_around()) || policy === 'everyone' || canContribute(standing)
 }
 
 /** May find the folder in lists. An `invisible` one still opens for those who were given its address. */
