@@ -5,6 +5,7 @@ import { dev } from '../log/dev-log.ts'
 import { journal } from '../log/journal.ts'
 import { publicAddress } from '../public-address.ts'
 import { admits, type Right } from '../rights/allow.ts'
+import { allowance } from '../rights/allowance.ts'
 import { demandOpenMedias, demandPresentMedias } from '../rights/medias.ts'
 import { Refusal } from '../rights/refusal.ts'
 import { getFile } from '../store/file.ts'
@@ -25,9 +26,8 @@ interface Start {
   finish: (path_to_meta: ContentPath) => Promise<void>
 }
 
-/** In letters, by household: what its tasks are to do stays in memory until their turn. Thirty endless films take a third. */
-const waiting = new Map<string, number>()
-const most_waiting = 100_000_000
+/** In letters: what tasks are to do stays in memory until they end. Thirty endless films take a third. */
+const wishes = allowance({ free: 100_000_000, pause: 1 })
 
 /** Answers with the task's id at once; its room tells those who follow it how it goes, also who comes after its end. */
 async function startTask(call: Call, { event, finish, right, ...wish }: Start) {
@@ -47,8 +47,7 @@ async function startTask(call: Call, { event, finish, right, ...wish }: Start) {
   const public_address = publicAddress(request.get('origin'))
   const instructions = { ...wish.instructions, additional_meta, public_address }
   const { length } = JSON.stringify(instructions)
-  const others = waiting.get(caller.from) ?? 0
-  if (others + length > most_waiting)
+  if (!wishes.take(caller.from, length))
     throw new Refusal(429, 'record_too_long', 'The tasks that wait take too much memory')
   const task = new Exporter({ ...wish, path_to_folder, instructions, admit })
   const about = event === 'export' ? { folder_to_export_to: wish.folder_to_export_to } : {}
@@ -59,7 +58,6 @@ async function startTask(call: Call, { event, finish, right, ...wish }: Start) {
       details: { outcome, path_to_folder, ...details, task_id: task.id, author_path: caller.person },
     })
   const run = async () => {
-    waiting.set(caller.from, others + length)
     try {
       const exported_path_to_meta = await withMedias(() => task.start())
       await finish(exported_path_to_meta)
@@ -69,9 +67,7 @@ async function startTask(call: Call, { event, finish, right, ...wish }: Start) {
       dev.error(`Failed to ${event === 'export' ? 'export file' : 'generate preview'}: ${error_message}`)
       tell('error', { error_message })
     } finally {
-      const left = waiting.get(caller.from)! - length
-      if (left > 0) waiting.set(caller.from, left)
-      else waiting.delete(caller.from)
+      wishes.giveBack(caller.from, length)
     }
   }
   tell('started', about)

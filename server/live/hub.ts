@@ -14,6 +14,7 @@ import { inBackground } from '../log/background.ts'
 import { dev } from '../log/dev-log.ts'
 import { notices } from '../notices.ts'
 import { mayOpen } from '../rights/allow.ts'
+import { allowance } from '../rights/allowance.ts'
 import { credentialsOf, personOf, type Credentials } from '../rights/credentials.ts'
 import { hasInstancePassword } from '../rights/instance-passwords.ts'
 import { visibleTo } from '../rights/shown.ts'
@@ -168,25 +169,19 @@ function mayAsk({ data: { sent } }: Window, name: unknown): boolean {
   return count <= (kind === 'others' ? most_messages : most_rare_ones)
 }
 
-/** Messages that wait for their answer, by the household that sent them. */
-const unanswered = new Map<string, number>()
-/** A school that comes back after a restart sends fewer at once; a million would fill the memory. */
-const most_unanswered = 50_000
+/** Messages that wait for their answer: a school that comes back sends fewer at once, and a million would fill the memory. */
+const unanswered = allowance({ free: 50_000, pause: 60_000 })
 
 /** Tells whoever asked what came of it. A message may hold anything in the place of who takes the answer. */
 async function answer<Result>(socket: Window, find: () => Promise<Result>, take?: (result: Result) => void) {
   const household = socket.data.credentials.from!
-  const count = unanswered.get(household) ?? 0
   // it comes back by itself, and asks anew
-  if (count >= most_unanswered) return void socket.conn.close()
-  unanswered.set(household, count + 1)
+  if (!unanswered.take(household)) return void socket.conn.close()
   try {
     const result = await find()
     if (typeof take === 'function') take(result)
   } finally {
-    const left = unanswered.get(household)! - 1
-    if (left > 0) unanswered.set(household, left)
-    else unanswered.delete(household)
+    unanswered.giveBack(household)
   }
 }
 
