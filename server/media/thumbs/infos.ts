@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto'
-import { readFileSync } from 'node:fs'
+import { readFileSync, statSync } from 'node:fs'
 import { open, stat, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { FileInfos } from '#common/records.ts'
@@ -29,34 +29,30 @@ export async function getInfosForFile(media: Media): Promise<FileInfos> {
   const kept = readKept(cache)
   if (kept) return kept
 
-  const read = async () => {
-    const found = await makeOnce(cache.replace(/\.txt$/, ''), () => readInfos(media))
-    const addDigest = () => addDigestAndKeep(media, found, cache)
-    if ((found.infos.size ?? 0) < long) return makeOnce(cache, addDigest)
-    // known as under way while it waits: another film may take the name of one that is removed meanwhile
-    const digested = makeOnce(cache, () => readingLong(addDigest))
-    inBackground(`the digest of ${media.media_filename}`, digested)
-    return found.infos
+  const read = () => {
+    const whole = makeOnce(cache, () => readAndKeep(media, cache))
+    if (!isLong(pathTo(media))) return whole
+    inBackground(`the digest of ${media.media_filename}`, whole)
+    return readInfos(media)
   }
   // No thumbnail waits for the digest of a film.
   const infos = await (media.media_type === 'image' ? infosFirst(folder, read) : read())
   return { ...infos }
 }
 
-interface Found {
-  infos: FileInfos
-  /** Whether another try would find no more. */
-  is_whole: boolean
-}
+const pathTo = (media: Media) => getPathToMedia(media.path_to_folder, media.media_filename)
+const isLong = (path: string) => (statSync(path, { throwIfNoEntry: false })?.size ?? 0) >= long
 
-async function addDigestAndKeep(media: Media, { infos, is_whole }: Found, cache: string): Promise<FileInfos> {
-  const path = getPathToMedia(media.path_to_folder, media.media_filename)
-  const whole = { ...infos, ...(await known(media, digest(path))) }
-  if (isEnding() || !isWanted() || !is_whole) return whole
-  await writeAside(cache, (aside) => writeFile(aside, toToml(whole))).catch((error) =>
+async function readAndKeep(media: Media, cache: string): Promise<FileInfos> {
+  let is_whole = true
+  const infos = await readInfos(media, digest, (error) => {
+    if (lacksProgram(error)) is_whole = false
+  })
+  if (isEnding() || !isWanted() || !is_whole) return infos
+  await writeAside(cache, (aside) => writeFile(aside, toToml({ ...infos }))).catch((error) =>
     dev.error(`The information about ${media.media_filename} was not kept:`, error),
   )
-  return whole
+  return infos
 }
 
 function readKept(cache: string): FileInfos | undefined {
@@ -72,36 +68,33 @@ function readKept(cache: string): FileInfos | undefined {
 export async function getStreams(media: Media): Promise<FileInfos> {
   const folder = fullPathTo(media.path_to_folder)
   const kept = readKept(join(folder, `${media.media_filename}.infos.txt`))
-  const path = getPathToMedia(media.path_to_folder, media.media_filename)
+  const path = pathTo(media)
   return kept ?? makeOnce(join(folder, `${media.media_filename}.streams`), () => getVideoMetaData({ path }))
 }
 
-async function readInfos(media: Media): Promise<Found> {
-  const { media_type, media_filename, path_to_folder } = media
-  const path = getPathToMedia(path_to_folder, media_filename)
-  let is_whole = true
-  const noteFailure = (error: unknown) => {
-    if (lacksProgram(error)) is_whole = false
-  }
-  const parts = await Promise.all([
-    media_type === 'image' && known(media, imageInfos(path), noteFailure),
-    (media_type === 'video' || media_type === 'audio') && known(media, getStreams(media), noteFailure),
-    known(media, fileInfos(path)),
-  ])
-  return { infos: Object.assign({}, ...parts), is_whole }
-}
-
 /** What can't be read is left out. */
-const known = (
-  { media_filename }: Media,
-  part: Promise<FileInfos>,
+async function readInfos(
+  media: Media,
+  readMore = async (_path: string): Promise<FileInfos> => ({}),
   onFailure = (_error: unknown) => {},
-): Promise<FileInfos> =>
-  part.catch((error) => {
-    dev.error(`Unreadable information in ${media_filename}:`, error)
-    onFailure(error)
-    return {}
-  })
+): Promise<FileInfos> {
+  const { media_type, media_filename } = media
+  const path = pathTo(media)
+  const known = (part: Promise<FileInfos>) =>
+    part.catch((error) => {
+      dev.error(`Unreadable information in ${media_filename}:`, error)
+      onFailure(error)
+      return {}
+    })
+
+  const parts = await Promise.all([
+    media_type === 'image' && known(imageInfos(path)),
+    (media_type === 'video' || media_type === 'audio') && known(getStreams(media)),
+    known(fileInfos(path)),
+    known(readMore(path)),
+  ])
+  return Object.assign({}, ...parts)
+}
 
 async function imageInfos(full_media_path: string): Promise<FileInfos> {
   const { autoOrient, exif } = await getImageMetadata({ full_media_path })
@@ -116,7 +109,8 @@ async function fileInfos(path: string): Promise<FileInfos> {
 }
 
 async function digest(full_media_path: string): Promise<FileInfos> {
-  return { hash: await md5FromFile({ full_media_path }) }
+  const read = () => md5FromFile({ full_media_path })
+  return { hash: await (isLong(full_media_path) ? readingLong(read) : read()) }
 }
 
 export async function md5FromFile({ full_media_path }: { full_media_path: string }): Promise<string> {
