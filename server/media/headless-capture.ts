@@ -231,12 +231,8 @@ async function openPage(browser: Browser, options: BrowserContextOptions, last_w
       if (!/navigated|execution context/.test(error.message)) throw error
     })
     last_word = word ?? last_word
-    const {
-      ready,
-      error,
-      code = 'unknown_error',
-      err_infos,
-    } = last_word ?? { ready: Date.now() > silent_until }
+    if (!last_word) return Date.now() > silent_until
+    const { ready, error, code = 'unknown_error', err_infos } = last_word
     if (!ready && error) throw new CodedError(code, error, err_infos)
     return ready
   }
