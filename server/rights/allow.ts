@@ -22,7 +22,7 @@ export interface Where {
 
 /** What gives somebody the right, for the log; false when nothing does. */
 export async function reasonFor(right: Right, where: Where): Promise<Reason> {
-  return tests[right](await standingOf(where, right === 'admin' ? readOrRemove : readStored))
+  return tests[right](await standingOf(where, right === 'admin' ? readEvenDamaged : readStored))
 }
 
 export const may = async (right: Right, where: Where) => (await reasonFor(right, where)) !== false
@@ -69,11 +69,10 @@ async function standingOf(
   readOwn = readStored,
 ): Promise<Standing> {
   getPathToFolder(path_to_folder) // a request may name a hundred thousand folders in each other
-  const readLine = () =>
-    Promise.all(folderLine(path_to_folder).map((path, n) => (n === 0 ? readOwn : readStored)(path)))
+  const read = (path: ContentPath, place: number) => (place === 0 ? readOwn : readStored)(path)
   const [instance, line] = await Promise.all([
     readStored(ROOT),
-    path_to_folder === ROOT ? undefined : readLine(),
+    path_to_folder === ROOT ? undefined : Promise.all(folderLine(path_to_folder).map(read)),
   ])
   const type = path_to_type ?? parentPath(path_to_folder)
   return { instance, line: line ?? [instance], person, policy: policyOf(type) }
@@ -88,8 +87,11 @@ export function policyOf(path_to_type: ContentPath): SchemaItem['$can_be_created
   }
 }
 
-/** A folder with a damaged record names nobody: whoever administers the place around it may remove it. */
-const readOrRemove: typeof readStored = (path_to_folder) =>
+/**
+ * A folder with a damaged record names nobody: whoever administers the place around it may remove it. One around the place
+ * that is asked about might have been private.
+ */
+const readEvenDamaged: typeof readStored = (path_to_folder) =>
   readStored(path_to_folder).catch((error) => {
     if (codeOf(error) !== 'record_is_damaged') throw error
     return { $path: path_to_folder }
