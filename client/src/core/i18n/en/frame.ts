@@ -45,7 +45,7 @@ export const frame = {
   film_too_large: 'This picture is too large for the server. Choose a smaller size.',
   media_is_missing: 'A photo, sound or film that belongs to this is no longer here.',
   too_large_for_proxy:
-    'Something on the way to the server takes no files of this size. Whoever looks after the server can change that.',
+    'This is too large to get through to the server. Whoever looks after the server can change that.',
   record_too_long:
     'This is too long to be saved. Make it shorter, or put long texts into a file of their own.',
 } as const

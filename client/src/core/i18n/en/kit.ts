@@ -14,7 +14,7 @@ export const kit = {
   add_by_group: 'Add by group',
   reveal_pwd: 'Reveal password',
   folder_download_failed:
-    'The download has failed. Something very large can be copied as a folder on the server.',
+    'The download has failed. If this is very large, whoever looks after the server can copy its folder for you.',
   download_ready: 'The download is ready',
   disable: 'Disable',
   no_authors_to_show: 'No account to show',

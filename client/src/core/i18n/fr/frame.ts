@@ -50,7 +50,7 @@ export const frame: Record<keyof typeof en, string> = {
   film_too_large: 'Cette image est trop grande pour le serveur. Choisissez une taille plus petite.',
   media_is_missing: 'Une photo, un son ou un film qui en fait partie n’existe plus.',
   too_large_for_proxy:
-    'Quelque chose, sur le chemin du serveur, refuse les fichiers de cette taille. La personne qui s’occupe du serveur peut y remédier.',
+    'C’est trop volumineux pour arriver jusqu’au serveur. La personne qui s’occupe du serveur peut y remédier.',
   record_too_long:
     'C’est trop long pour être enregistré. Raccourcissez, ou placez les longs textes dans un fichier à part.',
 }

@@ -16,7 +16,7 @@ export const kit: Record<keyof typeof en, string> = {
   add_by_group: 'Ajouter par groupe',
   reveal_pwd: 'Afficher le mot de passe',
   folder_download_failed:
-    'Le téléchargement a échoué. Ce qui est très volumineux peut être copié, comme dossier, sur le serveur.',
+    'Le téléchargement a échoué. Si c’est très volumineux, la personne qui s’occupe du serveur peut copier le dossier pour vous.',
   download_ready: 'Le téléchargement est prêt',
   disable: 'Désactiver',
   no_authors_to_show: 'Aucun compte à afficher',

@@ -48,8 +48,7 @@ export const frame: Partial<Record<keyof typeof en, string>> = {
   film_too_long: 'Questo film sarebbe troppo lungo. Accorcialo o scegli una dimensione più piccola.',
   film_too_large: 'Questa immagine è troppo grande per il server. Scegli una dimensione più piccola.',
   media_is_missing: 'Una foto, un suono o un film che ne fa parte non c’è più.',
-  too_large_for_proxy:
-    'Qualcosa, sulla strada verso il server, non accetta file così grandi. Chi si occupa del server può rimediare.',
+  too_large_for_proxy: 'È troppo grande per arrivare fino al server. Chi si occupa del server può rimediare.',
   record_too_long:
     'È troppo lungo per essere salvato. Accorcialo, o metti i testi lunghi in un file a parte.',
 }

@@ -15,7 +15,7 @@ export const kit: Partial<Record<keyof typeof en, string>> = {
   add_accounts: 'Aggiungi account',
   reveal_pwd: 'Mostra la password',
   folder_download_failed:
-    'Il download non è riuscito. Ciò che è molto grande si può copiare, come cartella, sul server.',
+    'Il download non è riuscito. Se è molto grande, chi si occupa del server può copiare la cartella per te.',
   download_ready: 'Il download è pronto',
   disable: 'Disattiva',
   no_authors_to_show: 'Nessun account da mostrare',
