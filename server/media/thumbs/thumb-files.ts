@@ -8,12 +8,12 @@ import { dev } from '../../log/dev-log.ts'
 import { runtime } from '../../runtime.ts'
 import { isAside } from '../../store/disk/aside.ts'
 import { discard, rename } from '../../store/disk/patience.ts'
-import { workFor } from '../../store/disk/queues.ts'
+import { type Line, lineNow, workFor } from '../../store/disk/queues.ts'
 import { noteReader } from '../../store/disk/readers.ts'
 import { isRemoved } from '../../store/disk/removed.ts'
 import { moveTree } from '../../store/disk/tree.ts'
 import type { MediaMaker, MovedMedia } from '../../store/media-maker.ts'
-import { endingWith } from '../aside.ts'
+import { endingWith, untilUnwanted } from '../aside.ts'
 import { getPathToUserContent } from '../../store/paths.ts'
 
 /**
@@ -60,8 +60,9 @@ export function timeOf(full_path: string): number | undefined {
 const making = new Map<string, { end: AbortController; made: Promise<unknown> }>()
 
 /**
- * Makes something of the thumbnail tree once, however many ask for it meanwhile; its folder is there by then. It stands in
- * the line of that folder, and there of its kind: nobody's photos wait for all those that somebody else has sent.
+ * Makes something of the thumbnail tree once, however many ask for it meanwhile; its folder is there by then. Whoever asked
+ * first stands in line for it, and what they want of several folders or kinds takes turns: nobody's photos wait for all
+ * those that somebody else has sent, into however many folders.
  */
 export function makeOnce<Made>(full_path: string, make: () => Promise<Made>): Promise<Made> {
   const underway = making.get(full_path)
@@ -69,7 +70,10 @@ export function makeOnce<Made>(full_path: string, make: () => Promise<Made>): Pr
   mkdirSync(dirname(full_path), { recursive: true })
   const end = new AbortController()
   const isOver = noteReader(besideMedia(full_path), () => giveUp((path) => path === full_path))
-  const line = [dirname(full_path), extname(parse(full_path).name)] as const
+  const [household, person] = lineNow()
+  const part = `${dirname(full_path)} ${extname(parse(full_path).name)}`
+  // what something else is made of belongs to that
+  const line: Line = untilUnwanted().signal ? lineNow() : [`${household} ${person}`, part]
   const made = workFor(line, () => endingWith(end.signal, make)).finally(() => {
     isOver()
     if (making.get(full_path)?.end === end) making.delete(full_path)

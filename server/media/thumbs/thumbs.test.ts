@@ -9,11 +9,13 @@ import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import type { MediaType } from '#common/records.ts'
 import { runExitCleanup } from '../../exit-handler.ts'
 import { asideIn } from '../../store/disk/aside.ts'
+import { limited, workFor } from '../../store/disk/queues.ts'
 import { sideBySide } from '../../store/disk/slices.ts'
 import { getPathToUserContent } from '../../store/paths.ts'
 import { makeTestContent } from '../../store/testing/content.ts'
 import { inner } from '../../store/transfer/network.ts'
 import { mediaMaker } from '../media-maker.ts'
+import { makeOnce } from './thumb-files.ts'
 import { colourAt, film, pdf, photo, picture, tone } from '../test-media.ts'
 
 const path_to_folder = 'spaces/atelier/projects/masks'
@@ -66,6 +68,19 @@ test('a list has the sizes of its pictures before their thumbnails are made', as
   expect(made()).toBeLessThan(2)
   await Promise.all(making)
   expect(made()).toBe(names.length)
+})
+
+test('nobody waits for all that somebody else has sent, into however many folders', async () => {
+  const [one_by_one, made] = [limited(1), [] as string[]]
+  const make = (person: string, folder: string) =>
+    workFor(['school', person], () =>
+      makeOnce(getPathToUserContent('thumbs', 'spaces/atelier/projects', folder, 'a.jpg.sizes'), () =>
+        one_by_one(async () => made.push(person)),
+      ),
+    )
+  const folders = Array.from({ length: 20 }, (_, number) => `hers-${number}`)
+  await Promise.all([...folders.map((folder) => make('eve', folder)), make('ben', 'his')])
+  expect(made.indexOf('ben')).toBeLessThan(3)
 })
 
 test('a thumbnail that a crash left empty is made again', async () => {
