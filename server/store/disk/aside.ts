@@ -3,6 +3,7 @@ import fs, { constants, createWriteStream } from 'node:fs'
 import { chmod, copyFile, link, open, stat, type FileHandle } from 'node:fs/promises'
 import path from 'node:path'
 import { codeOf } from '#common/errors.ts'
+import { demandRoom } from './free-space.ts'
 import { discard, patiently, rename } from './patience.ts'
 import { LARGE_PIECE } from './pieces.ts'
 import { limited } from './queues.ts'
@@ -91,7 +92,10 @@ const copying = limited(threads / 2, Math.max(1, threads / 2 - 1))
  * Not to be called where others wait for the end.
  */
 export const copyInTurn: typeof copyFlushed = (source, destination) =>
-  copying(() => copyFlushed(source, destination))
+  copying(async () => {
+    await demandRoom(path.dirname(destination), (await stat(source)).size)
+    await copyFlushed(source, destination)
+  })
 
 /**
  * Gives a file that is about to leave its place a second one, without copying it where the disk allows. One that has two

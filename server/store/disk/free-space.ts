@@ -1,12 +1,21 @@
-import { statfs } from 'node:fs/promises'
+import disk from 'node:fs/promises'
 import { CodedError } from '#common/errors.ts'
 
-/** What must stay free for everybody's changes while something large arrives. */
+/** What must stay free for the words that everybody saves, however much somebody sends. */
 const KEPT_FREE = 100 * 1_048_576
 
 /** Fails as a full disk would, before anything is written there. */
 export async function demandRoom(full_path_to_folder: string, bytes: number) {
-  const { bavail, bsize } = await statfs(full_path_to_folder)
+  const { bavail, bsize } = await disk.statfs(full_path_to_folder)
   if (bytes + KEPT_FREE > bavail * bsize)
     throw new CodedError('ENOSPC', `There is no room for ${bytes} more bytes`)
 }
+
+/** Lets through what arrives for a folder, up to where it would take what must stay free. */
+export const whileThereIsRoom = (full_path_to_folder: string) =>
+  async function* (pieces: AsyncIterable<Uint8Array>) {
+    for await (const piece of pieces) {
+      await demandRoom(full_path_to_folder, piece.length)
+      yield piece
+    }
+  }

@@ -4,6 +4,7 @@ import path from 'node:path'
 import { pipeline } from 'node:stream/promises'
 import { CodedError } from '#common/errors.ts'
 import { asideIn, flushedStream } from '../disk/aside.ts'
+import { whileThereIsRoom } from '../disk/free-space.ts'
 import { discard, rename } from '../disk/patience.ts'
 import { addhttp } from './network.ts'
 import { askOutside } from './outside.ts'
@@ -56,7 +57,7 @@ export async function downloadFileFromUrl({
       }
     }
     const file = flushedStream(aside)
-    await pipeline(body, counted, file, { signal: failed.signal })
+    await pipeline(body, counted, whileThereIsRoom(path.dirname(aside)), file, { signal: failed.signal })
     await rename(aside, destination_path)
   } catch (error) {
     const cause = failed.signal.reason ?? error

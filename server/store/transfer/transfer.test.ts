@@ -1,5 +1,6 @@
 import { once } from 'node:events'
-import { mkdir, readdir, readFile, writeFile } from 'node:fs/promises'
+import type { StatsFs } from 'node:fs'
+import disk, { mkdir, readdir, readFile, writeFile } from 'node:fs/promises'
 import { createServer, request, type RequestListener, type Server } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import path from 'node:path'
@@ -75,6 +76,15 @@ test('an upload arrives with its name and fields, up to the limit exactly', asyn
   })
   expect(await other.json()).toMatchObject({ message: expect.stringContaining('Content-Type') })
   expect(await readdir(folder)).toHaveLength(2)
+})
+
+test('an upload that would take the last room of the disk is refused, and words can still be saved', async () => {
+  const url = await serve(receive)
+  const body = new FormData()
+  body.append('file', new Blob([Buffer.alloc(100_000)]), 'film.mp4')
+  vi.spyOn(disk, 'statfs').mockResolvedValue({ bavail: 100, bsize: 1_048_576 } as StatsFs)
+  expect(await (await fetch(url, { method: 'POST', body })).json()).toMatchObject({ code: 'ENOSPC' })
+  expect(await readdir(folder)).toEqual([])
 })
 
 test('only the first fields of an upload are read, or thousands of long ones would hold up everybody', async () => {

@@ -7,6 +7,7 @@ import { CodedError, codeOf } from '#common/errors.ts'
 import type { ContentPath, Fields } from '#common/records.ts'
 import { dev } from '../../log/dev-log.ts'
 import { asideIn, flushedStream } from '../disk/aside.ts'
+import { whileThereIsRoom } from '../disk/free-space.ts'
 import { discard } from '../disk/patience.ts'
 import { giveWay } from '../disk/slices.ts'
 import { getPathToFolder } from '../paths.ts'
@@ -43,7 +44,7 @@ export async function handleForm({
   try {
     const { originalFilename, user_additional_meta } = await readForm(req, max_size, (stream) => {
       const file = flushedStream(path_to_temp_file)
-      return (saving = pipeline(stream, file, { signal: stopped.signal }))
+      return (saving = pipeline(stream, whileThereIsRoom(folder), file, { signal: stopped.signal }))
     })
     return { originalFilename, path_to_temp_file, user_additional_meta }
   } catch (error) {
