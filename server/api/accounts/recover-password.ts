@@ -11,11 +11,8 @@ import { canSendMail, sendMail } from './mail.ts'
 
 const minutes = 60
 
-/** Of the last five minutes. */
-const sent = new LRUCache<ContentPath, { to: string; answer: ReturnType<typeof sendLink> }>({
-  max: 10_000,
-  ttl: 5 * 60_000,
-})
+/** Of the last five minutes. A link ends with the password that it was to replace. */
+const sent = new LRUCache<string, ReturnType<typeof sendLink>>({ max: 10_000, ttl: 5 * 60_000 })
 
 /**
  * Mails to anybody, by way of accounts with their address, would soon have the school's mail taken for spam. After the
@@ -33,14 +30,13 @@ export async function recoverPassword({
   from: string
 }) {
   const { email, $password } = await readFolderMeta(path_to_folder)
-  // a link ends with the password that it was to replace
-  const to = JSON.stringify([email, $password])
-  const last = sent.get(path_to_folder)
-  if (last?.to === to) return last.answer
+  const link = JSON.stringify([path_to_folder, email, $password])
+  const last = sent.get(link)
+  if (last) return last
   if (!mails.take(from)) throw new Refusal(429, 'too_many_mails')
   const answer = sendLink(path_to_folder, email, String($password))
-  sent.set(path_to_folder, { to, answer })
-  answer.catch(() => sent.delete(path_to_folder))
+  sent.set(link, answer)
+  answer.catch(() => sent.delete(link))
   return answer
 }
 
