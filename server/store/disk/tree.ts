@@ -18,10 +18,7 @@ interface How {
   copy?: CopyFile
 }
 
-/**
- * Copies a directory with everything that `takes` accepts, its folders after its files. What is removed meanwhile is left
- * out.
- */
+/** Copies a directory with everything that `takes` accepts. What is removed meanwhile is left out. */
 export async function copyTree(
   source: string,
   destination: string,
@@ -31,9 +28,6 @@ export async function copyTree(
   const { takes = async () => true, copy = copyInTurn } = how
   await mkdir(destination, { recursive: true })
   const entries = lasting(await readdir(source, { withFileTypes: true }))
-  const [files, folders] = [false, true].map((kind) =>
-    entries.filter((entry) => entry.isDirectory() === kind),
-  )
   const copyEntry = async (entry: Dirent) => {
     const relative_path = place + entry.name
     if (!(await takes(relative_path, entry.isDirectory()))) return
@@ -46,8 +40,12 @@ export async function copyTree(
       if (codeOf(error) !== 'ENOENT') throw error
     }
   }
-  await sideBySide(files!, copyEntry)
-  await sideBySide(folders!, copyEntry)
+  // what lies in the bin may change with what the files beside it became
+  for (const is_folder of [false, true])
+    await sideBySide(
+      entries.filter((entry) => entry.isDirectory() === is_folder),
+      copyEntry,
+    )
 }
 
 /** Renames a directory into place, over what may lie there. Without a source there is nothing to do. */
