@@ -54,8 +54,7 @@ import { keepCounts } from './handling/tell.ts'
 
 /**
  * Every request under `/_api2`, in the order in which the routes are tried. A place is written as `handling/place.ts` tells;
- * the checks run from left to right, and the handler only when all let the request pass. What
- * people write may be `long`.
+ * the checks run from left to right, and the handler only when all let the request pass. What people write may be `long`.
  */
 export const routes = [
   get('_networkInfos', [instancePassword], getLocalNetworkInfos),

@@ -5,8 +5,8 @@ import type { Call } from './router.ts'
 const [reading, waiting] = [limitedToClass(2), limitedToClass(2)]
 
 /**
- * Reads what may hold millions of letters: a hundred such answers at once would fill the memory, so each sender gets one
- * after the other. Those that may wait for pictures hold up no others.
+ * Reads what may hold millions of letters: a hundred such answers at once would fill the memory, so each sender gets two
+ * at a time. Those that may wait for pictures hold up no others.
  */
 export const readInTurn = <Result>(
   call: Call,
