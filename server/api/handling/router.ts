@@ -54,8 +54,8 @@ export const open = (_why_nobody_is_refused: string): Check[] => []
 /** For addresses that only the client can make sense of. */
 export const passOn: Handler = ({ next }) => next()
 
-const isOver = (response: Response) =>
-  new Promise<void>((over) => (response.destroyed ? over() : response.once('close', over)))
+const untilClosed = (response: Response) =>
+  new Promise<void>((closed) => (response.destroyed ? closed() : response.once('close', closed)))
 
 /** Whose work or answer is not over yet. */
 const under_way = new Set<{ call: Call }>()
@@ -99,7 +99,7 @@ export function serve(routes: Route[]) {
           }
         }
         const call: Call = { place, caller, body: {}, request, response, demand, next }
-        void follow(call, isOver(response))
+        void follow(call, untilClosed(response))
         const answer = async () => {
           await demand()
           return handler(call)
