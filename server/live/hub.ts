@@ -36,8 +36,6 @@ interface Known {
   credentials: Credentials
   /** Those that it is in, or waits to be let in. */
   rooms: Set<Room>
-  /** What it sent since the last sweep, by the name of the message. */
-  sent: Map<string, number>
   /** How many sweeps have found it with answers that it hadn't read. */
   behind: number
 }
@@ -109,7 +107,6 @@ function greet(socket: Window) {
     userID: randomUUID(),
     credentials,
     rooms: new Set(),
-    sent: new Map(),
     behind: 0,
   } satisfies Known)
 }
@@ -158,16 +155,12 @@ function welcome(socket: Window) {
  * A window that comes back joins hundreds of rooms at once, but asks once who is here, which is a long list, and hardly
  * ever shows another login, for which all its rooms are judged anew.
  */
-const most_messages = 3000
-const most_rare_ones = 5
+const messages = allowance({ free: 3000, pause: 2 })
+const rare_ones = allowance({ free: 5, pause: 5000 })
 
-/** Whether to listen to a message: thousands in a moment, maybe with answers that nobody reads, would hold up everybody. */
-function mayAsk({ data: { sent } }: Window, name: unknown): boolean {
-  const kind = name === 'trackUsers' || name === 'login' ? name : 'others'
-  const count = (sent.get(kind) ?? 0) + 1
-  sent.set(kind, count)
-  return count <= (kind === 'others' ? most_messages : most_rare_ones)
-}
+/** Whether to listen to a message: thousands in a moment would hold up everybody. */
+const mayAsk = ({ id }: Window, name: unknown) =>
+  name === 'trackUsers' || name === 'login' ? rare_ones.take(`${id} ${name}`) : messages.take(id)
 
 /** Messages that wait for their answer: a school that comes back sends fewer at once, and a million would fill the memory. */
 const unanswered = allowance({ free: 50_000, pause: 60_000 })
@@ -345,15 +338,13 @@ async function closeRooms(path_to_folder: ContentPath, windows?: Window[]) {
 const longest_behind = 6
 
 /**
- * Forgets those whose window is gone without a word, and what the others have sent. Who asks on and on but reads no
- * answers would fill the memory with them.
+ * Forgets those whose window is gone without a word. Who asks on and on but reads no answers would fill the memory with
+ * them.
  */
 function sweep(hub: Hub) {
   for (const { conn, data } of hub.sockets.sockets.values())
-    if (conn.transport.writable) {
-      data.sent.clear()
-      data.behind = 0
-    } else if (++data.behind > longest_behind) conn.close(true)
+    if (conn.transport.writable) data.behind = 0
+    else if (++data.behind > longest_behind) conn.close(true)
   const connected = new Set([...hub.sockets.sockets.values()].map((socket) => socket.data.userID))
   for (const { id } of users.getAllUsers()) if (!connected.has(id)) tellLeft(id)
 }

@@ -1,6 +1,6 @@
 import { LRUCache } from 'lru-cache'
 
-/** So much at once for each household, and then one more in each pause, in milliseconds. */
+/** So much at once for each household or window, and then one more in each pause, in milliseconds. */
 export function allowance({ free, pause }: { free: number; pause: number }) {
   /** When each would have all of it again. */
   const full_at = new LRUCache<string, number>({ max: 10_000 })
