@@ -10,6 +10,7 @@ import { limitedToClass } from '../../store/disk/queues.ts'
 import { giveWay } from '../../store/disk/slices.ts'
 import { getPathToUserContent } from '../../store/paths.ts'
 import { readJSON } from '../../store/transfer/json.ts'
+import type { Call } from './router.ts'
 
 /** Bytes. What anybody may send without waiting for others. */
 export const short = 100_000
@@ -23,7 +24,7 @@ const keeping = limitedToClass(10)
  * long as the work takes. A whole class has room there at once: who never ends, or reads no answer, takes nobody's place.
  */
 export async function withJSON<Result>(
-  request: Request,
+  { request, demand }: Call,
   longest: number,
   answer: (json: unknown) => Promise<Result>,
 ): Promise<Result> {
@@ -31,6 +32,8 @@ export async function withJSON<Result>(
   if (length > longest) throw tooLong(longest)
   const pieces = receive(request, longest)
   if (length <= short) return answer(await read(await buffer(pieces)))
+  // who may do nothing here needs to send nothing; asked again afterwards, since a right may end while somebody sends
+  await demand()
   const full_path = asideIn(getPathToUserContent())
   try {
     await writeFile(full_path, pieces)

@@ -106,9 +106,7 @@ export function serve(routes: Route[]) {
         }
         const work = runOnce(call, async () => {
           if (!request.is('application/json')) return answer()
-          // who may do nothing here needs to send nothing, and a right may end while somebody sends
-          if (!request.complete) await demand()
-          return withJSON(request, longest, async (json) => {
+          return withJSON(call, longest, async (json) => {
             call.body = request.body = asRecord(json)
             try {
               return await answer()
