@@ -8,7 +8,14 @@ import {
   restoreFileFromBin,
   updateFile,
 } from '../../store/file.ts'
-import { createFolder, getFolder, getFolders, moveFolder, updateFolder } from '../../store/folder.ts'
+import {
+  createFolder,
+  getFolder,
+  getFolders,
+  moveFolder,
+  removeBinFolder,
+  updateFolder,
+} from '../../store/folder.ts'
 import { getPathToUserContent } from '../../store/paths.ts'
 import { away } from '../../store/testing/away.ts'
 import { sent, upload } from '../../store/testing/content.ts'
@@ -104,4 +111,13 @@ test('what people do in a publication while it moves is there, with the medias o
   expect(await getFiles({ path_to_folder: to })).toHaveLength(3)
   expect(await getFolders({ path_to_type: `${from}/publications` })).toEqual([])
   expect(await getFolders({ path_to_type: `${from}/publications/_bin` })).toEqual([])
+})
+
+test('whoever empties the bin takes nothing from a publication that moves', async () => {
+  await Promise.all(Array.from({ length: 60 }, (_, n) => add(book, `${n}.txt`)))
+  let has_moved = false
+  const moving = moveFolder({ ...place, fit: async () => ({}) }).finally(() => (has_moved = true))
+  const path_to_folder_in_bin = `${from}/publications/_bin/book`
+  while (!has_moved) await removeBinFolder({ path_to_folder_in_bin }).catch(() => {})
+  expect(await getFiles({ path_to_folder: await moving })).toHaveLength(60)
 })

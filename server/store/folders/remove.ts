@@ -135,8 +135,9 @@ export async function restoreFromBin({
 
 /** Deletes a folder in a bin for good. */
 export async function removeBinFolder({ path_to_folder_in_bin }: { path_to_folder_in_bin: ContentPath }) {
-  typeOfBinned(path_to_folder_in_bin) // refuses what lies in none
-  await removeTree(getPathToFolder(path_to_folder_in_bin))
+  const path_to_type = typeOfBinned(path_to_folder_in_bin) // refuses what lies in none
+  // in turn, since a folder that moves may wait in the bin until its copy is complete
+  await inTurnOfType(path_to_type, () => removeTree(getPathToFolder(path_to_folder_in_bin)))
   await forgetAll(path_to_folder_in_bin)
 }
 
