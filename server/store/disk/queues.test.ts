@@ -23,10 +23,10 @@ async function order(run: ReturnType<typeof limited>, jobs: string[]) {
   return { begun: begun.join(' '), most }
 }
 
-test('a long line holds up no other, and every job gets its place', async () => {
+test('a long line holds up no other, least of all with its second job, and every job gets its place', async () => {
   const run = limited(2)
   const first = await order(run, ['a1', 'a2', 'a3', 'a4', 'a5', 'b1', 'b2'])
-  expect(first).toEqual({ begun: 'a1 a2 a3 b1 a4 b2 a5', most: 2 })
+  expect(first).toEqual({ begun: 'a1 a2 b1 a3 b2 a4 a5', most: 2 })
   expect(await order(run, ['c1', 'c2', 'c3'])).toEqual({ begun: 'c1 c2 c3', most: 2 })
 })
 

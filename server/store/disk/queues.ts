@@ -44,8 +44,8 @@ export function queue<Job>() {
 }
 
 /**
- * Lets at most `places` jobs run at once, and of one line at most `places_a_line`; the others wait in turn, and are
- * told so by `onWait`.
+ * Lets at most `places` jobs run at once, and of one line at most `places_a_line`; the others wait in turn, first those
+ * of whom none runs yet, and are told so by `onWait`.
  */
 export function limited(places: number, places_a_line = places) {
   const waiting = queue<() => void>()
@@ -79,7 +79,8 @@ export function limited(places: number, places_a_line = places) {
       return await job()
     } finally {
       take(line, -1)
-      waiting.next(admits)?.()
+      const next = waiting.next((line) => admits(line) && !running.has(nameOf(line))) ?? waiting.next(admits)
+      next?.()
     }
   }
 
