@@ -137,6 +137,14 @@ describe('rights', () => {
     expect(await allowed((by) => by.patch(publication, { description: 'x' }))).toBe(contributors)
   })
 
+  it('to an account are nobody else’s, whomever its maker named', async () => {
+    await signUp(server.url, 'dora', { $admins: ['authors/mia'], $contributors: 'everyone' })
+    const ways = ['authors/dora', 'authors/dora/_upload'].map((path) =>
+      allowed((by) => (path.endsWith('d') ? by.post(path) : by.patch(path, { $password: 'x' }))),
+    )
+    expect(await Promise.all(ways)).toEqual(['instance', 'instance'])
+  })
+
   it('to an account belong to it alone, however open accounts are for creation', async () => {
     const path = 'authors/cleo'
     await who.contributor.patch(path, { $status: 'private' })

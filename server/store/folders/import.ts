@@ -198,5 +198,5 @@ async function cleaned(fields: Fields, path_to_type: ContentPath, name: string):
   const meta = has_title ? { ...fields, title: `Import – ${fields.title || name}` } : fields
   const kept = await cleanFields({ meta, path_to_type, handle_duplicates: 'correct' })
   demandShortRecord(path_to_type, kept)
-  return newFolderMeta(await protectPassword(kept))
+  return newFolderMeta(await protectPassword(kept), path_to_type)
 }
