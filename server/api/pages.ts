@@ -10,6 +10,7 @@ import { giveWay } from '../store/disk/slices.ts'
 import { getFiles } from '../store/file.ts'
 import { getFolders } from '../store/folder.ts'
 import { readFolderMeta } from '../store/folders/read.ts'
+import { decoded } from './handling/place.ts'
 
 /** Every address that nothing else answers shows the client, which reads the rest of the address itself. */
 export async function loadIndex(request: Request, response: Response) {
@@ -38,14 +39,6 @@ export async function loadIndex(request: Request, response: Response) {
   // the address of a capture holds a token, which no page in its frames may learn
   if (request.query.superadmintoken) response.set('Referrer-Policy', 'origin')
   response.send(page)
-}
-
-function decoded(address: string) {
-  try {
-    return decodeURIComponent(address)
-  } catch {
-    return address
-  }
 }
 
 export function loadPerf(_request: Request, response: Response) {

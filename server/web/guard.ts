@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs'
 import path from 'node:path'
 import type { NextFunction, Request, Response } from 'express'
 import type { ContentPath } from '#common/records.ts'
+import { decoded } from '../api/handling/place.ts'
 import { hasMedia } from '../media/thumbs/thumb-files.ts'
 import { runtime } from '../runtime.ts'
 import { binAround, isKeyOf } from '../store/address-keys.ts'
@@ -85,11 +86,3 @@ const placesIn = (address: string): string[] =>
   decoded(address)
     .split(/[/\\]/)
     .filter((name) => name !== '')
-
-function decoded(address: string): string {
-  try {
-    return decodeURIComponent(address)
-  } catch {
-    return address
-  }
-}

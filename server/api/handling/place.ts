@@ -81,3 +81,12 @@ export function segmentsOf(address: string): string[] | undefined {
     return undefined
   }
 }
+
+/** An address as people read it, or as it came when it makes no sense. */
+export function decoded(address: string): string {
+  try {
+    return decodeURIComponent(address)
+  } catch {
+    return address
+  }
+}
