@@ -5,7 +5,7 @@ import { WebSocket } from 'ws'
 import { polled_path } from '#common/shared-texts.ts'
 import { householdOf } from '../store/transfer/network.ts'
 import { linesOf, lookAfterLines } from './lines.ts'
-import { hold, longest_message, release } from './unread.ts'
+import { hold, longest_message, most_messages, release } from './unread.ts'
 
 /** Tells of the bytes that come. */
 export type Arrivals = EventEmitter & { bytesRead: number }
@@ -14,8 +14,6 @@ type Asked = IncomingMessage & { _query: { sid?: string } }
 
 /** Between the messages of one request. */
 const separator = '\x1e'
-/** An editor sends a few at once. Millions would be taken apart in one go, while everybody waits. */
-const most_messages = 1000
 
 /** Brings the messages that come by requests, from where no web socket gets through. */
 export function onPolledSocket(

@@ -30,7 +30,7 @@ import { onPolledSocket, type Arrivals } from './polled-sockets.ts'
 import { refusalFor, storedText, try_again_later } from './text-admission.ts'
 import { placeOfLog, TextLog } from './text-log.ts'
 import { isLonger, piecesOf, TextStore, type } from './text-store.ts'
-import { hold, longest_message, release, type Unread } from './unread.ts'
+import { hold, longest_message, most_messages, release, type Unread } from './unread.ts'
 
 interface Writer {
   /** For the log. */
@@ -57,9 +57,6 @@ interface Writer {
 }
 
 ShareDB.logger.setMethods({ info: dev.logverbose, warn: dev.logverbose, error: dev.error })
-
-/** An editor waits for the answer to its last change before it sends the next one. */
-const most_messages = 1000
 
 /** What a connection may have to read yet; whoever is slower reads the text anew. */
 const longest_backlog = 16_000_000
