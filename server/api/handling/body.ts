@@ -61,16 +61,15 @@ async function* receive(request: Request, longest: number): AsyncGenerator<Buffe
   try {
     for await (const piece of request.iterator({ destroyOnReturn: false })) {
       length += piece.length
-      if (length > longest) break
+      if (length > longest) throw tooLong(longest)
       yield piece
     }
-  } catch {
-    throw hungUp()
+  } catch (error) {
+    throw error instanceof Refusal ? error : hungUp()
   } finally {
     // many listen only once they have sent everything
     request.resume()
   }
-  if (length > longest) throw tooLong(longest)
 }
 
 const hungUp = () => new Refusal(499, 'upload_aborted', 'Whoever sent it has hung up')
