@@ -2,6 +2,7 @@ import { full_disk, type ErrorRecord } from '#common/errors.ts'
 import { t } from '@/core/i18n/index.ts'
 import { explain } from '@/core/telling/explain.ts'
 
+/** Others may speak of the site whose file the server fetched: its silence is no lost connection of ours. */
 const telling = [
   'not_found',
   'not_allowed',
