@@ -285,22 +285,21 @@ function passOnNotices(hub: Hub) {
 
 /** Whoever comes is told to all others. When a whole school does at once, that waits for whatever else there is to do. */
 function passOnPresence(hub: Hub) {
-  const news = new Map<string, () => void>()
-  async function tellNews() {
-    for (const key of news.keys()) {
-      await giveWay()
-      news.get(key)!()
-      news.delete(key)
-    }
-  }
+  const news = new Map<string, unknown>()
   for (const name of ['userJoined', 'userUpdated', 'userLeft'] as const)
     notices.on(name, (notice: PresenceNotices[typeof name]) => {
       const id = typeof notice === 'string' ? notice : notice.id
+      const key = `${name} ${id}`
+      const tellLast = async () => {
+        await giveWay()
+        const last = news.get(key)
+        news.delete(key)
+        tell(hub, users_room, name, last)
+      }
       // whoever hears of it only now hears of its page, too
       if (name === 'userUpdated' && news.has(`userJoined ${id}`)) return
-      const is_first = news.size === 0
-      news.set(`${name} ${id}`, () => tell(hub, users_room, name, notice))
-      if (is_first) inBackground('telling who is here', workFor([''], tellNews))
+      if (!news.has(key)) inBackground('telling who is here', workFor([''], tellLast))
+      news.set(key, notice)
     })
 }
 
