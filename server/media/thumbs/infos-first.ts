@@ -1,3 +1,5 @@
+import { setTimeout as wait } from 'node:timers/promises'
+
 /** The thumbnail folders of those pictures whose information is being read. */
 const busy = new Map<string, PromiseWithResolvers<void> & { readings: number }>()
 
@@ -21,5 +23,9 @@ export async function infosFirst<Infos>(folder: string, read: () => Promise<Info
   }
 }
 
-/** What the making of a thumbnail waits for; nothing when no picture of its folder is being read. */
-export const infosRead = (folder: string) => busy.get(folder)?.promise
+/** A class may send photos to one project without a pause. */
+const LONGEST_MS = 1000
+
+/** Resolves when a thumbnail may be made: at once when no picture of its folder is being read. */
+export const infosRead = async (folder: string) =>
+  Promise.race([busy.get(folder)?.promise, wait(LONGEST_MS, undefined, { ref: false })])

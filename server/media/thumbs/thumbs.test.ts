@@ -15,7 +15,8 @@ import { getPathToUserContent } from '../../store/paths.ts'
 import { makeTestContent } from '../../store/testing/content.ts'
 import { inner } from '../../store/transfer/network.ts'
 import { mediaMaker } from '../media-maker.ts'
-import { makeOnce } from './thumb-files.ts'
+import { infosFirst } from './infos-first.ts'
+import { fullPathTo, makeOnce } from './thumb-files.ts'
 import { colourAt, film, pdf, photo, picture, tone } from '../test-media.ts'
 
 const path_to_folder = 'spaces/atelier/projects/masks'
@@ -68,6 +69,15 @@ test('a list has the sizes of its pictures before their thumbnails are made', as
   expect(made()).toBeLessThan(2)
   await Promise.all(making)
   expect(made()).toBe(names.length)
+})
+
+test('a picture gets its thumbnails though others are sent to its folder without a pause', async () => {
+  await photo(at('mine.jpg'))
+  const sending = Promise.withResolvers<void>()
+  const sent = infosFirst(fullPathTo(path_to_folder), () => sending.promise)
+  expect(await mediaMaker.makeThumbForMedia(media('image', 'mine.jpg'))).toHaveProperty('50')
+  sending.resolve()
+  await sent
 })
 
 test('nobody waits for all that somebody else has sent, into however many folders', async () => {
