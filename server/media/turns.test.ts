@@ -48,6 +48,15 @@ test('a short job passes long ones, whoever wants them, and those are done in th
   expect(told().most).toBe(3)
 })
 
+test('who wants a second long job waits with it until others had their turn', async () => {
+  const { want, ends } = workshop()
+  const people = ['ada', 'ben', 'cleo']
+  for (const line of [...people, ...people]) want(line, 60)
+  want('eve', 1)
+  await vi.advanceTimersByTimeAsync(6 * minute)
+  expect(ends).toEqual({ eve: 5 })
+})
+
 test('what a class makes is made once, in the order of its wishes', async () => {
   const { want, ends, told } = workshop()
   want('long', 30)
