@@ -115,17 +115,24 @@ describe('rights', () => {
     ],
   ])('to %s', async (_what, ask, expected) => expect(await allowed(ask)).toBe(expected))
 
-  it('to what was taken back from a text are those to its folder', async () => {
-    await who.local.upload(`${project}/_upload`, 'letter.txt', 'taken back')
-    const letter = `${project}/letter.txt.meta.txt`
-    await who.local.patch(letter, { $content: 'final words' })
-    const readers: string[] = []
-    for (const [name, person] of Object.entries(who)) {
-      const { body } = await person.get(letter)
-      expect(body.$content).toBe('final words')
-      if (JSON.stringify(body).includes('taken back')) readers.push(name)
+  it('to what was taken back from a text are those of its writers, also where all may read it', async () => {
+    const { body } = await who.local.post(`${project}/publications/_create`, {
+      title: 'Letters',
+      $status: 'public',
+      $admins: 'parent_contributors',
+    })
+    for (const folder of [project, `${project}/publications/${body.new_folder_slug}`]) {
+      await who.local.upload(`${folder}/_upload`, 'letter.txt', 'taken back')
+      const letter = `${folder}/letter.txt.meta.txt`
+      await who.local.patch(letter, { $content: 'final words' })
+      const readers: string[] = []
+      for (const [name, person] of Object.entries(who)) {
+        const { body } = await person.get(letter)
+        expect(body.$content).toBe('final words')
+        if (JSON.stringify(body).includes('taken back')) readers.push(name)
+      }
+      expect(readers.join(' ')).toBe(contributors)
     }
-    expect(readers.join(' ')).toBe(contributors)
   })
 
   it('to a publication of a project go with it when it says so', async () => {

@@ -4,7 +4,7 @@ import { apart_header } from '#common/shared-texts.ts'
 import { dev } from '../../log/dev-log.ts'
 import { storeOpenTexts } from '../../live/text-relay.ts'
 import { notices } from '../../notices.ts'
-import { admits, may, mayOpen } from '../../rights/allow.ts'
+import { admits, may } from '../../rights/allow.ts'
 import { admitsChange } from '../../rights/messages.ts'
 import { Refusal } from '../../rights/refusal.ts'
 import { shownTo } from '../../rights/shown.ts'
@@ -69,9 +69,9 @@ export const getFile = action({
       Promise.all([store.getFile({ path_to_meta, in_time }), store.getArchives({ path_to_meta, chosen })])
     const [file, $archives] = await readInTurn(call, read, { with_pictures: true })
     const { person } = call.caller
-    // a text of a private folder opens by its address, but not what somebody took back
-    const where = { path_to_folder, person }
-    const tells_archives = await (isChat(path_to_folder) ? may('admin', where) : mayOpen(where))
+    // whoever knows the address reads a text, but not what its writers took back
+    const right = isChat(path_to_folder) ? 'admin' : 'contribute'
+    const tells_archives = await may(right, { path_to_folder, person })
     const [shown] = await shownTo(person, [file])
     return { answer: { ...shown, ...(tells_archives && { $archives }) } }
   },
