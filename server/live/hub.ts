@@ -16,10 +16,10 @@ import { notices } from '../notices.ts'
 import { mayOpen } from '../rights/allow.ts'
 import { allowance } from '../rights/allowance.ts'
 import { credentialsOf, personOf, type Credentials } from '../rights/credentials.ts'
-import { hasInstancePassword } from '../rights/instance-passwords.ts'
+import { hasGeneralPassword, hasInstancePassword } from '../rights/instance-passwords.ts'
 import { visibleTo } from '../rights/shown.ts'
 import { workFor } from '../store/disk/queues.ts'
-import { giveWay } from '../store/disk/slices.ts'
+import { giveWay, sideBySide } from '../store/disk/slices.ts'
 import { getPathToType } from '../store/paths.ts'
 import { binName } from '../store/schema.ts'
 import { onChangedRights } from './changed-rights.ts'
@@ -320,18 +320,24 @@ function tell(hub: Hub, room: string, name: keyof (RoomNotices & PresenceNotices
 /** Takes everybody, or some windows, out of the rooms of a folder, and of those in it, that they may no longer hear. */
 async function closeRooms(path_to_folder: ContentPath, windows?: Window[]) {
   const theirs = new Set(windows?.flatMap(({ data }) => [...data.rooms]) ?? rooms.values())
-  for (const room of theirs) {
-    if (path_to_folder !== ROOT && !isWithin(room.name, path_to_folder)) continue
+  const judged_anew = [...theirs].filter(
+    ({ name }) => path_to_folder === ROOT || isWithin(name, path_to_folder),
+  )
+  // where none is asked for, each window may name another one
+  const has_password = await hasGeneralPassword().catch(() => true)
+  async function judge(room: Room) {
     /** Of a thousand windows, most are the same people's. */
     const judged = new Map<string, Promise<boolean>>()
     for (const socket of windows ?? room.windows.keys()) {
       if (!room.windows.has(socket)) continue
       const { credentials } = socket.data
-      const key = JSON.stringify([personOf(credentials), credentials.general_password])
+      const key = JSON.stringify([personOf(credentials), has_password && credentials.general_password])
       if (!judged.has(key)) judged.set(key, mayListen(room.name, credentials))
       if (!(await judged.get(key))) close(socket, room.name)
     }
   }
+  // one after the other, they would tell for minutes what somebody may no longer hear
+  await sideBySide(judged_anew, judge, 100)
 }
 
 const longest_behind = 6
