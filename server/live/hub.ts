@@ -132,6 +132,8 @@ function welcome(socket: Window) {
     ),
   )
   socket.on('leaveUsers', () => leave(socket, users_room))
+  // whoever reads by requests is between two of them most of the time
+  socket.conn.on('drain', () => (socket.data.behind = 0))
   socket.on('disconnect', () => {
     for (const { name } of socket.data.rooms) leave(socket, name)
     sessions.removeSocketConnection(sessionID, userID)
