@@ -1,4 +1,5 @@
 import type { BaseServer, Socket } from 'engine.io'
+import { householdOf } from '../store/transfer/network.ts'
 
 export const linesOf = (engine: BaseServer) =>
   (engine as unknown as { clients: Record<string, Socket> }).clients
@@ -9,16 +10,26 @@ export const linesOf = (engine: BaseServer) =>
  */
 const silent = new Set<Socket>()
 const most_silent = 10_000
+/** A connection that has closed has no address any more. */
+const households = new WeakMap<Socket, string>()
 
 /** Looks after the lines to windows, or those to texts. */
 export function lookAfterLines(engine: BaseServer) {
   engine.on('connection', (line: Socket) => {
     line.once('close', () => silent.delete(line))
+    households.set(line, householdOf(line.request))
     silent.add(line)
-    if (silent.size > most_silent) silent.values().next().value!.close(true)
+    if (silent.size > most_silent) makeRoom()
   })
   const looking = setInterval(() => Object.values(linesOf(engine)).forEach(lookAfter), 1000)
   looking.unref()
+}
+
+/** Whoever has most of them gives way: others may be behind a slow proxy, which takes seconds between two requests. */
+function makeRoom() {
+  const theirs = [...Map.groupBy(silent, (line) => households.get(line)).values()]
+  const most = theirs.reduce((one, other) => (other.length > one.length ? other : one))
+  for (const line of most.slice(0, 1000)) line.close(true)
 }
 
 /**
