@@ -3,10 +3,11 @@ import { existsSync } from 'node:fs'
 import { setPriority } from 'node:os'
 import { delimiter, dirname, isAbsolute, join } from 'node:path'
 import { createInterface } from 'node:readline'
-import { CodedError, type ErrorCode } from '#common/errors.ts'
+import { CodedError, codeOf, type ErrorCode } from '#common/errors.ts'
 import { endWithUs } from '../exit-handler.ts'
 import { dev } from '../log/dev-log.ts'
 import { runtime, type Settings } from '../runtime.ts'
+import { demandRoom } from '../store/disk/free-space.ts'
 import { untilUnwanted } from './aside.ts'
 import { inMemory, runProcess } from './run-process.ts'
 
@@ -120,6 +121,13 @@ export const ffmpegTracker = {
       late = true
       child.kill('SIGKILL')
     }, timeout * 1000)
+    // what it writes could fill the disk while others save their words
+    const looking = setInterval(async () => {
+      const reason = await demandRoom(dirname(args.at(-1)!), 0).then(() => '', codeOf)
+      if (reason !== 'ENOSPC') return
+      complaints += '\nNo space left on device'
+      child.kill('SIGKILL')
+    }, 500)
     if (child.pid) track(child, priority)
     try {
       const code = await ended
@@ -133,6 +141,7 @@ export const ffmpegTracker = {
       throw error
     } finally {
       clearTimeout(limit)
+      clearInterval(looking)
     }
   },
 

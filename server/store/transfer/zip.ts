@@ -1,10 +1,12 @@
 import { createWriteStream } from 'node:fs'
+import { dirname } from 'node:path'
 import { pipeline } from 'node:stream/promises'
 import { ZipArchive } from 'archiver'
 import { lastSegment } from '#common/paths.ts'
 import type { ContentPath } from '#common/records.ts'
 import { dev } from '../../log/dev-log.ts'
 import { runtime } from '../../runtime.ts'
+import { whileThereIsRoom } from '../disk/free-space.ts'
 import { discard } from '../disk/patience.ts'
 
 /** Packs what a folder holds into `<folder>.zip` beside it. */
@@ -21,7 +23,8 @@ export async function createZIPFromFolder({
   try {
     // A file that vanishes while it is being packed is only a warning to the library.
     archive.on('warning', (warning) => archive.destroy(warning))
-    const written = pipeline(archive, createWriteStream(full_path_to_zip), { signal })
+    const room = whileThereIsRoom(dirname(full_path_to_zip))
+    const written = pipeline(archive, room, createWriteStream(full_path_to_zip), { signal })
     archive.directory(full_path_to_folder, false)
     await Promise.all([archive.finalize(), written])
     return full_path_to_zip

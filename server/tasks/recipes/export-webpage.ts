@@ -1,4 +1,4 @@
-import { copyFile, cp, mkdir, writeFile } from 'node:fs/promises'
+import { cp, mkdir, writeFile } from 'node:fs/promises'
 import { join, parse, relative } from 'node:path'
 import { parentPath } from '#common/paths.ts'
 import type { ContentPath, FileRecord, SourceMedia } from '#common/records.ts'
@@ -7,6 +7,7 @@ import { copyAllThumbsForFile, fullPathTo } from '../../media/thumbs/thumb-files
 import { renderPage } from '../../page.ts'
 import { visibleTo } from '../../rights/shown.ts'
 import { runtime } from '../../runtime.ts'
+import { copyInTurn } from '../../store/disk/aside.ts'
 import { getFiles } from '../../store/file.ts'
 import { getFolder } from '../../store/folder.ts'
 import { getPathToMedia } from '../../store/paths.ts'
@@ -112,7 +113,7 @@ function withOwnMedias(file: FileRecord, rename: (media: FileRecord) => FileReco
 async function copyMedia({ source, exported }: NamedMedia, page: string) {
   const path_to_folder = parentPath(source.$path)
   const [media_filename, new_filename] = [source.$media_filename!, exported.$media_filename!]
-  await copyFile(getPathToMedia(path_to_folder, media_filename), join(page, 'medias', new_filename))
+  await copyInTurn(getPathToMedia(path_to_folder, media_filename), join(page, 'medias', new_filename))
   if (typeof source.$thumbs !== 'object') return
   await copyAllThumbsForFile({
     full_path_to_thumb: fullPathTo(path_to_folder),
