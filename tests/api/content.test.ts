@@ -52,6 +52,8 @@ describe('folders', () => {
   })
 
   it('are created, changed and removed before everybody’s eyes', async () => {
+    // the one that is there is counted once its maker has their answer
+    await expect.poll(async () => (await admin.get(space)).body.$folders_count).toBe(1)
     const window = await listener(server.url, [space, `${space}/projects`])
     const path = await make(`${space}/projects`, 'Masks')
     expect(await window.next(2)).toMatchObject([
