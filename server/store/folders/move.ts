@@ -1,4 +1,4 @@
-import { mkdir, readdir } from 'node:fs/promises'
+import { mkdir, readdir, utimes } from 'node:fs/promises'
 import path from 'node:path'
 import { codeOf, unless } from '#common/errors.ts'
 import { joinPath, lastSegment, parentPath } from '#common/paths.ts'
@@ -129,6 +129,9 @@ async function replace(
   full_path: string,
   { copy, go, waits_in }: { copy: Copy; go: () => Promise<void>; waits_in: string },
 ) {
+  const now = new Date()
+  // the purge of bins goes by age
+  await utimes(full_path, now, now)
   await rename(full_path, waits_in, MOMENT_MS)
   try {
     await copy.update(waits_in, true)
