@@ -14,7 +14,7 @@ import { telling } from '@/core/telling/tell-failure.ts'
 import { stepsBy } from '@/kit/lists/order.ts'
 import { changeList, placeBefore } from './change-list.ts'
 import { getSectionsList, getSectionsWithProps, type SectionsGroup } from './lookups.ts'
-import { discard, duplicateModuleWithSourceMedias } from './modules.ts'
+import { deleteModules, discard, duplicateModuleWithSourceMedias } from './modules.ts'
 
 /** What a copy of a view takes along: the places on it count on its own ground only. */
 const view_fields = [
@@ -136,7 +136,10 @@ export async function duplicateSection2({
   }
 }
 
-/** Takes a section off its list, then removes it with its modules; their medias stay. */
+/**
+ * Takes a section off its list, then removes it with its modules, and with their texts and medias that nothing else there
+ * shows: readers would still get them, and nobody could remove them any more.
+ */
 export async function removeSection2({
   publication,
   group,
@@ -156,7 +159,7 @@ export async function removeSection2({
   const kept = getSectionsWithProps({ publication, group }).flatMap((other) =>
     other.$path === section.$path ? [] : (other.modules_list ?? []),
   )
-  const there = new Set(publication.$files?.map(({ $path }) => lastSegment($path)))
-  const modules = (section.modules_list ?? []).filter((module) => there.has(module) && !kept.includes(module))
-  await telling(() => api.deleteItems({ path: publication.$path, meta_filenames: [...modules, name] }))
+  const isOwn = (file: string) => section.modules_list?.includes(file) && !kept.includes(file)
+  await deleteModules((publication.$files ?? []).filter(({ $path }) => isOwn(lastSegment($path))))
+  await telling(() => api.deleteItems({ path: publication.$path, meta_filenames: [name] }))
 }

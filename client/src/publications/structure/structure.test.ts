@@ -235,9 +235,9 @@ describe('sections', () => {
     expect(holders).not.toContain('one')
   })
 
-  test('one that is removed takes its modules along, but none that another shows, and no text', async () => {
+  test('one that is removed takes its modules and their texts along, but none that another shows', async () => {
     await removeSection2({ publication, group: 'sections_list', section: section() })
     expect(chapters()).toEqual(['two'])
-    expect(Object.keys(server).map((path) => path.slice($path.length + 1))).toEqual(['', 'two', 'c', 'text'])
+    expect(Object.keys(server).map((path) => path.slice($path.length + 1))).toEqual(['', 'two', 'c'])
   })
 })
