@@ -206,10 +206,13 @@ describe('rooms', () => {
 
   it('fill no memory with what one household asks, and others are let in', async () => {
     runtime.settings.protocol = 'http'
+    const by_ana = { token: tokens.createAndStoreToken({ path_to_folder: ana }), token_path: ana }
+    const classmate = await connect(by_ana, '203.0.113.9')
     const many = await Promise.all(Array.from({ length: 30 }, () => connect({}, '203.0.113.9')))
     for (const { client } of many) for (let n = 0; n < 2900; n++) client.emit('joinRoom', { room: 'spaces' })
-    await expect.poll(() => many.some(({ client }) => !client.connected), { timeout: 30_000 }).toBe(true)
-    expect(await join((await connect()).client, { room: project })).toBeGreaterThan(0)
+    while (many.every(({ client }) => client.connected)) await join(classmate.client, { room: project })
+    for (const { client } of [classmate, await connect()])
+      expect(await join(client, { room: project })).toBeGreaterThan(0)
   })
 
   it('survive whatever a client sends', async () => {

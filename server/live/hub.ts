@@ -36,6 +36,8 @@ interface Known {
   credentials: Credentials
   /** Those that it is in, or waits to be let in. */
   rooms: Set<Room>
+  /** How many of its messages wait for their answer. */
+  unanswered: number
   /** How many sweeps have found it with answers that it hadn't read. */
   behind: number
 }
@@ -107,6 +109,7 @@ function greet(socket: Window) {
     userID: randomUUID(),
     credentials,
     rooms: new Set(),
+    unanswered: 0,
     behind: 0,
   } satisfies Known)
 }
@@ -166,17 +169,23 @@ const mayAsk = ({ id }: Window, name: unknown) =>
 
 /** Messages that wait for their answer: a school that comes back sends fewer at once, and a million would fill the memory. */
 const unanswered = allowance({ free: 50_000, pause: 60_000 })
+/** A page joins as many at once, and goes on while somebody else at its address asks without end. */
+const few_messages = 30
 
 /** Tells whoever asked what came of it. A message may hold anything in the place of who takes the answer. */
 async function answer<Result>(socket: Window, find: () => Promise<Result>, take?: (result: Result) => void) {
-  const household = socket.data.credentials.from!
+  const { data } = socket
+  const household = data.credentials.from!
+  const has_place = unanswered.take(household)
   // it comes back by itself, and asks anew
-  if (!unanswered.take(household)) return void socket.conn.close()
+  if (!has_place && data.unanswered >= few_messages) return void socket.conn.close()
+  data.unanswered++
   try {
     const result = await find()
     if (typeof take === 'function') take(result)
   } finally {
-    unanswered.giveBack(household)
+    data.unanswered--
+    if (has_place) unanswered.giveBack(household)
   }
 }
 
