@@ -258,7 +258,14 @@ describe('presence', () => {
     await store('spaces/s', '"$status" = "private"')
     const inside = [`${project}/publications`, `${project}/publications/gone`]
     for (const path of [project, ...inside, 'spaces']) await connect({ path })
-    await expect.poll(() => getAllUsers().map(({ meta }) => meta.path)).toEqual(['', '', '', 'spaces'])
+    const pages = () => getAllUsers().map(({ meta }) => meta.path)
+    await expect.poll(pages).toEqual(['', '', '', 'spaces'])
+    await store('spaces/t', '')
+    await connect({ path: 'spaces/t' })
+    await expect.poll(pages).toContain('spaces/t')
+    await store('spaces/t', '"$status" = "private"')
+    await tell('spaces/t', { $status: 'private' })
+    await expect.poll(pages).not.toContain('spaces/t')
   })
 
   it('is told to nobody a thousand times', async () => {

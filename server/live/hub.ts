@@ -285,6 +285,7 @@ function passOnNotices(hub: Hub) {
     inBackground('closing rooms', closeRooms(path_to_folder)),
   )
   onChangedRights('closing rooms', closeRooms)
+  onChangedRights('hiding pages', users.hidePages)
   notices.on('loginsEnded', () => {
     const hasEnded = ({ data: { credentials } }: Window) => credentials.token && !personOf(credentials)
     const windows = [...hub.sockets.sockets.values()].filter(hasEnded)

@@ -1,5 +1,6 @@
 import type { Presence } from '#common/notices.ts'
-import { folderLine, parentPath } from '#common/paths.ts'
+import { folderLine, isWithin, parentPath, ROOT } from '#common/paths.ts'
+import type { ContentPath } from '#common/records.ts'
 import { notices } from '../notices.ts'
 import { mayOpen } from '../rights/allow.ts'
 
@@ -23,11 +24,23 @@ async function pathForAll(said: unknown): Promise<string> {
 }
 
 /** Tells everybody which page a window shows. */
-export async function showPage(id: string, said: unknown): Promise<Presence | undefined> {
-  const path = await pathForAll(said)
+export const showPage = async (id: string, said: unknown): Promise<Presence | undefined> =>
+  tellPage(id, await pathForAll(said))
+
+function tellPage(id: string, path: string) {
   const user = updateUser(id, { path })
   if (user) notices.emit('userUpdated', { id, changed_data: { path } })
   return user
+}
+
+/** Whoever comes later learns no address in a place that has become private. */
+export async function hidePages(path_to_folder: ContentPath) {
+  for (const [path, theirs] of Map.groupBy(users.values(), ({ meta }) => meta.path)) {
+    if (!path || (path_to_folder !== ROOT && !isWithin(path, path_to_folder))) continue
+    if (await pathForAll(path)) continue
+    // some have gone on meanwhile
+    for (const { id, meta } of theirs) if (meta.path === path) tellPage(id, '')
+  }
 }
 
 export const getAllUsers = (): Presence[] => [...users.values()]
