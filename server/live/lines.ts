@@ -25,11 +25,17 @@ export function lookAfterLines(engine: BaseServer) {
   looking.unref()
 }
 
-/** Whoever has most of them gives way: others may be behind a slow proxy, which takes seconds between two requests. */
+const many = 1000
+
+/**
+ * Whoever has most of them gives way: others may be behind a slow proxy, which takes seconds between two requests. Where
+ * nobody has many, the oldest go.
+ */
 function makeRoom() {
-  const theirs = [...Map.groupBy(silent, (line) => households.get(line)).values()]
-  const most = theirs.reduce((one, other) => (other.length > one.length ? other : one))
-  for (const line of most.slice(0, 1000)) line.close(true)
+  const of_households = [...Map.groupBy(silent, (line) => households.get(line)).values()]
+  const most = of_households.sort((one, other) => other.length - one.length)[0]!
+  const leaving = most.length > many ? most : [...silent]
+  for (const line of leaving.slice(0, many)) line.close(true)
 }
 
 /**
