@@ -4,10 +4,10 @@ import { CodedError } from '#common/errors.ts'
 /** What must stay free for the words that everybody saves, however much somebody sends. */
 const KEPT_FREE = 100 * 1_048_576
 
-/** Fails as a full disk would, before anything is written there. */
+/** Fails as a full disk would, before anything is written there. Some network drives don't tell how large they are. */
 export async function demandRoom(full_path_to_folder: string, bytes: number) {
-  const { bavail, bsize } = await disk.statfs(full_path_to_folder)
-  if (bytes + KEPT_FREE > bavail * bsize)
+  const room = await disk.statfs(full_path_to_folder).catch(() => undefined)
+  if (room?.blocks && bytes + KEPT_FREE > room.bavail * room.bsize)
     throw new CodedError('ENOSPC', `There is no room for ${bytes} more bytes`)
 }
 

@@ -82,9 +82,22 @@ test('an upload that would take the last room of the disk is refused, and words 
   const url = await serve(receive)
   const body = new FormData()
   body.append('file', new Blob([Buffer.alloc(100_000)]), 'film.mp4')
-  vi.spyOn(disk, 'statfs').mockResolvedValue({ bavail: 100, bsize: 1_048_576 } as StatsFs)
+  vi.spyOn(disk, 'statfs').mockResolvedValue({ blocks: 500, bavail: 100, bsize: 1_048_576 } as StatsFs)
   expect(await (await fetch(url, { method: 'POST', body })).json()).toMatchObject({ code: 'ENOSPC' })
   expect(await readdir(folder)).toEqual([])
+})
+
+test('an upload arrives on a network drive that says nothing of its room', async () => {
+  const url = await serve(receive)
+  const send = async () => {
+    const body = new FormData()
+    body.append('file', new Blob(['film']), 'film.mp4')
+    return (await fetch(url, { method: 'POST', body })).json()
+  }
+  const statfs = vi.spyOn(disk, 'statfs').mockResolvedValue({ blocks: 0, bavail: 0, bsize: 4096 } as StatsFs)
+  expect(await send()).toMatchObject({ originalFilename: 'film.mp4' })
+  statfs.mockRejectedValue(Object.assign(new Error(), { code: 'ENOSYS' }))
+  expect(await send()).toMatchObject({ originalFilename: 'film.mp4' })
 })
 
 test('only the first fields of an upload are read, or thousands of long ones would hold up everybody', async () => {
