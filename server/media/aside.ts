@@ -2,6 +2,7 @@ import { AsyncLocalStorage } from 'node:async_hooks'
 import { renameSync } from 'node:fs'
 import { dirname } from 'node:path'
 import { asideIn } from '../store/disk/aside.ts'
+import { demandRoom, HALF_OF_IT } from '../store/disk/free-space.ts'
 import { discard, patiently } from '../store/disk/patience.ts'
 
 /** Ends what is made from a media that is removed meanwhile, or replaced by another one of its name. */
@@ -18,6 +19,7 @@ export const untilUnwanted = () => ({ signal: current.getStore(), killSignal: 'S
 
 /** Makes a file under another name and renames it when it is whole, so that a half-made one is never trusted. */
 export async function writeAside(target: string, write: (aside: string) => Promise<unknown>): Promise<void> {
+  await demandRoom(dirname(target), 0, HALF_OF_IT)
   const aside = asideIn(dirname(target))
   try {
     await write(aside)

@@ -5,6 +5,7 @@ import { codeOf } from '#common/errors.ts'
 import { longest_body } from '#common/shared-texts.ts'
 import { Refusal } from '../../rights/refusal.ts'
 import { asideIn } from '../../store/disk/aside.ts'
+import { HALF_OF_IT, whileThereIsRoom } from '../../store/disk/free-space.ts'
 import { discard } from '../../store/disk/patience.ts'
 import { limitedToClass } from '../../store/disk/queues.ts'
 import { giveWay } from '../../store/disk/slices.ts'
@@ -34,9 +35,10 @@ export async function withJSON<Result>(
   if (length <= short) return answer(await read(await buffer(pieces)))
   // who may do nothing here needs to send nothing; asked again afterwards, since a right may end while somebody sends
   await demand()
-  const full_path = asideIn(getPathToUserContent())
+  const folder = getPathToUserContent()
+  const full_path = asideIn(folder)
   try {
-    await writeFile(full_path, pieces)
+    await writeFile(full_path, whileThereIsRoom(folder, HALF_OF_IT)(pieces))
     return await keeping(async () => {
       // who left before it was read still has it, and sends it again
       if (request.socket.destroyed) throw hungUp()

@@ -7,6 +7,7 @@ import type { ContentPath } from '#common/records.ts'
 import { dev } from '../../log/dev-log.ts'
 import { runtime } from '../../runtime.ts'
 import { isAside } from '../../store/disk/aside.ts'
+import { demandRoom, HALF_OF_IT } from '../../store/disk/free-space.ts'
 import { discard, rename } from '../../store/disk/patience.ts'
 import { type Line, lineNow, workFor } from '../../store/disk/queues.ts'
 import { noteReader } from '../../store/disk/readers.ts'
@@ -122,6 +123,7 @@ export async function duplicateThumbFolder({
   await cp(folder, getThumbFolderPath(path_to_destination_folder), {
     recursive: true,
     async filter(source) {
+      await demandRoom(folder, 0, HALF_OF_IT)
       const stats = await stat(source)
       if (!stats.isDirectory()) return stats.mtimeMs < made_before
       return source === folder || takes(relative(folder, source).replaceAll(sep, '/'), true)
@@ -188,6 +190,7 @@ export async function copyAllThumbsForFile({
     const names = await filesOf(full_path_to_thumb, media_filename)
     await mkdir(full_path_to_new_thumb, { recursive: true })
     for (const name of names) {
+      await demandRoom(full_path_to_new_thumb, 0, HALF_OF_IT)
       const new_name = new_filename + name.slice(media_filename.length)
       await copyFile(join(full_path_to_thumb, name), join(full_path_to_new_thumb, new_name))
     }

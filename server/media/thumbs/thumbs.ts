@@ -1,7 +1,7 @@
 import { existsSync, statSync } from 'node:fs'
 import { writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { codeOf } from '#common/errors.ts'
+import { codeOf, full_disk } from '#common/errors.ts'
 import type { ContentPath, Cover, MediaType, Thumbs, ThumbsBySize } from '#common/records.ts'
 import { isEnding } from '../../exit-handler.ts'
 import { dev } from '../../log/dev-log.ts'
@@ -115,7 +115,7 @@ async function hasScreenshot(screenshot: string, make: () => Promise<void>): Pro
 }
 
 async function leaveMarker(marker: string, error: unknown) {
-  if (isEnding() || !isWanted() || lacksProgram(error)) throw error
+  if (isEnding() || !isWanted() || lacksProgram(error) || full_disk.includes(codeOf(error))) throw error
   dev.error(`No preview, hence ${marker}:`, error)
   await writeAside(marker, (aside) => writeFile(aside, ''))
 }
