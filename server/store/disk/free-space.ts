@@ -13,11 +13,16 @@ export async function demandRoom(full_path_to_folder: string, bytes: number, kep
     throw new CodedError('ENOSPC', `There is no room for ${bytes} more bytes`)
 }
 
-/** Lets through what arrives for a folder, up to where it would take what must stay free. */
+/** Bytes. New notes and messages arrive as files do, and it takes ten thousand of them to fill that room. */
+const FEW = 10_000
+
+/** Lets through what arrives for a folder, up to where it would take what must stay free; a few words always. */
 export const whileThereIsRoom = (full_path_to_folder: string, kept_free?: number) =>
   async function* (pieces: AsyncIterable<Uint8Array>) {
+    let length = 0
     for await (const piece of pieces) {
-      await demandRoom(full_path_to_folder, piece.length, kept_free)
+      length += piece.length
+      if (length > FEW) await demandRoom(full_path_to_folder, piece.length, kept_free)
       yield piece
     }
   }

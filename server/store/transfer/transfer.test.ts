@@ -78,20 +78,24 @@ test('an upload arrives with its name and fields, up to the limit exactly', asyn
   expect(await readdir(folder)).toHaveLength(2)
 })
 
-test('an upload that would take the last room of the disk is refused, and words can still be saved', async () => {
+test('an upload that would take the last room of the disk is refused, but a new note is not', async () => {
   const url = await serve(receive)
-  const body = new FormData()
-  body.append('file', new Blob([Buffer.alloc(100_000)]), 'film.mp4')
+  const send = async (bytes: number) => {
+    const body = new FormData()
+    body.append('file', new Blob([Buffer.alloc(bytes)]), 'any.bin')
+    return (await fetch(url, { method: 'POST', body })).json()
+  }
   vi.spyOn(disk, 'statfs').mockResolvedValue({ blocks: 500, bavail: 100, bsize: 1_048_576 } as StatsFs)
-  expect(await (await fetch(url, { method: 'POST', body })).json()).toMatchObject({ code: 'ENOSPC' })
+  expect(await send(100_000)).toMatchObject({ code: 'ENOSPC' })
   expect(await readdir(folder)).toEqual([])
+  expect(await send(5000)).toMatchObject({ length: 5000 })
 })
 
 test('an upload arrives on a network drive that says nothing of its room', async () => {
   const url = await serve(receive)
   const send = async () => {
     const body = new FormData()
-    body.append('file', new Blob(['film']), 'film.mp4')
+    body.append('file', new Blob([Buffer.alloc(20_000)]), 'film.mp4')
     return (await fetch(url, { method: 'POST', body })).json()
   }
   const statfs = vi.spyOn(disk, 'statfs').mockResolvedValue({ blocks: 0, bavail: 0, bsize: 4096 } as StatsFs)
