@@ -1,5 +1,7 @@
+import type { Dirent } from 'node:fs'
 // eslint-disable-next-line no-restricted-imports -- here they learn to wait
 import * as fs from 'node:fs/promises'
+import path from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { codeOf, type ErrorCode } from '#common/errors.ts'
 import { dev } from '../../log/dev-log.ts'
@@ -52,11 +54,23 @@ function insistently<T>(
 export const rename = (from: string, to: string, longest_ms = LONGEST_MS) =>
   insistently([from, to], () => fs.rename(from, to), HELD, longest_ms)
 
+/** Removes what a folder holds in small steps: thousands at once would keep the threads that read and save for everybody. */
+async function empty(folder: string): Promise<void> {
+  const entries = await fs.readdir(folder, { withFileTypes: true }).catch(() => [])
+  const remove = (entry: Dirent) => fs.rm(path.join(folder, entry.name), { force: true })
+  const files = entries.filter((entry) => !entry.isDirectory())
+  for (let n = 0; n < files.length; n += 20) await Promise.all(files.slice(n, n + 20).map(remove))
+  for (const entry of entries) if (entry.isDirectory()) await empty(path.join(folder, entry.name))
+}
+
 /** A folder isn't empty yet while somebody still writes into it, or holds what was just removed from it. */
 export const rm = (full_path: string, options?: Parameters<typeof fs.rm>[1]) =>
   insistently(
     [full_path],
-    () => fs.rm(full_path, options),
+    async () => {
+      if (options?.recursive) await empty(full_path)
+      await fs.rm(full_path, options)
+    },
     options?.recursive ? [...HELD, 'ENOTEMPTY'] : HELD,
   )
 
