@@ -108,6 +108,18 @@ test('what is on its way when its project moves goes on there, though its page h
   await flushPromises()
 })
 
+test('a login that ends closes the page of a private project, but stops no file', async () => {
+  const { calls, names } = server()
+  queueOf({ files: [photo('a'), photo('b')], path }).run()
+  scope.stop()
+  calls[0]!.answer()
+  await flushPromises()
+  expect(names()).toEqual(['a', 'b'])
+  calls[1]!.fail('not_allowed')
+  await flushPromises()
+  expect(toasts).toHaveLength(1)
+})
+
 test('a refused file waits for its own retry while the queue goes on', async () => {
   const { calls, names } = server()
   const queue = queueOf({ files: [photo('a'), photo('b')], path })

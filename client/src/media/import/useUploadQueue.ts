@@ -1,6 +1,5 @@
 import { computed, onScopeDispose, ref } from 'vue'
 import type { ContentPath, Fields } from '#common/records.ts'
-import { followPath } from '@/core/folders/follow-path.ts'
 import { holdPage } from '@/core/page/hold-page.ts'
 import { createUpload, type Upload } from './upload.ts'
 
@@ -19,7 +18,6 @@ export function useUploadQueue({
   const uploads = ref<Upload[]>(files.map((file) => createUpload({ file, isTaken, ...destination })))
   const left_to_send = computed(() => uploads.value.filter(({ status }) => status !== 'sent').length)
   let is_stopped = false
-  const pathNow = followPath(destination.path)
 
   /** Also those that wait for a connection: the queue leaves a file that is tried again to its own retry. */
   const on_their_way = new Set<number>()
@@ -53,9 +51,9 @@ export function useUploadQueue({
     for (const upload of uploads.value) upload.cancel()
   }
   onScopeDispose(() => {
-    if (pathNow() === destination.path) return stop()
     if (is_stopped) return
-    // The page of a project that moves begins anew, and the files follow it there without their rows.
+    // The page of a project that moves begins anew, and that of a private one ends with a login: the files go on without
+    // their rows.
     void run().finally(holdPage())
   })
 
