@@ -60,7 +60,10 @@ async function empty(folder: string): Promise<void> {
   const remove = (entry: Dirent) => fs.rm(path.join(folder, entry.name), { force: true })
   const files = entries.filter((entry) => !entry.isDirectory())
   for (let n = 0; n < files.length; n += 20) await Promise.all(files.slice(n, n + 20).map(remove))
-  for (const entry of entries) if (entry.isDirectory()) await empty(path.join(folder, entry.name))
+  for (const entry of entries.filter((entry) => entry.isDirectory())) {
+    await empty(path.join(folder, entry.name))
+    await fs.rmdir(path.join(folder, entry.name)).catch(() => {})
+  }
 }
 
 /** A folder isn't empty yet while somebody still writes into it, or holds what was just removed from it. */
