@@ -1,4 +1,4 @@
-import { readdir } from 'node:fs/promises'
+import { mkdir, readdir, symlink, writeFile } from 'node:fs/promises'
 import { IncomingMessage, ServerResponse } from 'node:http'
 import { Socket } from 'node:net'
 import { beforeEach, expect, test, vi } from 'vitest'
@@ -8,6 +8,7 @@ import { copyFolder, createFolder, getFolders, moveFolder, removeFolder, restore
 import { getPathToUserContent } from '../paths.ts'
 import { upload } from '../testing/content.ts'
 import { useTestContent } from '../testing/setup.ts'
+import { discard } from './patience.ts'
 import { noteReader } from './readers.ts'
 
 /** Each file is held when somebody first wants to rename or remove it, as virus scanners hold what is new. */
@@ -83,4 +84,19 @@ test('a folder leaves its place though somebody has paused a film in it', async 
   await removeFolder({ path_to_folder: `${path_to_type}/films` })
   expect(response.destroyed).toBe(true)
   expect(other.destroyed).toBe(false)
+})
+
+test('of a link to a folder elsewhere, only the link is deleted', async () => {
+  const [elsewhere, folder] = ['elsewhere', 'folder'].map((name) => getPathToUserContent(name)) as [
+    string,
+    string,
+  ]
+  for (const path of [elsewhere, folder]) await mkdir(path)
+  await writeFile(`${elsewhere}/film.mp4`, 'x')
+  for (const link of [`${folder}/inner`, `${folder}-link`]) {
+    await symlink(elsewhere, link, 'junction')
+    await discard(link.replace('/inner', ''))
+  }
+  expect(await readdir(elsewhere)).toEqual(['film.mp4'])
+  expect(await readdir(getPathToUserContent('.'))).not.toContain('folder-link')
 })

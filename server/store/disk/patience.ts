@@ -71,7 +71,10 @@ export const rm = (full_path: string, options?: Parameters<typeof fs.rm>[1]) =>
   insistently(
     [full_path],
     async () => {
-      if (options?.recursive) await empty(full_path)
+      // of a link to a folder elsewhere, only the link goes
+      const is_folder =
+        options?.recursive && (await fs.lstat(full_path).catch(() => undefined))?.isDirectory()
+      if (is_folder) await empty(full_path)
       await fs.rm(full_path, options)
     },
     options?.recursive ? [...HELD, 'ENOTEMPTY'] : HELD,
