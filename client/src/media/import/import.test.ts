@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { flushPromises, mount } from '@vue/test-utils'
 import { effectScope, type EffectScope } from 'vue'
-import type { FileRecord } from '#common/records.ts'
+import type { FileRecord, FolderRecord } from '#common/records.ts'
 import { api } from '@/core/api.ts'
 import type { Patience } from '@/core/api/http.ts'
 import { hub } from '@/core/hub.ts'
@@ -118,6 +118,23 @@ test('a login that ends closes the page of a private project, but stops no file'
   calls[1]!.fail('not_allowed')
   await flushPromises()
   expect(toasts).toHaveLength(1)
+})
+
+test('a photo bears the name of whoever chose it, though somebody else has logged in since', async () => {
+  const { calls } = server()
+  const people = ['authors/ana', 'authors/ben']
+  for (const $path of people) api.store[$path] = { $path } as FolderRecord
+  api.tokenpath.token_path = people[0]!
+  queueOf({ files: [photo('a'), photo('b')], path }).run()
+  api.tokenpath.token_path = people[1]!
+  calls[0]!.answer()
+  await flushPromises()
+  expect(calls.map(({ meta }) => meta)).toMatchObject([
+    { $authors: ['authors/ana'] },
+    { $authors: ['authors/ana'] },
+  ])
+  api.tokenpath.token_path = ''
+  for (const $path of people) delete api.store[$path]
 })
 
 test('a refused file waits for its own retry while the queue goes on', async () => {

@@ -46,6 +46,8 @@ export function createUpload({
   })
   let cancellation: AbortController | undefined
   const pathNow = followPath(path)
+  /** On a shared tablet, somebody else may be logged in before its turn comes. */
+  const sender = connected_as.value?.$path
 
   /** Resolves with the new meta file name. Waits for a connection that breaks, and then goes on. */
   async function send(): Promise<string> {
@@ -60,7 +62,7 @@ export function createUpload({
         additional_meta: {
           ...additional_meta,
           ...(file.lastModified && { $date_created: file.lastModified }),
-          ...(connected_as.value && { $authors: [connected_as.value.$path] }),
+          ...(sender && { $authors: [sender] }),
         },
         abort_signal: signal,
         onProgress({ loaded, total }) {
