@@ -1,4 +1,7 @@
-import { EventEmitter } from 'node:events'
+import { EventEmitter, once } from 'node:events'
+import { createServer, type ServerResponse } from 'node:http'
+import { connect, type AddressInfo } from 'node:net'
+import { attach } from 'engine.io'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { lookAfterLines } from './lines.ts'
 
@@ -7,7 +10,7 @@ afterEach(() => void vi.useRealTimers())
 
 it('of thousands of lines on which nobody waits, the oldest end of whoever has most', () => {
   const clients: EventEmitter[] = []
-  const engine = Object.assign(new EventEmitter(), { clients })
+  const engine = Object.assign(new EventEmitter(), { clients, use: () => {} })
   lookAfterLines(engine as never)
   function open(remoteAddress: string, is_waited_on = false) {
     const transport = { name: 'polling', writable: is_waited_on, send: () => {} }
@@ -22,4 +25,35 @@ it('of thousands of lines on which nobody waits, the oldest end of whoever has m
   for (let n = 0; n < 10_000; n++) lines.push(open('203.0.113.2'))
   expect(lines.map(({ has_ended }) => has_ended).slice(0, 4)).toEqual([false, false, true, true])
   expect(lines.at(-1)!.has_ended).toBe(false)
+})
+
+it('news that nobody reads fill no memory', async () => {
+  vi.useRealTimers()
+  const server = createServer()
+  const engine = attach(server, { transports: ['polling'] })
+  lookAfterLines(engine, 50_000_000)
+  engine.on('connection', (line) => line.send('x'.repeat(20_000_000)))
+  const open = new Set<ServerResponse>()
+  let asked = 0
+  server.on('request', (_request, answer) => {
+    asked++
+    open.add(answer)
+    answer.once('close', () => open.delete(answer))
+  })
+  await once(server.listen(0), 'listening')
+  const { port } = server.address() as AddressInfo
+  const address = '/engine.io/?EIO=4&transport=polling'
+  const silent = await Promise.all(
+    Array.from({ length: 8 }, async () => {
+      const greeting = await (await fetch(`http://localhost:${port}${address}`)).text()
+      const { sid } = JSON.parse(greeting.slice(1))
+      const socket = connect(port, 'localhost').on('error', () => {})
+      socket.write(`GET ${address}&sid=${sid} HTTP/1.1\r\nHost: x\r\n\r\n`)
+      return socket.pause()
+    }),
+  )
+  await expect.poll(() => asked === 16 && open.size).toBe(2)
+  for (const socket of silent) socket.destroy()
+  engine.close()
+  server.close()
 })

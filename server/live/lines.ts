@@ -1,5 +1,6 @@
 import type { BaseServer, Socket } from 'engine.io'
 import { householdOf } from '../store/transfer/network.ts'
+import { forgetUnread } from '../store/transfer/unread.ts'
 
 export const linesOf = (engine: BaseServer) =>
   (engine as unknown as { clients: Record<string, Socket> }).clients
@@ -14,7 +15,9 @@ const most_silent = 10_000
 const households = new WeakMap<Socket, string>()
 
 /** Looks after the lines to windows, or those to texts. */
-export function lookAfterLines(engine: BaseServer) {
+export function lookAfterLines(engine: BaseServer, most_unread?: number) {
+  // whoever asks who is here, but reads no list, would fill the memory with them
+  engine.use(forgetUnread(most_unread))
   engine.on('connection', (line: Socket) => {
     line.once('close', () => silent.delete(line))
     households.set(line, householdOf(line.request))

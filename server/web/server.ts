@@ -23,7 +23,7 @@ import { oneAtATime } from './one-at-a-time.ts'
 import { endSilentUploads } from './silence.ts'
 import { slowEachAddress } from './slow-down.ts'
 import { clientFiles, contentFiles } from './static-files.ts'
-import { forgetUnread } from './unread.ts'
+import { forgetUnread } from '../store/transfer/unread.ts'
 
 const connections = {
   IncomingMessage: RequestWithoutCrumbs,
