@@ -14,6 +14,7 @@ import { dev } from '../log/dev-log.ts'
 import { journal } from '../log/journal.ts'
 import { mark_address, own_mark } from '../neighbour.ts'
 import { runtime } from '../runtime.ts'
+import { forgetUnread } from '../store/transfer/unread.ts'
 import { RequestWithoutCrumbs } from './crumbs.ts'
 import { failAlone } from './fail-alone.ts'
 import { guard } from './guard.ts'
@@ -23,7 +24,6 @@ import { oneAtATime } from './one-at-a-time.ts'
 import { endSilentUploads } from './silence.ts'
 import { slowEachAddress } from './slow-down.ts'
 import { clientFiles, contentFiles } from './static-files.ts'
-import { forgetUnread } from '../store/transfer/unread.ts'
 
 const connections = {
   IncomingMessage: RequestWithoutCrumbs,
