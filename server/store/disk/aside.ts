@@ -83,19 +83,22 @@ export async function copyFlushed(source: string, destination: string): Promise<
   await flush(file).finally(() => file.close())
 }
 
+/** The same, unless it would take the room that must stay free. */
+export async function copyIfRoom(source: string, destination: string): Promise<void> {
+  await demandRoom(path.dirname(destination), (await stat(source)).size)
+  await copyFlushed(source, destination)
+}
+
 /** As many as Node.js has by default. */
 const threads = Number(process.env.UV_THREADPOOL_SIZE) || 4
 const copying = limited(threads / 2, Math.max(1, threads / 2 - 1))
 
 /**
- * The same for what people copy, dozens of films at once: each keeps one of the threads that read and save for everybody.
+ * For what people copy, dozens of films at once: each keeps one of the threads that read and save for everybody.
  * Not to be called where others wait for the end.
  */
 export const copyInTurn: typeof copyFlushed = (source, destination) =>
-  copying(async () => {
-    await demandRoom(path.dirname(destination), (await stat(source)).size)
-    await copyFlushed(source, destination)
-  })
+  copying(() => copyIfRoom(source, destination))
 
 /**
  * Gives a file that is about to leave its place a second one, without copying it where the disk allows. One that has two

@@ -1,10 +1,8 @@
-import { stat } from 'node:fs/promises'
 import path from 'node:path'
 import { joinPath, lastSegment, parentPath } from '#common/paths.ts'
 import type { ContentPath, Fields } from '#common/records.ts'
 import { dev } from '../../log/dev-log.ts'
-import { asideIn, copyFlushed, copyInTurn } from '../disk/aside.ts'
-import { demandRoom } from '../disk/free-space.ts'
+import { asideIn, copyFlushed, copyIfRoom, copyInTurn } from '../disk/aside.ts'
 import { discard } from '../disk/patience.ts'
 import { demandShortRecord } from '../folders/fields.ts'
 import { followFolders } from '../folders/follow.ts'
@@ -106,8 +104,7 @@ export async function addFileToFolder({
 }): Promise<string> {
   dev.logfunction({ full_path_to_file, path_to_folder })
   const bring = async (source: string, destination: string) => {
-    await demandRoom(path.dirname(destination), (await stat(source)).size)
-    await copyFlushed(source, destination)
+    await copyIfRoom(source, destination)
     await admit?.(path_to_folder)
   }
   return addMedia(
