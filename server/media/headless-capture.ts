@@ -122,16 +122,19 @@ async function inBrowser<Result>(
   browsers.add(browser)
   const { signal } = untilUnwanted()
   signal?.addEventListener('abort', () => void browser.close())
-  const stopWatching = watchMemory(browser)
+  /** Why it was ended: what the library says of that depends on the moment. */
+  let reason: Error | undefined
+  const stopWatching = watchMemory(browser, () => {
+    reason = new Error('The page was closed, since it took too much memory')
+  })
   const began = Date.now()
-  let is_late = false
   let watchdog: NodeJS.Timeout | undefined
   function allow(limit_ms: number) {
     clearTimeout(watchdog)
     watchdog = setTimeout(endLate, began + limit_ms - Date.now())
   }
   function endLate() {
-    is_late = true
+    reason = late
     dev.error(`page timeout for ${url}`)
     void browser.close()
   }
@@ -140,7 +143,7 @@ async function inBrowser<Result>(
     demandWanted()
     return await work(browser, allow)
   } catch (error) {
-    throw is_late ? late : firstLineOf(error as Error)
+    throw reason ?? firstLineOf(error as Error)
   } finally {
     clearTimeout(watchdog)
     stopWatching()
@@ -153,13 +156,15 @@ async function inBrowser<Result>(
 export const memory = { most_kilobytes: Math.max(1_500_000, totalmem() / 1024 / 6) }
 
 /** Ends a browser that a page, or one in its frames, fills with gigabytes: the system might end the server instead. */
-function watchMemory(browser: Browser): () => void {
+function watchMemory(browser: Browser, onTooMuch: () => void): () => void {
   const session = browser.newBrowserCDPSession()
   session.catch(() => {}) // it has ended already
   async function look() {
     const { processInfo } = await (await session).send('SystemInfo.getProcessInfo')
     const sizes = await Promise.all(processInfo.map(({ id }) => kilobytesOf(id)))
-    if (sizes.reduce((sum, size) => sum + size, 0) > memory.most_kilobytes) await browser.close()
+    if (sizes.reduce((sum, size) => sum + size, 0) <= memory.most_kilobytes) return
+    onTooMuch()
+    await browser.close()
   }
   const watch = setInterval(() => void look().catch(() => {}), 100)
   return () => clearInterval(watch)
