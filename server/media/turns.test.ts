@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { workFor } from '../store/disk/queues.ts'
 import { untilUnwanted } from './aside.ts'
-import { turns } from './turns.ts'
+import { expectToTake, turns } from './turns.ts'
 
 const minute = 60_000
 
@@ -14,8 +14,9 @@ function workshop() {
   const start = Date.now()
   const ends: Record<string, number> = {}
   let [begun, running, most] = [0, 0, 0]
-  async function work(minutes: number) {
+  async function work(minutes: number, is_known: boolean) {
     begun++
+    if (is_known) expectToTake(60 * minutes)
     most = Math.max(most, ++running)
     const { signal } = untilUnwanted()
     const done = Promise.withResolvers<void>()
@@ -29,8 +30,8 @@ function workshop() {
   return {
     ends,
     told: () => ({ begun, most }),
-    want: (line: string, minutes: number) =>
-      void workFor([line], () => inTurn(() => work(minutes))).then(
+    want: (line: string, minutes: number, is_known = false) =>
+      void workFor([line], () => inTurn(() => work(minutes, is_known))).then(
         () => (ends[line] = Math.round((Date.now() - start) / minute)),
       ),
   }
@@ -45,6 +46,18 @@ test('a short job passes long ones, whoever wants them, and those are done in th
   expect(Object.keys(ends)).toEqual(['eve'])
   await vi.advanceTimersByTimeAsync(200 * minute)
   expect(Object.keys(ends).sort()).toEqual([...people, 'eve'])
+  expect(told().most).toBe(3)
+})
+
+test('a job whose length is known waits for none that takes ten times as long', async () => {
+  const { want, ends, told } = workshop()
+  for (let n = 0; n < 10; n++) want(`film of an hour ${n}`, 60, true)
+  want('film of two minutes', 2, true)
+  want('film of seconds', 0.2, true)
+  await vi.advanceTimersByTimeAsync(5 * minute)
+  expect(ends).toEqual({ 'film of seconds': 0, 'film of two minutes': 2 })
+  await vi.advanceTimersByTimeAsync(600 * minute)
+  expect(Object.keys(ends)).toHaveLength(12)
   expect(told().most).toBe(3)
 })
 

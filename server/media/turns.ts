@@ -1,39 +1,57 @@
+import { AsyncLocalStorage } from 'node:async_hooks'
 import { limited } from '../store/disk/queues.ts'
-import { endingWith } from './aside.ts'
+import { demandWanted, endingWith } from './aside.ts'
 
 /** Nearly all that a class makes is done by then, also on a slow laptop. */
 const SHORT_MS = 120_000
 
+/** Seconds: what takes longer than the first never gets the last place, and beyond the second not the one before it. */
+const LONG = [30, 600]
+
+/** Ends what may still begin anew, and names the places that are left to it. */
+const current = new AsyncLocalStorage<AbortController>()
+
+/** Tells how many seconds a job will take, as soon as it knows: a long one goes on when there is a place for such. */
+export function expectToTake(seconds: number) {
+  const kind = LONG.filter((most) => seconds > most).length
+  if (kind > 0) current.getStore()?.abort(kind)
+  demandWanted()
+}
+
 /**
- * For work of which nobody can say beforehand how long it takes: at most so many jobs run at once, and people take
- * turns. While somebody waits and all places are held by long ones, the last that began gives way, once, and begins anew
- * when it is its turn again: so nobody waits for hours, however many long ones somebody wants, under whatever names.
+ * At most so many jobs run at once, people take turns, and no short job waits for long ones, however many somebody wants,
+ * under whatever names. Of some work nobody can say how long it takes: while others wait and all places are held by such,
+ * the last that began gives way, once, and begins anew when it is its turn again.
  */
 export function turns(places: number) {
-  const any = limited(places)
-  /** Who gave way need not do so again. One place is never theirs. */
-  const again = limited(places - 1)
+  /** For all jobs, for long ones, and for the longest. */
+  const kinds = [0, 1, 2].map((fewer) => limited(Math.max(1, places - fewer)))
   const may_give_way = new Set<AbortController>()
 
   return async <Made>(make: () => Promise<Made>, onWait?: () => void): Promise<Made> => {
     const end = new AbortController()
+    const inPlace = (kind: number, job: () => Promise<Made>): Promise<Made> =>
+      kinds[kind]!(kind > 0 ? () => inPlace(kind - 1, job) : job, onWait)
+
     async function makeUnlessLong() {
       const began = Date.now()
       may_give_way.add(end)
       const look = setInterval(() => {
         const is_last = [...may_give_way].at(-1) === end
-        if (is_last && any.isWaitedFor() && Date.now() - began > SHORT_MS) end.abort()
+        if (is_last && kinds[0]!.isWaitedFor() && Date.now() - began > SHORT_MS) end.abort(1)
       }, 1000)
-      return endingWith(end.signal, make).finally(() => {
-        clearInterval(look)
-        may_give_way.delete(end)
-      })
+      return current
+        .run(end, () => endingWith(end.signal, make))
+        .finally(() => {
+          clearInterval(look)
+          may_give_way.delete(end)
+        })
     }
     try {
-      return await any(makeUnlessLong, onWait)
+      return await inPlace(0, makeUnlessLong)
     } catch (error) {
       if (!end.signal.aborted) throw error
-      return again(() => any(make, onWait), onWait)
+      return inPlace(end.signal.reason, make)
     }
   }
 }

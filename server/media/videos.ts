@@ -6,6 +6,7 @@ import { runtime } from '../runtime.ts'
 import { limited } from '../store/disk/queues.ts'
 import { writeAside } from './aside.ts'
 import { ffmpegTracker, mediaInput, MOST_PIXELS, type Probe, type ProbedStream } from './ffmpeg-tracker.ts'
+import { expectToTake } from './turns.ts'
 
 const DAY = 86_400
 
@@ -141,18 +142,23 @@ export function demandFilmSize({ width, height }: Size) {
   throw new CodedError('film_too_large', `A film can't be as large as ${width} × ${height}`)
 }
 
+const FULL_HD = 1920 * 1088
+
+/** A slow laptop makes films in full HD as fast as they are played, and a sound in a hundredth of its length. */
+export const expectFilm = (seconds: number, { width, height }: Partial<Size> = {}) =>
+  expectToTake(seconds * (width && height ? (width * height) / FULL_HD : 0.01))
+
 /** Three hours in full HD. */
-const LONGEST = 3 * 3600 * 1920 * 1080
+const LONGEST = 3 * 3600 * FULL_HD
 
 /** Each run of the transcoder has its time; this is for films of many pieces, which would keep others waiting for days. */
 export function demandFilmLength(seconds: number, { width, height }: Size) {
-  if (seconds * width * height <= LONGEST) return
+  if (seconds * width * height <= LONGEST) return expectFilm(seconds, { width, height })
   throw new CodedError('film_too_long', `A film of ${width} × ${height} can't last ${Math.round(seconds)} s`)
 }
 
 /** What cameras call 4K. */
 const LARGE = 4096 * 2304
-const FULL_HD = 1920 * 1088
 
 /**
  * H.264 for films of that size. Each thread of the encoder holds pictures of its own, and with one for each core, a
@@ -262,9 +268,11 @@ export async function convertVideoToStandardFormat({
   let stills: ReturnType<typeof withStills> | undefined
 
   if (video_bitrate === 'no_video' || !film.size.width) {
+    expectFilm(seconds)
     picture.push('-vn', '-avoid_negative_ts', 'make_zero')
   } else {
     const wished = image_width && image_height ? { width: image_width, height: image_height } : undefined
+    expectFilm(seconds, wished ?? film.size)
     const size = wished ? fitInto(wished.width, wished.height) : film.own_size
     const filters = [...size, ...colours, `fps=${FRAME_RATE}:start_time=0`, 'format=yuv420p']
     stills = withStills(destination, seconds, filters)

@@ -3,8 +3,11 @@ import type { Fields } from '#common/records.ts'
 import { turns } from '../media/turns.ts'
 import { isPicture } from './recipes/optimize-media.ts'
 
-/** A film fills all cores for minutes: more of them at once would end no earlier, and leave nothing for the class. */
-const films = turns(Math.max(2, Math.round(availableParallelism() / 4)))
+/**
+ * A film fills all cores for minutes: more of them at once would end no earlier, and leave nothing for the class. One
+ * place more is for short ones.
+ */
+const films = turns(1 + Math.max(2, Math.round(availableParallelism() / 4)))
 
 /** Pages and pictures take seconds, so they don't wait for films. */
 const others = turns(3)

@@ -27,6 +27,7 @@ export const mixAudioAndImage = recipe(
         ...['-map', '1:a:0', ...sound, ...(length ? ['-t', `${length}`] : ['-shortest'])],
       ],
       length,
+      size,
     })
   },
 )
@@ -36,7 +37,8 @@ export const mixAudioAndVideo = recipe(
   { base_video_path: media, base_audio_path: media, duration: optional(number({ min: 0.01 })), ...output },
   async (job, { base_video_path, base_audio_path, duration, output_width, output_height, video_bitrate }) => {
     job.report(5)
-    const encoder = [...h264({ width: output_width, height: output_height }), '-b:v', `${video_bitrate}k`]
+    const size = { width: output_width, height: output_height }
+    const encoder = [...h264(size), '-b:v', `${video_bitrate}k`]
     const { frame_rate, colours, length } = await examineFilm(base_video_path)
     duration ??= Math.max(length, (await examineFilm(base_audio_path)).length)
     const filters = [
@@ -53,6 +55,7 @@ export const mixAudioAndVideo = recipe(
         ...['-map', '1:a:0', '-af', 'apad', ...sound],
       ],
       length: duration,
+      size,
     })
   },
 )

@@ -4,7 +4,8 @@ import { CodedError } from '#common/errors.ts'
 import { dev } from '../../log/dev-log.ts'
 import { mediaInput } from '../../media/ffmpeg-tracker.ts'
 import { convertAndCopyImage } from '../../media/images.ts'
-import { demandFilmLength, examineFilm, h264, PHOTO_COLOURS } from '../../media/videos.ts'
+import { expectToTake } from '../../media/turns.ts'
+import { demandFilmLength, examineFilm, h264, PHOTO_COLOURS, type Size } from '../../media/videos.ts'
 import { attempt, list, media, number, orElse, output, record, word } from '../instructions.ts'
 import { cutClips, makeBody, makeCrossfade, type Clip } from './montage-clips.ts'
 import { joinPieces, type Piece } from '../pieces.ts'
@@ -30,11 +31,9 @@ export const videoAssemblage = recipe(
     job.report(5)
     if (montage.length === 0) throw new Error('no-montage-in-instructions')
     job.report(10)
+    // each has a run of the transcoder for itself, however short it is
+    expectToTake(montage.length)
     const clips = await prepareClips(job, montage, { width, height })
-    demandFilmLength(
-      clips.reduce((sum, { length }) => sum + length, 0),
-      { width, height },
-    )
     job.report(35)
 
     const encoder = [...h264({ width, height }), '-b:v', `${video_bitrate}k`]
@@ -53,8 +52,10 @@ export const videoAssemblage = recipe(
   },
 )
 
-async function prepareClips(job: Job, montage: readonly Item[], size: { width: number; height: number }) {
+async function prepareClips(job: Job, montage: readonly Item[], size: Size) {
   const clips: Clip[] = []
+  const pictures: { source: string; destination: string }[] = []
+  let whole = 0
   for (const [place, { path, type, transition_in, transition_out, image_duration }] of montage.entries()) {
     if (!existsSync(path)) {
       dev.error(`Missing media file: ${path}`)
@@ -66,7 +67,7 @@ async function prepareClips(job: Job, montage: readonly Item[], size: { width: n
     const fades = { fades_in: transition_in === 'fade', fades_out: transition_out === 'fade' }
     if (type === 'image') {
       const picture = join(job.work_folder, `picture-${place}.jpeg`)
-      await convertAndCopyImage({ source: path, destination: picture, ...size })
+      pictures.push({ source: path, destination: picture })
       clips.push({
         input: ['-i', picture],
         length: image_duration,
@@ -77,8 +78,10 @@ async function prepareClips(job: Job, montage: readonly Item[], size: { width: n
       const { length, has_sound, in_stereo, colours } = await examineFilm(path)
       const sound = has_sound ? in_stereo : undefined
       clips.push({ input: mediaInput(path), length: length || UNKNOWN_LENGTH, sound, colours, ...fades })
-    }
+    } else continue
+    demandFilmLength((whole += clips.at(-1)!.length), size)
   }
   if (clips.length === 0) throw new Error('No videos to merge')
+  for (const picture of pictures) await convertAndCopyImage({ ...picture, ...size })
   return clips
 }

@@ -2,7 +2,13 @@ import { extname, join } from 'node:path'
 import { ffmpegTracker, mediaInput } from '../../media/ffmpeg-tracker.ts'
 import { saveImage } from '../../media/images.ts'
 import { extractPhoto } from '../../media/formats/raw.ts'
-import { convertVideoToStandardFormat, examineFilm, MP4, type Conversion } from '../../media/videos.ts'
+import {
+  convertVideoToStandardFormat,
+  examineFilm,
+  expectFilm,
+  MP4,
+  type Conversion,
+} from '../../media/videos.ts'
 import { either, media, number, optional, word, type Reader } from '../instructions.ts'
 import { recipe } from '../recipe.ts'
 
@@ -39,10 +45,12 @@ const convertAudio: Converter = async ({ source, audio_bitrate = 192, trim_start
     'aresample=async=1:first_pts=0',
   ]
   const container = ['-avoid_negative_ts', 'make_zero', ...MP4]
-  const { length } = await examineFilm(source)
+  const film = await examineFilm(source)
+  const length = is_cut ? Math.min(trim_end, film.length) - trim_start : film.length
+  expectFilm(length)
   await ffmpegTracker.createTrackedFfmpeg({
     args: [...input, ...sound, ...container, destination],
-    length: is_cut ? Math.min(trim_end, length) - trim_start : length,
+    length,
     reportProgress: wishes.reportProgress,
   })
   return destination

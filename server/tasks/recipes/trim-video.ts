@@ -22,6 +22,7 @@ export const trimVideo = recipe(
         ...['-vf', filters.join(','), ...h264(size), '-af', `volume=${volume / 100}`],
       ],
       length: Math.min(end, length || end) - start,
+      size,
     })
   },
 )

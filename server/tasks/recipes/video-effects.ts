@@ -1,5 +1,5 @@
 import { mediaInput } from '../../media/ffmpeg-tracker.ts'
-import { evenQuality, examineFilm, fitInto, h264 } from '../../media/videos.ts'
+import { evenQuality, examineFilm, expectFilm, fitInto, h264 } from '../../media/videos.ts'
 import { makeFilm } from '../film.ts'
 import { attempt, colour, flag, media, number, orElse, output, record, text, word } from '../instructions.ts'
 import { recipe } from '../recipe.ts'
@@ -63,17 +63,15 @@ export const videoEffects = recipe(
   },
   async (job, { base_media_path, effect_type = '', effect_opts, keep_audio_track, ...wished }) => {
     job.report(5)
-    const size = { width: wished.output_width, height: wished.output_height }
+    const wished_size = { width: wished.output_width, height: wished.output_height }
     const effect = Object.hasOwn(effects, effect_type) ? effects[effect_type] : undefined
     if (!effect && effect_type !== 'reverse') throw notSet('effect type')
-    const look = effect?.(effect_opts, size)
+    const look = effect?.(effect_opts, wished_size)
 
     const film = await examineFilm(base_media_path)
     const { length, has_sound, colours } = film
-    const encoder = [
-      ...h264(look?.keeps_size ? film.size : size),
-      ...[...evenQuality(wished.video_bitrate, 22), '-preset', 'fast'],
-    ]
+    const size = look?.keeps_size ? film.size : wished_size
+    const encoder = [...h264(size), ...[...evenQuality(wished.video_bitrate, 22), '-preset', 'fast']]
     const keeps_sound = keep_audio_track && has_sound
     if (!look)
       return reverseFilm(job, {
@@ -81,6 +79,8 @@ export const videoEffects = recipe(
         in_stereo: keeps_sound ? film.in_stereo : undefined,
       })
 
+    // also one that plays faster is read whole
+    expectFilm(length, size)
     const { picture, keeps_size, speed } = look
     const filters = [...(keeps_size ? film.own_size : fitInto(size.width, size.height)), ...picture]
     const args = [...mediaInput(base_media_path), '-map', '0:V:0']
@@ -88,6 +88,6 @@ export const videoEffects = recipe(
     if (!keeps_sound || (speed && speed < 0.5)) args.push('-an')
     else
       args.push('-map', '0:a:0', ...(speed ? ['-af', `atempo=${speed}`] : []), '-c:a', 'aac', '-b:a', '192k')
-    return makeFilm(job, { args, length: length / (speed ?? 1) })
+    return makeFilm(job, { args, length: length / (speed ?? 1), size })
   },
 )
