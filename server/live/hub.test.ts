@@ -16,7 +16,7 @@ import { runtime } from '../runtime.ts'
 import { makeTestContent } from '../store/testing/content.ts'
 import { init } from './hub.ts'
 import { isUserInSession } from './sessions.ts'
-import { addUser, getAllUsers, userLeft } from './users.ts'
+import { addUser, getAllUsers, showPage, userLeft } from './users.ts'
 
 type Client = Socket<ServerToClientEvents, ClientToServerEvents>
 
@@ -296,6 +296,32 @@ describe('presence', () => {
     await expect
       .poll(() => watcher.heard)
       .toEqual([['userUpdated', { id: 'other', changed_data: { path: 'spaces/99' } }]])
+  })
+
+  it('leaves everybody with a true list while others come, go on and leave', async () => {
+    /** Asks once, as a page does, and keeps its list current by what it hears. */
+    async function follow() {
+      const { client, userID } = await connect({ path: 'spaces' })
+      const list = new Map<string, Presence>()
+      client.on('userJoined', (user) => list.set(user.id, user))
+      client.on('userUpdated', ({ id, changed_data }) => Object.assign(list.get(id)!.meta, changed_data))
+      client.on('userLeft', (id) => list.delete(id))
+      for (const user of await client.emitWithAck('trackUsers')) list.set(user.id, user)
+      return { client, userID, list }
+    }
+    const everybody = Promise.all(Array.from({ length: 60 }, follow))
+    const passing = Array.from({ length: 60 }, async () => (await connect({ path: 'spaces' })).client.close())
+    await Promise.all(passing)
+    const [leaving, ...staying] = await everybody
+    await Promise.all(staying.map(({ userID }, n) => showPage(userID, `spaces/${n}`)))
+    leaving!.client.close()
+    /** What each list says, and last what is true. */
+    const lists = () =>
+      [...staying.map(({ list }) => [...list.values()]), getAllUsers()].map((users) =>
+        users.map(({ id, meta }) => `${id} ${meta.path}`).toSorted(),
+      )
+    await expect.poll(() => new Set(lists().map(String)).size).toBe(1)
+    expect(getAllUsers()).toHaveLength(staying.length)
   })
 
   it('names an account only for its token', async () => {

@@ -18,7 +18,7 @@ import { allowance } from '../rights/allowance.ts'
 import { credentialsOf, personOf, type Credentials } from '../rights/credentials.ts'
 import { hasGeneralPassword, hasInstancePassword } from '../rights/instance-passwords.ts'
 import { visibleTo } from '../rights/shown.ts'
-import { workFor } from '../store/disk/queues.ts'
+import { lineNow, workFor } from '../store/disk/queues.ts'
 import { giveWay, sideBySide } from '../store/disk/slices.ts'
 import { getPathToType } from '../store/paths.ts'
 import { binName } from '../store/schema.ts'
@@ -40,6 +40,8 @@ interface Known {
   unanswered: number
   /** How many sweeps have found it with answers that it hadn't read. */
   behind: number
+  /** How much had happened among those who are here when it got the list of them. */
+  knows: number
 }
 
 /** Of thousands of windows, each may be in hundreds: the name is kept once for all. */
@@ -81,7 +83,7 @@ export function init(server: WebServer) {
   })
   hub.engine.on('connection', admitOneWindow)
   lookAfterLines(hub.engine)
-  hub.on('connection', welcome)
+  hub.on('connection', (socket) => workFor([socket.data.credentials.from], () => welcome(socket)))
   passOnNotices(hub)
   passOnPresence(hub)
   const sweeping = setInterval(() => sweep(hub), 5000).unref()
@@ -111,6 +113,7 @@ function greet(socket: Window) {
     rooms: new Set(),
     unanswered: 0,
     behind: 0,
+    knows: Infinity,
   } satisfies Known)
 }
 
@@ -131,7 +134,7 @@ function welcome(socket: Window) {
   socket.on('trackUsers', (told) =>
     inBackground(
       'joining the users',
-      answer(socket, () => trackUsers(socket), told),
+      answer(socket, () => workFor([credentials.from, users_room], () => trackUsers(socket)), told),
     ),
   )
   socket.on('leaveUsers', () => leave(socket, users_room))
@@ -140,7 +143,7 @@ function welcome(socket: Window) {
   socket.on('disconnect', () => {
     for (const { name } of socket.data.rooms) leave(socket, name)
     sessions.removeSocketConnection(sessionID, userID)
-    tellLeft(userID)
+    workFor([credentials.from], () => tellLeft(userID))
   })
 
   sessions.addSocketConnection(sessionID, userID)
@@ -231,9 +234,13 @@ async function enter(socket: Window, name: string): Promise<boolean> {
 
 async function trackUsers(socket: Window) {
   if (!(await enter(socket, users_room))) return []
-  // each gets a long list of all others
+  // each gets a long list of all others, once it has read what came before
   await giveWay()
-  while (socket.connected && !socket.conn.transport.writable) await wait(100)
+  while (socket.connected && !socket.conn.transport.writable) {
+    await wait(100)
+    await giveWay()
+  }
+  socket.data.knows = happened
   return users.getAllUsers()
 }
 
@@ -295,38 +302,51 @@ function passOnNotices(hub: Hub) {
   })
 }
 
-/** Whoever comes is told to all others. When a whole school does at once, that waits for whatever else there is to do. */
+/** Counts who came, went on to another page, or left. */
+let happened = 0
+
+/**
+ * What happens to a window is told in its household's turn, and only to those whose list is older. So a school that comes
+ * back hears little but its lists, and nobody hears of thousands that come and go.
+ */
 function passOnPresence(hub: Hub) {
-  const news = new Map<string, unknown>()
+  /** Those whose list is older than `since` hear of it with the arrival, which is still to be told. */
+  const news = new Map<string, { notice: unknown; since: number; until: number }>()
   for (const name of ['userJoined', 'userUpdated', 'userLeft'] as const)
     notices.on(name, (notice: PresenceNotices[typeof name]) => {
       const id = typeof notice === 'string' ? notice : notice.id
-      const key = `${name} ${id}`
+      const [key, arrival] = [`${name} ${id}`, `userJoined ${id}`]
       const tellLast = async () => {
         await giveWay()
         const last = news.get(key)
-        news.delete(key)
-        tell(hub, users_room, name, last)
+        if (!last || !news.delete(key)) return
+        const { notice, since, until } = last
+        const concerns = ({ data: { knows } }: Window) => since <= knows && knows < until
+        tellAll(hub, windowsIn(users_room).filter(concerns), name, notice)
       }
-      // whoever hears of it only now hears of its page, too
-      if (name === 'userUpdated' && news.has(`userJoined ${id}`)) return
-      if (!news.has(key)) inBackground('telling who is here', workFor([''], tellLast))
-      news.set(key, notice)
+      if (!news.has(key)) inBackground('telling who is here', workFor([lineNow()[0], users_room], tellLast))
+      news.set(key, { notice, since: news.get(arrival)?.until ?? 0, until: ++happened })
+      if (name === 'userLeft') for (const past of [arrival, `userUpdated ${id}`]) news.delete(past)
     })
 }
 
 /** What is for somebody alone reaches their own windows; others hear of the rest. */
-function tell(hub: Hub, room: string, name: keyof (RoomNotices & PresenceNotices), notice: unknown) {
+function tell(hub: Hub, room: string, name: keyof RoomNotices, notice: unknown) {
   const for_all = visibleTo({}, notice)
-  const others: string[] = []
-  for (const [{ id, data }, is_in] of rooms.get(room)?.windows ?? []) {
-    if (!is_in) continue
-    const is_own = for_all !== notice && personOf(data.credentials) === room
-    if (is_own) hub.to(id).emit(name, notice as never)
-    else others.push(id)
-  }
+  const isOwn = ({ data }: Window) => for_all !== notice && personOf(data.credentials) === room
+  const { own = [], others = [] } = Object.groupBy(windowsIn(room), (socket) =>
+    isOwn(socket) ? 'own' : 'others',
+  )
+  tellAll(hub, own, name, notice)
+  tellAll(hub, others, name, for_all)
+}
+
+const windowsIn = (room: string): Window[] =>
+  [...(rooms.get(room)?.windows ?? [])].flatMap(([socket, is_in]) => (is_in ? [socket] : []))
+
+function tellAll(hub: Hub, windows: Window[], name: keyof (RoomNotices & PresenceNotices), notice: unknown) {
   // what is sent to nobody would reach everybody
-  if (others.length > 0) hub.to(others).emit(name, for_all as never)
+  if (windows.length > 0) hub.to(windows.map(({ id }) => id)).emit(name, notice as never)
 }
 
 /** Takes everybody, or some windows, out of the rooms of a folder, and of those in it, that they may no longer hear. */
