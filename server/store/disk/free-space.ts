@@ -6,23 +6,37 @@ const KEPT_FREE = 100 * 1_048_576
 /** Long texts that arrive, and pictures of what has arrived, may take the other half. */
 export const HALF_OF_IT = KEPT_FREE / 2
 
-/** Fails as a full disk would, before anything is written there. Some network drives don't tell how large they are. */
-export async function demandRoom(full_path_to_folder: string, bytes: number, kept_free = KEPT_FREE) {
+/**
+ * Fails as a full disk would, before anything is written there, and tells how many bytes more would fit. Some network
+ * drives don't tell how large they are.
+ */
+export async function demandRoom(
+  full_path_to_folder: string,
+  bytes: number,
+  kept_free = KEPT_FREE,
+): Promise<number> {
   const room = await disk.statfs(full_path_to_folder).catch(() => undefined)
-  if (room?.blocks && bytes + kept_free > room.bavail * room.bsize)
-    throw new CodedError('ENOSPC', `There is no room for ${bytes} more bytes`)
+  if (!room?.blocks) return Infinity
+  const left = room.bavail * room.bsize - kept_free - bytes
+  if (left < 0) throw new CodedError('ENOSPC', `There is no room for ${bytes} more bytes`)
+  return left
 }
 
 /** Bytes. New notes and messages arrive as files do, and it takes ten thousand of them to fill that room. */
 const FEW = 10_000
 
+/** While there is much room, nobody needs to look at each piece: a thousand may arrive at once. */
+const untilNextLook = (left: number) => Math.min(left / 1000, 1_048_576)
+
 /** Lets through what arrives for a folder, up to where it would take what must stay free; a few words always. */
 export const whileThereIsRoom = (full_path_to_folder: string, kept_free?: number) =>
   async function* (pieces: AsyncIterable<Uint8Array>) {
     let length = 0
+    let admitted = FEW
     for await (const piece of pieces) {
       length += piece.length
-      if (length > FEW) await demandRoom(full_path_to_folder, piece.length, kept_free)
+      if (length > admitted)
+        admitted = length + untilNextLook(await demandRoom(full_path_to_folder, piece.length, kept_free))
       yield piece
     }
   }

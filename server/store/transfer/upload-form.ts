@@ -69,12 +69,14 @@ function withFewParts(req: IncomingMessage) {
   const beginning = `--${boundary}`
   let parts = 0
   /** Where one may begin that goes on in the next piece. */
-  let end = Buffer.alloc(0)
+  let end: Buffer = Buffer.alloc(0)
   const few = new Transform({
     transform(piece: Buffer, _encoding, done) {
-      const text = Buffer.concat([end, piece])
-      for (let at = -1; parts <= most_parts; parts++) if ((at = text.indexOf(beginning, at + 1)) === -1) break
-      end = text.subarray(1 - beginning.length)
+      const seam = Buffer.concat([end, piece.subarray(0, beginning.length - 1)])
+      for (const text of [seam, piece])
+        for (let at = -1; parts <= most_parts; parts++)
+          if ((at = text.indexOf(beginning, at + 1)) === -1) break
+      end = (piece.length < beginning.length ? seam : piece).subarray(1 - beginning.length)
       if (parts > most_parts) done(new Error('Too many parts'))
       else done(null, piece)
     },
