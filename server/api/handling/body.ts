@@ -1,5 +1,7 @@
-import { readFile, writeFile } from 'node:fs/promises'
+import { createWriteStream } from 'node:fs'
+import { readFile } from 'node:fs/promises'
 import { buffer } from 'node:stream/consumers'
+import { pipeline } from 'node:stream/promises'
 import type { Request } from 'express'
 import { codeOf } from '#common/errors.ts'
 import { longest_body } from '#common/shared-texts.ts'
@@ -38,7 +40,7 @@ export async function withJSON<Result>(
   const folder = getPathToUserContent()
   const full_path = asideIn(folder)
   try {
-    await writeFile(full_path, whileThereIsRoom(folder, HALF_OF_IT)(pieces))
+    await pipeline(pieces, whileThereIsRoom(folder, HALF_OF_IT), createWriteStream(full_path))
     return await keeping(async () => {
       // who left before it was read still has it, and sends it again
       if (request.socket.destroyed) throw hungUp()

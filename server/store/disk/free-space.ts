@@ -1,4 +1,5 @@
 import disk from 'node:fs/promises'
+import { Transform } from 'node:stream'
 import { CodedError } from '#common/errors.ts'
 
 /** What must stay free for the words that everybody saves, however much somebody sends. */
@@ -29,14 +30,17 @@ const FEW = 10_000
 const untilNextLook = (left: number) => Math.min(left / 1000, 1_048_576)
 
 /** Lets through what arrives for a folder, up to where it would take what must stay free; a few words always. */
-export const whileThereIsRoom = (full_path_to_folder: string, kept_free?: number) =>
-  async function* (pieces: AsyncIterable<Uint8Array>) {
-    let length = 0
-    let admitted = FEW
-    for await (const piece of pieces) {
+export function whileThereIsRoom(full_path_to_folder: string, kept_free?: number) {
+  let length = 0
+  let admitted = FEW
+  return new Transform({
+    transform(piece: Uint8Array, _encoding, done) {
       length += piece.length
-      if (length > admitted)
-        admitted = length + untilNextLook(await demandRoom(full_path_to_folder, piece.length, kept_free))
-      yield piece
-    }
-  }
+      if (length <= admitted) return done(null, piece)
+      demandRoom(full_path_to_folder, piece.length, kept_free).then((left) => {
+        admitted = length + untilNextLook(left)
+        done(null, piece)
+      }, done)
+    },
+  })
+}
