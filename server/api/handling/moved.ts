@@ -25,8 +25,10 @@ export async function demandUnmoved(call: Call) {
 
 /** The folder around its place that the sender had read. */
 function knownFolder({ place, request }: Call): Partial<KnownFolder> {
+  const known = request.headers[known_folder_header]
+  if (known === undefined) return {}
   try {
-    const { path, heard } = JSON.parse(decodeURIComponent(String(request.headers[known_folder_header])))
+    const { path, heard } = JSON.parse(decodeURIComponent(String(known)))
     const is_known = typeof path === 'string' && isWithin(place.path_to_folder, path)
     return is_known && typeof heard === 'number' ? { path, heard } : {}
   } catch {
