@@ -124,7 +124,7 @@ async function inBrowser<Result>(
   signal?.addEventListener('abort', () => void browser.close())
   /** Why it was ended: what the library says of that depends on the moment. */
   let reason: Error | undefined
-  const stopWatching = watchMemory(browser, () => {
+  const stopWatching = watchMemory(browser, isOwn(url), () => {
     reason = new Error('The page was closed, since it took too much memory')
   })
   const began = Date.now()
@@ -156,13 +156,15 @@ async function inBrowser<Result>(
 export const memory = { most_kilobytes: Math.max(1_500_000, totalmem() / 1024 / 6) }
 
 /** Ends a browser that a page, or one in its frames, fills with gigabytes: the system might end the server instead. */
-function watchMemory(browser: Browser, onTooMuch: () => void): () => void {
+function watchMemory(browser: Browser, is_own: boolean, onTooMuch: () => void): () => void {
   const session = browser.newBrowserCDPSession()
   session.catch(() => {}) // it has ended already
   async function look() {
     const { processInfo } = await (await session).send('SystemInfo.getProcessInfo')
     const sizes = await Promise.all(processInfo.map(({ id }) => kilobytesOf(id)))
     if (sizes.reduce((sum, size) => sum + size, 0) <= memory.most_kilobytes) return
+    // a class's album with hundreds of photos takes more, and may where enough is left
+    if (is_own && process.availableMemory() > totalmem() / 4) return
     onTooMuch()
     await browser.close()
   }

@@ -163,10 +163,14 @@ test('the token of an address stays out of its failure', async () => {
 })
 
 test.runIf(process.platform === 'linux')(
-  'a page that takes too much memory is given up at once',
+  'a page of ours may take much memory where enough is left, and is given up at once where it is not',
   async () => {
     memory.most_kilobytes = 1
+    const left = vi.spyOn(process, 'availableMemory').mockReturnValue(Infinity)
+    await exportToPDFOrImage({ ...book().print, recipe: 'png' })
+    left.mockReturnValue(0)
     const printing = exportToPDFOrImage({ ...book().print, url: `${address}/long`, recipe: 'png' })
     await expect(printing).rejects.toThrow(/closed/)
+    left.mockRestore()
   },
 )
