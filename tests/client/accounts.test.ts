@@ -77,6 +77,9 @@ describe.each([
     const name = fresh('Zoé')
     const watcher = await arrive('/@')
     const page = await arrive('/+atelier')
+    const main = watcher.getByRole('main')
+    // stays open while the only other device leaves and comes back with its new login
+    await main.getByRole('button', { name: 'Other devices connected' }).click()
     await page.getByRole('button', { name: 'Login' }).dblclick()
     await dialog(page).getByText('Create an account').click()
     await dialog(page).getByLabel('Name or nickname').fill(name)
@@ -84,9 +87,7 @@ describe.each([
     await press(page, 'Create')
     await portrait(page, name).waitFor()
 
-    const main = watcher.getByRole('main')
     await main.getByRole('heading', { name }).waitFor()
-    await main.getByRole('button', { name: 'Other devices connected' }).click()
     const device = main.getByRole('listitem').filter({ hasText: name })
     await device.getByRole('link', { name: 'open' }).click()
     await watcher.waitForURL('**/+atelier')
