@@ -147,6 +147,18 @@ test('a picture whose packed texts would fill the memory is refused', async () =
   })
 })
 
+test.each([
+  ['GIF89a', 13, Buffer.concat([Buffer.from('!\xf9\x01\0\0,', 'latin1'), Buffer.alloc(11)])],
+  ['RIFF1234WEBP', 12, Buffer.from('ANMF\0\0\0\0')],
+])('a picture that begins with %s and holds a million others is refused', async (begins, size, part) => {
+  const head = Buffer.alloc(size)
+  head.write(begins)
+  await writeFile(at('million.jpg'), Buffer.concat([head, ...Array<Buffer>(1_000_000).fill(part)]))
+  await expect(getImageMetadata({ full_media_path: at('million.jpg') })).rejects.toMatchObject({
+    code: 'image_too_large',
+  })
+})
+
 test('the pictures of a film that had to give up its place are not made', async () => {
   const copy = { source: at('lying.jpg'), destination: at('frame.jpeg'), width: 64, height: 64 }
   await expect(endingWith(AbortSignal.abort(), () => convertAndCopyImage(copy))).rejects.toThrow()

@@ -9,7 +9,7 @@ import { patiently } from '../store/disk/patience.ts'
 import { demandWanted, writeAside } from './aside.ts'
 import { placeIn } from './formats/gps.ts'
 import { decodeHeic } from './formats/heic.ts'
-import { demandFewTexts } from './formats/png.ts'
+import { demandFewParts } from './formats/parts.ts'
 import { drawSvg, sizeOfSvg } from './formats/svg.ts'
 
 /** Windows opens paths of more than 260 signs only in this form, which Node.js itself uses. */
@@ -180,7 +180,7 @@ export async function getImageMetadata({
   // the first look at a picture that may just have been made, and be held by a virus scanner
   const drawn = await patiently(() => sizeOfSvg(full_media_path), ['EBUSY'])
   if (drawn) return { format: 'svg', ...drawn, autoOrient: drawn, hasAlpha: true }
-  await demandFewTexts(full_media_path)
+  await demandFewParts(full_media_path)
   return sharp(longPath(full_media_path), { limitInputPixels: false }).metadata()
 }
 
