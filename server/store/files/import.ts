@@ -69,8 +69,16 @@ export async function importFile({
         demandShortRecord(path_to_folder, meta)
         return meta
       }
+      // Whoever looks at the folder would ask for its pictures first, and have them wait behind their own.
+      const admitWithThumbs: Admit = async (path_to_folder) => {
+        await admit?.(path_to_folder)
+        const { $type: media_type, $media_filename } = meta as FileRecord
+        const media = { media_type, media_filename: $media_filename!, path_to_folder }
+        mediaMaker.makeThumbForMedia(media).catch(() => {})
+      }
+      const place = { path_to_folder, admit: admitWithThumbs }
       return received
-        ? placeWithMedia({ ...received, path_to_folder, wished: mediaNameFor(received.name), admit }, metaFor)
+        ? placeWithMedia({ ...received, ...place, wished: mediaNameFor(received.name) }, metaFor)
         : placeRecord(await metaFor(), { path_to_folder, admit }, additional_meta.requested_slug)
     })
     return { meta: maskPassword(meta) as FileRecord, meta_filename }

@@ -99,9 +99,6 @@ export async function placeWithMedia(
     const meta_filename = await withMetaAside(path_to_folder, meta, async (aside) => {
       await closeBy(aside, media, await stat(full_path))
       await rename(full_path, media)
-      // Whoever looks at the folder would ask for its thumbnails first, and have it wait behind their own.
-      if (meta.$type === 'image')
-        mediaMaker.makeThumbForMedia({ media_type: 'image', media_filename, path_to_folder }).catch(() => {})
       const wished = wished_meta ?? `${media_filename}.meta.txt`
       return placeMetaFile(markOf(media), { ...place, wished, admit })
     })
