@@ -4,6 +4,7 @@ import { setTimeout as wait } from 'node:timers/promises'
 import { Server, type DefaultEventsMap, type Socket } from 'socket.io'
 import type {
   ClientToServerEvents,
+  Presence,
   PresenceNotices,
   RoomNotices,
   ServerToClientEvents,
@@ -18,7 +19,7 @@ import { allowance } from '../rights/allowance.ts'
 import { credentialsOf, personOf, type Credentials } from '../rights/credentials.ts'
 import { hasGeneralPassword, hasInstancePassword } from '../rights/instance-passwords.ts'
 import { visibleTo } from '../rights/shown.ts'
-import { lineNow, workFor } from '../store/disk/queues.ts'
+import { limited, lineNow, takeTurns, workFor } from '../store/disk/queues.ts'
 import { giveWay, sideBySide } from '../store/disk/slices.ts'
 import { getPathToType } from '../store/paths.ts'
 import { binName } from '../store/schema.ts'
@@ -232,16 +233,24 @@ async function enter(socket: Window, name: string): Promise<boolean> {
   return true
 }
 
-async function trackUsers(socket: Window) {
+/** Each is in the memory until somebody has read it: so many at once for a household, and one for a window. */
+const lists = limited(Infinity, 100)
+
+async function trackUsers(socket: Window): Promise<Presence[]> {
   if (!(await enter(socket, users_room))) return []
-  // each gets a long list of all others, once it has read what came before
-  await giveWay()
-  while (socket.connected && !socket.conn.transport.writable) {
-    await wait(100)
-    await giveWay()
-  }
-  socket.data.knows = happened
-  return users.getAllUsers()
+  return new Promise((tell) => {
+    const tellAndWait = async () => {
+      await giveWay()
+      socket.data.knows = happened
+      tell(users.getAllUsers())
+      do await wait(20)
+      while (socket.connected && !socket.conn.transport.writable)
+    }
+    inBackground(
+      'telling who is here',
+      takeTurns(socket.id, () => lists(tellAndWait)),
+    )
+  })
 }
 
 function leave(socket: Window, name: string) {
