@@ -223,6 +223,8 @@ async function openPage(browser: Browser, options: BrowserContextOptions, last_w
   })
   const page = await context.newPage()
   const session = await context.newCDPSession(page)
+  // what it is asked would never be answered: a machine without memory ends pages first
+  page.once('crash', () => void browser.close())
 
   /** Whatever a page makes of it, a short text comes back: a million values would hold up everybody. */
   async function hear(): Promise<Word | undefined> {

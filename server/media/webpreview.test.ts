@@ -3,6 +3,7 @@ import { readFile } from 'node:fs/promises'
 import { createServer, type Server } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
+import { chromium } from 'playwright-core'
 import sharp from 'sharp'
 import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest'
 import { runtime } from '../runtime.ts'
@@ -152,6 +153,19 @@ test('a page that nobody needs any more is left at once', async () => {
   site.on('request', ({ url }) => url === '/asked' && end.abort())
   const wish = { ...book().print, url: `${address}/endless`, recipe: 'pdf' as const }
   await expect(endingWith(end.signal, () => exportToPDFOrImage(wish))).rejects.toThrow()
+})
+
+test('a page that crashes is given up at once', async () => {
+  const launch = vi.spyOn(chromium, 'launch')
+  const crash = async () => {
+    const [context] = (await launch.mock.results[0]!.value).contexts()
+    const session = await context.newCDPSession(context.pages()[0])
+    await session.send('Page.crash')
+  }
+  site.on('request', ({ url }) => url === '/asked' && crash().catch(() => {}))
+  const printing = exportToPDFOrImage({ ...book().print, url: `${address}/endless`, recipe: 'pdf' })
+  await expect(printing).rejects.toThrow('closed')
+  launch.mockRestore()
 })
 
 test('the token of an address stays out of its failure', async () => {
