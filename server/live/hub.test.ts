@@ -357,7 +357,8 @@ it('keeps no answers for a window that asks on and on but reads nothing', async 
   await once(socket, 'open')
   socket.send('40')
   await once(socket, 'message')
-  await expect.poll(getAllUsers).toHaveLength(1)
+  const witness = await connect()
+  await witness.client.emitWithAck('trackUsers')
   for (let n = 0; n < 1000; n++) addUser(`${n}`, { path: 'x'.repeat(10_000) })
   socket.pause()
   const sent = vi.spyOn(JSON, 'stringify')
@@ -365,6 +366,16 @@ it('keeps no answers for a window that asks on and on but reads nothing', async 
   await wait(1000)
   const lists = sent.mock.results.filter(({ value }) => String(value).length > 10_000_000)
   sent.mockRestore()
+
+  // nor does it get those that it waits for once it may hear them no more
+  await writeFile(path.join(runtime.pathToUserContent, 'meta.txt'), 'general_password = "sesame"')
+  notices.emit('folderUpdated', '.', { path_to_folder: '.', changed_data: { general_password: 'sesame' } })
+  await expect.poll(() => witness.heard).toContainEqual(['roomClosed', { room: 'users' }])
+  const answers: string[] = []
+  socket.on('message', (message) => String(message).startsWith('43') && answers.push(String(message)))
+  socket.resume()
+  await expect.poll(() => answers).toHaveLength(5)
+  expect(answers.at(-1)).toBe('434[[]]')
   socket.terminate()
   for (let n = 0; n < 1000; n++) userLeft(`${n}`)
   expect(lists.length).toBeLessThan(3)

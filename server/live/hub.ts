@@ -242,7 +242,8 @@ async function trackUsers(socket: Window): Promise<Presence[]> {
     const tellAndWait = async () => {
       await giveWay()
       socket.data.knows = happened
-      tell(users.getAllUsers())
+      // it may have been shut out meanwhile
+      tell(rooms.get(users_room)?.windows.get(socket) ? users.getAllUsers() : [])
       do await wait(20)
       while (socket.connected && !socket.conn.transport.writable)
     }
