@@ -160,23 +160,28 @@ test('earlier versions of texts are where their folder went, also when the serve
   }
 })
 
-test('a folder that was about to be replaced elsewhere is back after a kill, or gone once it was', async () => {
-  const book = `${projects}/trip/publications/book`
-  const [to, waits_in] = [`${projects}/other/publications/book`, `${projects}/trip/publications/_bin/book`]
-  await make(projects, 'Other')
-  await mkdir(path.dirname(getPathToUserContent(waits_in)))
-  const restart = async () => {
-    await rename(getPathToUserContent(book), getPathToUserContent(waits_in))
-    const line = { number: heardNow() + 1, from: book, to, waits_in }
-    await mkdir(getPathToUserContent('archives'), { recursive: true })
-    await appendFile(getPathToUserContent('archives/moves.jsonl'), `\n${JSON.stringify(line)}`)
+test('what changes in a folder with its place has changed after a kill, wherever the folder is by then', async () => {
+  const [trip, moved, changes] = [`${projects}/trip`, `${projects}/walk`, 'spaces/.aside-changes']
+  const at = (...pieces: string[]) => getPathToUserContent(...pieces)
+  await mkdir(at('archives'), { recursive: true })
+  await mkdir(at(changes))
+  for (const name of ['a.md', 'removed.md']) await writeFile(at(changes, name), 'changed')
+  const restart = async (line: object) => {
+    await appendFile(at('archives/moves.jsonl'), `\n${JSON.stringify({ number: heardNow() + 1, ...line })}`)
     await readDepartures()
-    return whereIs(book)
   }
-  expect(await restart()).toBe(book)
-  expect(await getFolder({ path_to_folder: book })).toMatchObject({ title: 'Book' })
-  await make(`${projects}/other/publications`, 'Book')
-  expect(await restart()).toBe(to)
+  const line = { from: trip, to: moved, changes }
+  await restart(line)
+  expect(await textOf(`${trip}/a.md`)).toBe('text')
+  await rename(at(trip), at(moved))
+  for (let kills = 0; kills < 2; kills++) {
+    await restart(line)
+    expect(await textOf(`${moved}/a.md`)).toBe('changed')
+    await rm(at(changes), { recursive: true, force: true })
+  }
+  expect(await namesIn(moved)).not.toContain('removed.md')
+  for (const odd of [{ from: '../x' }, { from: moved, to: '../x' }, { from: 5 }, {}]) await restart(odd)
+  expect(await whereIs(trip, 0)).toBe(moved)
 })
 
 test('the server starts however often somebody has removed folders', async () => {

@@ -1,3 +1,4 @@
+import { setImmediate as nextRound } from 'node:timers/promises'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { codeOf } from '#common/errors.ts'
 import {
@@ -8,14 +9,7 @@ import {
   restoreFileFromBin,
   updateFile,
 } from '../../store/file.ts'
-import {
-  createFolder,
-  getFolder,
-  getFolders,
-  moveFolder,
-  removeBinFolder,
-  updateFolder,
-} from '../../store/folder.ts'
+import { createFolder, getFolder, getFolders, moveFolder, updateFolder } from '../../store/folder.ts'
 import { getPathToUserContent } from '../../store/paths.ts'
 import { away } from '../../store/testing/away.ts'
 import { sent, upload } from '../../store/testing/content.ts'
@@ -113,11 +107,18 @@ test('what people do in a publication while it moves is there, with the medias o
   expect(await getFolders({ path_to_type: `${from}/publications/_bin` })).toEqual([])
 })
 
-test('whoever empties the bin takes nothing from a publication that moves', async () => {
-  await Promise.all(Array.from({ length: 60 }, (_, n) => add(book, `${n}.txt`)))
+test('nobody reads a publication in its new project before it names the medias there', async () => {
+  for (const project of [from, to]) await add(project, 'a.txt')
+  await Promise.all(Array.from({ length: 60 }, () => show('a.txt')))
   let has_moved = false
-  const moving = moveFolder({ ...place, fit: async () => ({}) }).finally(() => (has_moved = true))
-  const path_to_folder_in_bin = `${from}/publications/_bin/book`
-  while (!has_moved) await removeBinFolder({ path_to_folder_in_bin }).catch(() => {})
-  expect(await getFiles({ path_to_folder: await moving })).toHaveLength(60)
+  const { fit } = mediasAlong(book, to, caller)
+  const moving = moveFolder({ ...place, fit }).finally(() => (has_moved = true))
+  const path_to_folder = `${to}/publications/book`
+  for (let is_over = false; !is_over; is_over = has_moved) {
+    await nextRound()
+    if (!(await getFolder({ path_to_folder }).catch(() => undefined))) continue
+    const files = await getFiles({ path_to_folder })
+    expect(files.map(({ source_medias }) => source_medias)).toEqual(Array(60).fill(shows('a-1.txt')))
+  }
+  await moving
 })

@@ -14,7 +14,7 @@ import { initMeta } from './import.ts'
 import { placeMeta, placeWithMedia, type Admit, type MediaPlace } from './place.ts'
 import { readFileMeta } from './read.ts'
 import { removeFileForGood } from './remove.ts'
-import { updateFile } from './write.ts'
+import { changeFile } from './write.ts'
 
 interface FileCopy {
   path_to_meta: ContentPath
@@ -44,7 +44,7 @@ async function copyWith(new_meta: Fields, copy: FileCopy): Promise<string> {
   const meta_filename = await addCopy(copy, copyInTurn)
   const path_to_meta = joinPath(copy.path_to_destination_folder, meta_filename)
   try {
-    await updateFile({ path_to_meta, data: new_meta })
+    await changeFile({ path_to_meta, data: new_meta })
   } catch (error) {
     await removeFileForGood({ path_to_meta })
     throw error

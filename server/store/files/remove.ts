@@ -13,6 +13,7 @@ import { isOutOfReach } from '../disk/out-of-reach.ts'
 import { patiently, rm, rmWhile } from '../disk/patience.ts'
 import { areNeeded, closeBy, isArriving, isRemoved, markOf } from '../disk/removed.ts'
 import { giveWay } from '../disk/slices.ts'
+import { followFolders } from '../folders/follow.ts'
 import { readFolderMeta } from '../folders/read.ts'
 import { mediaMaker } from '../media-maker.ts'
 import { parseMeta, readMetaText } from '../meta-file.ts'
@@ -36,7 +37,7 @@ export async function removeFile({ path_to_meta, admit }: Removal): Promise<void
   dev.logfunction({ path_to_meta })
   const { remove_permanently } = await readFolderMeta(ROOT)
   if (remove_permanently === true) return removeFileForGood({ path_to_meta, admit })
-  await inTurnOfFile(path_to_meta, async () => {
+  const remove = async () => {
     const meta = await readFileMeta(path_to_meta)
     const path_to_folder = parentPath(path_to_meta)
     const name_in_bin = await inTurnOfFolder(binOf(path_to_folder), async () => {
@@ -44,7 +45,8 @@ export async function removeFile({ path_to_meta, admit }: Removal): Promise<void
       return copyToBin(path_to_meta, meta)
     })
     await deleteFile(path_to_meta, meta, name_in_bin)
-  })
+  }
+  await followFolders().stay(path_to_meta, () => inTurnOfFile(path_to_meta, remove))
 }
 
 export async function removeFileForGood({ path_to_meta, admit }: Removal): Promise<void> {

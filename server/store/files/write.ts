@@ -8,6 +8,7 @@ import { writeWhole } from '../disk/aside.ts'
 import { isRemoved } from '../disk/removed.ts'
 import { readSmallText } from '../disk/slices.ts'
 import { demandShortRecord } from '../folders/fields.ts'
+import { followFolders } from '../folders/follow.ts'
 import { storeContent } from '../meta-file.ts'
 import { getPathToMedia, getPathToMeta } from '../paths.ts'
 import { changedFields, protectPassword, validateMeta } from '../records/fields.ts'
@@ -20,28 +21,34 @@ import { archiveVersion } from './archives.ts'
 import { getFile, getFileNow, readFileMeta } from './read.ts'
 import { LONGEST_CONTENT } from './texts.ts'
 
-/**
- * Saves the given fields and answers with those that changed. `$content` replaces the text of the file's media;
- * `$media_filename` makes the record show another media of its folder.
- */
-export async function updateFile({
-  path_to_meta,
-  data = {},
-  known,
-  admit,
-}: {
+interface Change {
   path_to_meta: ContentPath
   data?: Fields
   /** Marks of the fields from which the change was made. */
   known?: string
   /** Refuses the change when its turn comes. */
   admit?: (path_to_folder: ContentPath) => Promise<void>
-}): Promise<Fields> {
+}
+
+/**
+ * Saves the given fields and answers with those that changed. `$content` replaces the text of the file's media;
+ * `$media_filename` makes the record show another media of its folder.
+ */
+export async function updateFile(change: Change): Promise<Fields> {
+  const { path_to_meta, data = {} } = change
+  // a folder that moves takes along what was saved; what comes later fails here, and its sender follows
+  const changed = await followFolders().stay(path_to_meta, () => changeFile(change))
+  const answer: Fields = data.$media_filename ? await getFile({ path_to_meta }) : changed
+  return data.$content === undefined ? answer : { ...answer, $content: data.$content }
+}
+
+/** The same where its folder can't move at the moment. */
+export function changeFile({ path_to_meta, data = {}, known, admit }: Change): Promise<Fields> {
   dev.logfunction({ path_to_meta, data })
   const { $content, $media_filename, ...fields } = data
   const path_to_folder = parentPath(path_to_meta)
 
-  const changed = await inTurnOfFile(path_to_meta, async () => {
+  return inTurnOfFile(path_to_meta, async () => {
     await admit?.(path_to_folder)
     await demandKnown(known, () => getFileNow({ path_to_meta }))
     const stored = await readFileMeta(path_to_meta)
@@ -56,9 +63,6 @@ export async function updateFile({
     await saveFileMeta(path_to_meta, meta)
     return changedFields(stored, meta)
   })
-
-  const answer: Fields = $media_filename ? await getFile({ path_to_meta }) : changed
-  return $content === undefined ? answer : { ...answer, $content }
 }
 
 /** Writes the fields of a file with the present time; to be called in the file's turn. */

@@ -9,6 +9,7 @@ import { dev } from '../../log/dev-log.ts'
 import { appendFlushed } from '../disk/aside.ts'
 import { patiently, rename } from '../disk/patience.ts'
 import { takeTurns } from '../disk/queues.ts'
+import { copyTree } from '../disk/tree.ts'
 import { moveFolderArchives, removeFolderArchives } from '../files/archives.ts'
 import { getPathToUserContent } from '../paths.ts'
 import { binName } from '../schema.ts'
@@ -18,8 +19,8 @@ interface Departure {
   from: ContentPath
   /** Removed folders go to a bin, or nowhere. */
   to?: ContentPath
-  /** Where the folder waits until the copy that replaces it has its place. */
-  waits_in?: ContentPath
+  /** Where those of its files lie, as in the folder, that are others at its new place. */
+  changes?: ContentPath
 }
 
 /** Every folder that left its place, in order: a few bytes for each. */
@@ -45,36 +46,35 @@ export async function init() {
   // the server was ended meanwhile
   const [unsure] = read(lines.at(-1)!)
   if (!unsure) return
-  await bringBack(unsure)
-  const has_stayed = existsSync(getPathToUserContent(unsure.from))
+  const { from, to, changes } = unsure
+  const has_stayed = existsSync(getPathToUserContent(from))
   if (has_stayed) departures.pop()
-  else await bringArchives(unsure)
+  else if (isLiving(to)) await bringAlong(from, to, changes)
+  else await removeFolderArchives({ path_to_folder: from })
   await note(has_stayed ? STAYED : LEFT)
 }
 
-/** A folder whose copy never got its place. */
-async function bringBack({ from, to, waits_in }: Departure) {
-  if (!to || !waits_in || [from, to].some((path) => existsSync(getPathToUserContent(path)))) return
-  await rename(getPathToUserContent(waits_in), getPathToUserContent(from)).catch((error) =>
-    dev.error(`This folder can be restored from the bin: ${waits_in}`, error),
-  )
-}
-
-/** The earlier versions of its texts, unless they went with it. */
-async function bringArchives({ from, to }: Departure) {
-  const path_to_destination_folder = follow(from, [{ number: 0, from, to }])
-  if (path_to_destination_folder)
-    await moveFolderArchives({ path_to_folder: from, path_to_destination_folder })
-  else await removeFolderArchives({ path_to_folder: from })
-}
-
-/** A power cut may leave half a line. */
+/** A power cut may leave half a line, and somebody may have written another one by hand. */
 function read(line: string): Departure[] {
   try {
-    return [JSON.parse(line)]
+    const departure: Departure = JSON.parse(line)
+    const { from, to = from, changes = from } = departure
+    for (const path of [from, to, changes]) getPathToUserContent(path)
+    return [departure]
   } catch {
     return []
   }
+}
+
+/** What belongs to a folder comes to its new place. Never fails: the folder is there by then. */
+async function bringAlong(from: ContentPath, to: ContentPath, changes?: ContentPath) {
+  const tell = (error: unknown) => dev.error(`Some of ${to} may name medias of its former project:`, error)
+  // what was removed meanwhile stays removed
+  const takes = async (place: string) => existsSync(getPathToUserContent(to, place))
+  const copy = (file: string, place: string) => rename(file, place).catch(tell)
+  if (changes)
+    await copyTree(getPathToUserContent(changes), getPathToUserContent(to), { takes, copy }).catch(tell)
+  await moveFolderArchives({ path_to_folder: from, path_to_destination_folder: to })
 }
 
 /** Up to which number somebody has heard of departures who reads a folder now. */
@@ -85,10 +85,10 @@ export const leavePlace = (
   from: ContentPath,
   to: ContentPath | undefined,
   leave: () => Promise<void>,
-  waits_in?: ContentPath,
+  changes?: ContentPath,
 ) => {
   const depart = async () => {
-    const departure = { number: heardNow() + 1, from, to, waits_in }
+    const departure = { number: heardNow() + 1, from, to, changes }
     await note(`\n${JSON.stringify(departure)}`)
     try {
       await leave()
@@ -96,6 +96,7 @@ export const leavePlace = (
       await note(STAYED)
       throw error
     }
+    if (isLiving(to)) await bringAlong(from, to, changes)
     await note(LEFT)
     departures.push(departure)
   }
@@ -130,5 +131,8 @@ function follow(path: ContentPath, later: Departure[]): ContentPath | undefined 
   let path_now: ContentPath | undefined = path
   for (const { from, to } of later)
     if (path_now !== undefined && isWithin(path_now, from)) path_now = to && movedAlong(path_now, from, to)
-  return path_now?.split('/').includes(binName()) ? undefined : path_now
+  return isLiving(path_now) ? path_now : undefined
 }
+
+const isLiving = (path?: ContentPath): path is ContentPath =>
+  path !== undefined && !path.split('/').includes(binName())

@@ -29,7 +29,7 @@ async function hold<T>(list: Set<Hold>, path: ContentPath, work: (hold: Hold) =>
 export type Leave = (
   to: ContentPath | undefined,
   leave: () => Promise<void>,
-  waits_in?: ContentPath,
+  changes?: ContentPath,
 ) => Promise<void>
 
 /**
@@ -41,8 +41,8 @@ export const departure = <T>(from: ContentPath, work: (leave: Leave) => Promise<
   patiently(() =>
     hold(leaving, from, async (entry) => {
       await Promise.all([...filling].filter(({ path }) => isWithin(path, from)).map(({ over }) => over))
-      return work(async (to, leave, waits_in) => {
-        await leavePlace(from, to, leave, waits_in)
+      return work(async (to, leave, changes) => {
+        await leavePlace(from, to, leave, changes)
         if (to) entry.path = to
       })
     }),

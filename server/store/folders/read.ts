@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs'
 import { readdir } from 'node:fs/promises'
-import { codeOf, type ErrorCode } from '#common/errors.ts'
+import { CodedError, codeOf, type ErrorCode } from '#common/errors.ts'
 import { joinPath, parentPath, ROOT } from '#common/paths.ts'
 import type { ContentPath, Cover, Fields, FileRecord, FolderRecord } from '#common/records.ts'
 import type { SchemaItem } from '#common/schema.ts'
@@ -9,6 +9,7 @@ import { dev } from '../../log/dev-log.ts'
 import { notices } from '../../notices.ts'
 import { getFolderSize } from '../disk/folder-size.ts'
 import { isOutOfReach, reading } from '../disk/out-of-reach.ts'
+import { isArriving } from '../disk/removed.ts'
 import { giveWay, sideBySide } from '../disk/slices.ts'
 import { latePictures, picturesNow } from '../files/late-pictures.ts'
 import { getRecord, getRecords, roomOfAnswer } from '../files/read.ts'
@@ -130,7 +131,9 @@ export async function getFolderSlugs(path_to_type: ContentPath): Promise<string[
 
 /** The stored fields alone, as they lie on the disk at this moment, with the password's stored form. */
 export async function readFolderMeta(path_to_folder: ContentPath): Promise<FolderRecord> {
-  return (await readMetaAt(`${getPathToFolder(path_to_folder)}/${FOLDER_META}`)) as FolderRecord
+  const full_path = getPathToFolder(path_to_folder)
+  if (isArriving(full_path)) throw new CodedError('ENOENT', `${path_to_folder} is only arriving`)
+  return (await readMetaAt(`${full_path}/${FOLDER_META}`)) as FolderRecord
 }
 
 async function readFolderRecord(path_to_folder: ContentPath): Promise<FolderRecord> {

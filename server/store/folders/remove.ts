@@ -135,12 +135,8 @@ export async function restoreFromBin({
 
 /** Deletes a folder in a bin for good. */
 export async function removeBinFolder({ path_to_folder_in_bin }: { path_to_folder_in_bin: ContentPath }) {
-  const path_to_type = typeOfBinned(path_to_folder_in_bin) // refuses what lies in none
-  const aside = asideIn(getPathToType(binOf(path_to_type)))
-  // in turn, since a folder that moves may wait in the bin until its copy is complete
-  await inTurnOfType(path_to_type, () => rename(getPathToFolder(path_to_folder_in_bin), aside))
-  // a year's project has thousands of files, and others want to make new ones meanwhile
-  await discard(aside)
+  typeOfBinned(path_to_folder_in_bin) // refuses what lies in none
+  await removeTree(getPathToFolder(path_to_folder_in_bin))
   await forgetAll(path_to_folder_in_bin)
 }
 
