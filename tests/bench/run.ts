@@ -6,6 +6,8 @@ import http from 'node:http'
 import path from 'node:path'
 import { pipeline } from 'node:stream/promises'
 import { setTimeout as wait } from 'node:timers/promises'
+import { promisify } from 'node:util'
+import { gzip } from 'node:zlib'
 import sharp, { type Raw } from 'sharp'
 import type { TaskEnd } from '../../common/notices.ts'
 import type { FolderRecord } from '../../common/records.ts'
@@ -125,6 +127,7 @@ async function filmExport({ server }: Bench): Promise<Result> {
   )
 }
 
+/** A file is sent as it is, while lists are packed for slow lines: so the bare work packs it, too. */
 async function warmList({ server }: Bench): Promise<Result> {
   const address = `${server.url}/_api2/${space}/projects`
   const list = await (await fetch(address)).text()
@@ -132,7 +135,10 @@ async function warmList({ server }: Bench): Promise<Result> {
   const headers = { 'accept-encoding': 'gzip' }
   return compare(
     () => drain(address, headers),
-    () => drain(`${server.url}/list.json`, headers),
+    async () => {
+      await drain(`${server.url}/list.json`, headers)
+      await promisify(gzip)(list, { level: 1 })
+    },
     31,
   )
 }

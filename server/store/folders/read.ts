@@ -63,14 +63,15 @@ async function eachFolder<Folder extends Readonly<FolderRecord>>(
 ) {
   const slugs = await getFolderSlugs(path_to_type)
   const folders = await sideBySide(slugs, async (slug) => {
+    const $path = joinPath(path_to_type, slug)
     try {
-      if (!cache.kept(joinPath(path_to_type, slug))) await giveWay()
-      return await read(joinPath(path_to_type, slug))
+      if (!cache.kept($path)) await giveWay()
+      return await read($path)
     } catch (error) {
       const $cant_be_read = codeOf(error)
       if ($cant_be_read !== 'cant_be_read_now') dev.error('Failed to get folder', slug, error)
       if (!isOutOfReach(error)) return undefined
-      return { $path: joinPath(path_to_type, slug), $cant_be_read } as FolderRecord as Folder
+      return { $path, $cant_be_read } as FolderRecord as Folder
     }
   })
   return folders.filter((folder) => folder !== undefined)
