@@ -40,7 +40,6 @@ import AdminsAndContributorsField from './people/AdminsAndContributorsField.vue'
 import AuthorField from './people/AuthorField.vue'
 import AuthorTag from './people/AuthorTag.vue'
 import EditAdminsAndContributorsField from './people/EditAdminsAndContributorsField.vue'
-import TableEditor from './tables/TableEditor.vue'
 import SingleTag from './tags/SingleTag.vue'
 import StatusTag from './tags/StatusTag.vue'
 import TagsField from './tags/TagsField.vue'
@@ -86,7 +85,6 @@ export const kitComponents = {
   SingleTag,
   SizeDisplay,
   StatusTag,
-  TableEditor,
   TagsField,
   TagsList,
   TextInput,

@@ -2,7 +2,6 @@ import CoverField from './covers/CoverField.vue'
 import DragFile from './dragging/DragFile.vue'
 import DropZone from './dragging/DropZone.vue'
 import UploadFiles from './import/UploadFiles.vue'
-import QRModal from './share/QRModal.vue'
 import AnimatedCounter from './tasks/AnimatedCounter.vue'
 import TaskTracker from './tasks/TaskTracker.vue'
 import FullscreenView from './viewer/FullscreenView.vue'
@@ -16,7 +15,6 @@ export const mediaComponents = {
   DropZone,
   FullscreenView,
   MediaContent,
-  QRModal,
   TaskTracker,
   UploadFiles,
 }
