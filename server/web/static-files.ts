@@ -5,7 +5,7 @@ import { LARGE_PIECE } from '../store/disk/pieces.ts'
 import { noteReader } from '../store/disk/readers.ts'
 
 /** For files whose address changes with their content. */
-const for_ever = 'public, max-age=31536000, immutable'
+const for_ever = 'max-age=31536000, immutable'
 const hasMark = ({ req }: Response) => req.query.v !== undefined
 
 /** Neither folder pages nor redirects: an uploaded `index.html` must not stand in for the home page. */
@@ -27,7 +27,9 @@ export function contentFiles(): RequestHandler {
         )
       res.type(path.extname(file))
       const is_for_ever = file.startsWith(thumbs) && hasMark(res as Response)
-      if (is_for_ever && !(res as Response).req.query.bin_key) res.set('Cache-Control', for_ever)
+      // by browsers alone: a proxy in between would go on showing what was removed
+      if (is_for_ever && !(res as Response).req.query.bin_key)
+        res.set('Cache-Control', `private, ${for_ever}`)
       // uploaded pages may run their scripts, but not as part of this site, where logins lie
       if (/html|xml/.test(String(res.get('Content-Type')))) {
         res.set('Content-Security-Policy', 'sandbox allow-scripts')
@@ -51,7 +53,7 @@ export function clientFiles(): RequestHandler {
         res.type(path.extname(file.slice(0, -COMPRESSED.length))).set('Content-Encoding', 'br')
       if (file.endsWith(`${path.sep}build.js`)) res.set('Cache-Control', 'no-cache')
       else if (file.includes(`${path.sep}assets${path.sep}`) || (file.endsWith('.woff2') && hasMark(res)))
-        res.set('Cache-Control', for_ever)
+        res.set('Cache-Control', `public, ${for_ever}`)
     },
   })
   return (req, res, next) => {
