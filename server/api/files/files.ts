@@ -64,16 +64,20 @@ export const getFile = action({
     const { path_to_folder, path_to_meta } = call.place
     const { version } = call.request.query
     const chosen = typeof version === 'string' ? version : undefined
-    const in_time = store.aMoment()
-    const read = () =>
-      Promise.all([store.getFile({ path_to_meta, in_time }), store.getArchives({ path_to_meta, chosen })])
-    const [file, $archives] = await readInTurn(call, read, { with_pictures: true })
     const { person } = call.caller
-    // whoever knows the address reads a text, but not what its writers took back
-    const right = isChat(path_to_folder) ? 'admin' : 'contribute'
-    const tells_archives = await may(right, { path_to_folder, person })
-    const [shown] = await shownTo(person, [file])
-    return { answer: { ...shown, ...(tells_archives && { $archives }) } }
+    const in_time = store.aMoment()
+    const write = async () => {
+      const [file, $archives] = await Promise.all([
+        store.getFile({ path_to_meta, in_time }),
+        store.getArchives({ path_to_meta, chosen }),
+      ])
+      // whoever knows the address reads a text, but not what its writers took back
+      const right = isChat(path_to_folder) ? 'admin' : 'contribute'
+      const tells_archives = await may(right, { path_to_folder, person })
+      const [shown] = await shownTo(person, [file])
+      return Buffer.from(JSON.stringify({ ...shown, ...(tells_archives && { $archives }) }))
+    }
+    return { json: await readInTurn(call, write, { with_pictures: true }) }
   },
 })
 

@@ -50,8 +50,9 @@ export const getFolder = action({
     const folder = await store.getFolder({ path_to_folder, detailed: query.detailed === 'true' })
     const [answer] = await shownTo(caller.person, [folder])
     if (query.no_files === 'true') return { answer }
-    const files = await shownTo(caller.person, await readInTurn(call, () => lookAtFiles(path_to_folder)))
-    return { json: await withFiles(answer!, files) }
+    const write = async () =>
+      withFiles(answer!, await shownTo(caller.person, await lookAtFiles(path_to_folder)))
+    return { json: await readInTurn(call, write) }
   },
 })
 
@@ -69,17 +70,18 @@ export const getPublicFolder = action({
     const folder = await store.getFolder({ path_to_folder })
     if (!(await isPublic(call, folder))) throw new CodedError('folder_not_public')
     try {
-      const read = async (in_time?: Promise<unknown>) => {
+      const [answer] = await shownTo(call.caller.person, [folder])
+      const write = async (in_time?: Promise<unknown>) => {
         if (!(await isPublic(call, folder))) throw new CodedError('folder_not_public')
-        return getFiles({ path_to_folder, embed_source: true, in_time })
+        const $files = await getFiles({ path_to_folder, embed_source: true, in_time })
+        return withFiles(answer!, await shownTo(call.caller.person, $files))
       }
       const in_time = aMoment()
       // what is printed needs all its pictures
-      const $files = await (isCapture(call)
-        ? read()
-        : readInTurn(call, () => read(in_time), { with_pictures: true }))
-      const [answer] = await shownTo(call.caller.person, [folder])
-      return { json: await withFiles(answer!, await shownTo(call.caller.person, $files)) }
+      const json = await (isCapture(call)
+        ? write()
+        : readInTurn(call, () => write(in_time), { with_pictures: true }))
+      return { json }
     } catch (error) {
       dev.error('Failed to get files:', error)
       return { answer: {}, outcome: 'partial_success' }

@@ -4,12 +4,13 @@ import path from 'node:path'
 import { codeOf } from '#common/errors.ts'
 import type { ContentPath, TextVersion } from '#common/records.ts'
 import { dev } from '../../log/dev-log.ts'
+import { placeForLong } from '../disk/long-texts.ts'
 import { copyFlushed } from '../disk/aside.ts'
 import { discard } from '../disk/patience.ts'
 import { moveTree } from '../disk/tree.ts'
 import { giveWay, readSmallText } from '../disk/slices.ts'
 import { getPathToMedia, getPathToUserContent } from '../paths.ts'
-import { LONGEST_CONTENT } from './texts.ts'
+import { LONG, LONGEST_CONTENT } from './texts.ts'
 
 interface TextMedia {
   path_to_folder: ContentPath
@@ -49,8 +50,9 @@ export async function getVersions(media: TextMedia, chosen?: string): Promise<Te
     for (const version of versions.toReversed()) {
       if (chosen !== undefined && version.filename !== chosen) continue
       const full_path = path.join(folder, version.filename)
-      await giveWay()
       left -= statSync(full_path).size
+      if (left < LONGEST_CONTENT - LONG) await placeForLong()
+      await giveWay()
       if (left >= 0) version.content = await readSmallText(full_path)
     }
     return versions

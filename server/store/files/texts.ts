@@ -2,6 +2,7 @@ import { statSync } from 'node:fs'
 import { parentPath } from '#common/paths.ts'
 import type { FileRecord, SourceMedia } from '#common/records.ts'
 import { longest_body } from '#common/shared-texts.ts'
+import { placeForLong } from '../disk/long-texts.ts'
 import { giveWay, readSmallText } from '../disk/slices.ts'
 import { getPathToMedia } from '../paths.ts'
 import { hasReadableContent } from '../records/media-types.ts'
@@ -17,6 +18,9 @@ export const LONGEST_SHOWN = longest_body
 
 /** Longer ones are no part of kept records nor of previews, and read for each answer that has room for them. */
 const LONGEST_KEPT = 20_000
+
+/** Together, more than a class ever has in one place. */
+export const LONG = 1_000_000
 
 const sizeOf = ({ $path, $media_filename }: FileRecord) =>
   statSync(getPathToMedia(parentPath($path), $media_filename), { throwIfNoEntry: false })?.size
@@ -38,10 +42,13 @@ export async function addTexts(files: FileRecord[], longest = LONGEST_CONTENT): 
     .map((file) => ({ file, size: file.$content?.length ?? sizeOf(file) ?? 0 }))
     .sort((one, other) => one.size - other.size)
   let left = LONGEST_CONTENT
+  let read = 0
   for (const { file, size } of texts) {
     left -= size
     if (left < 0 || size > longest) delete file.$content
     else if (file.$content === undefined) {
+      read += size
+      if (read > LONG) await placeForLong()
       await giveWay()
       file.$content = await readText(file).catch(() => undefined) // it may just have been removed
     }

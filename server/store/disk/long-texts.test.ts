@@ -1,0 +1,25 @@
+import { setImmediate as nextRound } from 'node:timers/promises'
+import { expect, test } from 'vitest'
+import { placeForLong, writeOut } from './long-texts.ts'
+import { workFor } from './queues.ts'
+
+test('a hundred addresses fill no memory with long texts, and nobody’s short one waits', async () => {
+  let at_once = 0
+  let most = 0
+  const long = async (n: number) => {
+    await placeForLong()
+    most = Math.max(most, ++at_once)
+    await placeForLong()
+    await nextRound()
+    at_once--
+    if (n % 3 === 0) throw new Error('The folder has gone')
+    return 'long'
+  }
+  const answers = Array.from({ length: 100 }, (_, n) =>
+    workFor([`10.0.0.${n}`], () => writeOut(() => long(n))),
+  )
+  const all = Promise.allSettled(answers)
+  expect(await Promise.race([all, writeOut(async () => 'short')])).toBe('short')
+  expect((await all).filter(({ status }) => status === 'fulfilled')).toHaveLength(66)
+  expect(most).toBe(10)
+})
