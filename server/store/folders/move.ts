@@ -1,10 +1,11 @@
+import { stat } from 'node:fs/promises'
 import path from 'node:path'
 import { codeOf } from '#common/errors.ts'
 import { joinPath, lastSegment, parentPath } from '#common/paths.ts'
 import type { ContentPath, Fields } from '#common/records.ts'
 import { dev } from '../../log/dev-log.ts'
 import { rm } from '../disk/patience.ts'
-import { copyTree } from '../disk/tree.ts'
+import { copyTree, type CopyFile } from '../disk/tree.ts'
 import { fitted, type Fit } from '../files/fit.ts'
 import { mediaMaker } from '../media-maker.ts'
 import { FOLDER_META, storeContent } from '../meta-file.ts'
@@ -54,12 +55,23 @@ export async function moveFolder({
   // a taken title is known before the long work
   await cleanFields({ meta: new_meta, path_to_type: path_to_destination_type, context: 'update' })
   return withFolderAside(path_to_destination_type, async (aside) => {
+    /** By the place of each file that was looked at: what tells whether it has been written since. */
+    const known = new Map<string, string>()
     const changes: Changes = {
       path: joinPath(path_to_destination_type.split('/')[0]!, path.basename(aside)),
       write(at_once) {
         // it may have had to change when this was asked before
         const leaveOut = (_file: string, place: string) => rm(place, { force: true })
-        return copyTree(getPathToFolder(path_to_folder), aside, { copy: fitted(fit, leaveOut, at_once) })
+        const fitFile = fitted(fit, leaveOut, at_once)
+        const copy: CopyFile = async (file, place) => {
+          const { ino, size, ctimeMs } = await stat(file)
+          const stamp = `${ino} ${size} ${ctimeMs}`
+          // others would wait for hundreds of long texts
+          if (at_once && known.get(place) === stamp) return
+          await fitFile(file, place)
+          known.set(place, stamp)
+        }
+        return copyTree(getPathToFolder(path_to_folder), aside, { copy })
       },
     }
     for (;;) {
