@@ -60,13 +60,14 @@ function fakeSocket() {
     sent: [] as string[],
     on: (name: string, listener: (payload: never) => void) => listeners.set(name, listener as () => void),
     receive: (name: string, payload?: unknown) => listeners.get(name)?.(payload),
-    emit: (name: string, payload?: { room?: string }) =>
-      socket.sent.push([name, payload?.room].filter(Boolean).join(' ')),
+    emit(name: string, payload?: { room?: string } | ((users: Presence[]) => void)) {
+      if (typeof payload === 'function') payload([...socket.users])
+      else socket.sent.push([name, payload?.room].filter(Boolean).join(' '))
+    },
     refused: new Set<string | undefined>(),
     users: [] as Presence[],
     async emitWithAck(name: string, payload: { room?: string }) {
       socket.emit(name, payload)
-      if (name === 'trackUsers') return socket.users
       return socket.refused.has(payload.room) ? false : long_ago
     },
     connect() {

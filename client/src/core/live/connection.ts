@@ -63,13 +63,15 @@ export function createConnection({
     }
   }
 
-  async function getAndTrackUsers() {
+  /** After a lost connection it is asked anew. */
+  function getAndTrackUsers() {
     state.is_tracking_users = true
-    if (socket?.connected) state.users = await socket.emitWithAck('trackUsers')
-    return state.users
+    // kept at once: who comes next may stand in the same answer to a request
+    return new Promise<Presence[]>((resolve) => {
+      if (socket?.connected) socket.emit('trackUsers', (users) => resolve((state.users = users)))
+      else resolve(state.users)
+    })
   }
-
-  const trackUsersQuietly = () => getAndTrackUsers().catch(() => console.warn('who is here is not known'))
 
   /** Tells the others which page this device shows. */
   async function updateSelfPath(path: ContentPath) {
@@ -99,7 +101,7 @@ export function createConnection({
       // Each connection is a new user to the others, who don't know its page yet.
       if (path_shown !== undefined && path_shown !== path_told)
         await updateSelfPath(path_shown).catch(() => {})
-      if (state.is_tracking_users) trackUsersQuietly()
+      if (state.is_tracking_users) getAndTrackUsers()
     })
 
     live.on('roomClosed', rooms.closed)
@@ -119,7 +121,7 @@ export function createConnection({
     live.on('userUpdated', ({ id, changed_data }) => {
       const user = state.users.find((user) => user.id === id)
       if (user) user.meta = { ...user.meta, ...changed_data }
-      else trackUsersQuietly()
+      else getAndTrackUsers()
     })
     live.on('userLeft', (id) => {
       state.users = state.users.filter((user) => user.id !== id)

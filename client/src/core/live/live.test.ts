@@ -281,11 +281,16 @@ it('tells each new connection which page is shown, and who the others are', asyn
   const told = () => requests.filter(({ name }) => name.startsWith('PATCH')).slice(1)
   await expect.poll(told).toMatchObject([{ name: 'PATCH _users/me2', data: { path: 'spaces' } }])
 
-  socket.receive('userJoined', { id: 'me2', meta: {} })
+  const others = () => api.other_devices_connected.map(({ id }) => id)
+  await expect.poll(others).toEqual(['other'])
+  socket.users.push({ id: 'stranger', meta: {} })
   socket.receive('userUpdated', { id: 'stranger', changed_data: { path: '/' } })
-  await expect.poll(() => api.other_devices_connected).toEqual([{ id: 'other', meta: {}, is_self: false }])
+  // whoever reads by requests gets it together with the list
+  socket.receive('userJoined', { id: 'next', meta: {} })
+  socket.receive('userJoined', { id: 'me2', meta: {} })
+  await expect.poll(others).toEqual(['other', 'stranger', 'next'])
   socket.receive('userLeft', 'other')
-  expect(api.other_devices_connected).toEqual([])
+  expect(others()).toEqual(['stranger', 'next'])
 })
 
 it('spells each room one way', () => {
