@@ -51,6 +51,7 @@ import { mediaMaker } from './media-maker.ts'
 import { readMetaFile } from './meta-file.ts'
 import { demandRoom } from './disk/free-space.ts'
 import { getPathToUserContent } from './paths.ts'
+import { inTurnOfFile } from './records/turns.ts'
 import { upload } from './testing/content.ts'
 import { useTestContent } from './testing/setup.ts'
 
@@ -208,6 +209,31 @@ test('what fails because its folder went away for a moment is done again', async
     if (text.status === 'rejected') throw text.reason
   }
   expect(await followFolders().retry(`${projects}/trip`, read)).toBe('text')
+})
+
+test('people go on writing while a project that is to move waits for a film, and it waits for no line of changes', async () => {
+  const trip = `${projects}/trip`
+  await make('spaces', 't')
+  await importFile({ path_to_folder: trip, req: upload('b.md', 'text') })
+  const write = (name: string, $content: string) =>
+    updateFile({ path_to_meta: `${trip}/${name}.md.meta.txt`, data: { $content } })
+  const [film, others] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()]
+  const filling = followFolders().stay(trip, () => film.promise)
+  const moving = moveFolder({ path_to_folder: trip, path_to_destination_type: 'spaces/t/projects' })
+  await write('a', 'written meanwhile')
+
+  const before = inTurnOfFile(`${trip}/b.md.meta.txt`, () => others.promise)
+  const late = expect(write('b', 'late')).rejects.toMatchObject({ code: 'ENOENT' })
+  film.resolve()
+  const moved = await moving
+  await make(projects, 'Trip')
+  await importFile({ path_to_folder: trip, req: upload('b.md', 'of another project') })
+  others.resolve()
+  await Promise.all([filling, before, late])
+  expect([await textOf(`${moved}/a.md`), await textOf(`${trip}/b.md`)]).toEqual([
+    'written meanwhile',
+    'of another project',
+  ])
 })
 
 test('files that are copied while both their projects move arrive at the new place', async () => {

@@ -9,6 +9,7 @@ import { followFolders } from '../folders/follow.ts'
 import { mediaMaker } from '../media-maker.ts'
 import { getPathToFolder, getPathToMedia } from '../paths.ts'
 import { validateMeta } from '../records/fields.ts'
+import { inTurnOfFile } from '../records/turns.ts'
 import { schemaItemOf } from '../schema.ts'
 import { initMeta } from './import.ts'
 import { placeMeta, placeWithMedia, type Admit, type MediaPlace } from './place.ts'
@@ -44,7 +45,7 @@ async function copyWith(new_meta: Fields, copy: FileCopy): Promise<string> {
   const meta_filename = await addCopy(copy, copyInTurn)
   const path_to_meta = joinPath(copy.path_to_destination_folder, meta_filename)
   try {
-    await changeFile({ path_to_meta, data: new_meta })
+    await inTurnOfFile(path_to_meta, () => changeFile({ path_to_meta, data: new_meta }))
   } catch (error) {
     await removeFileForGood({ path_to_meta })
     throw error

@@ -13,7 +13,7 @@ import { isOutOfReach } from '../disk/out-of-reach.ts'
 import { patiently, rm, rmWhile } from '../disk/patience.ts'
 import { areNeeded, closeBy, isArriving, isRemoved, markOf } from '../disk/removed.ts'
 import { giveWay } from '../disk/slices.ts'
-import { followFolders } from '../folders/follow.ts'
+import { changeInPlace } from '../folders/follow.ts'
 import { readFolderMeta } from '../folders/read.ts'
 import { mediaMaker } from '../media-maker.ts'
 import { parseMeta, readMetaText } from '../meta-file.ts'
@@ -46,7 +46,7 @@ export async function removeFile({ path_to_meta, admit }: Removal): Promise<void
     })
     await deleteFile(path_to_meta, meta, name_in_bin)
   }
-  await followFolders().stay(path_to_meta, () => inTurnOfFile(path_to_meta, remove))
+  await changeInPlace(path_to_meta, remove)
 }
 
 export async function removeFileForGood({ path_to_meta, admit }: Removal): Promise<void> {

@@ -8,14 +8,13 @@ import { writeWhole } from '../disk/aside.ts'
 import { isRemoved } from '../disk/removed.ts'
 import { readSmallText } from '../disk/slices.ts'
 import { demandShortRecord } from '../folders/fields.ts'
-import { followFolders } from '../folders/follow.ts'
+import { changeInPlace } from '../folders/follow.ts'
 import { storeContent } from '../meta-file.ts'
 import { getPathToMedia, getPathToMeta } from '../paths.ts'
 import { changedFields, protectPassword, validateMeta } from '../records/fields.ts'
 import { forgetFile } from '../records/forget.ts'
 import { demandKnown } from '../records/known.ts'
 import { typeByExtension } from '../records/media-types.ts'
-import { inTurnOfFile } from '../records/turns.ts'
 import { schemaItemOf } from '../schema.ts'
 import { archiveVersion } from './archives.ts'
 import { getFile, getFileNow, readFileMeta } from './read.ts'
@@ -37,32 +36,30 @@ interface Change {
 export async function updateFile(change: Change): Promise<Fields> {
   const { path_to_meta, data = {} } = change
   // a folder that moves takes along what was saved; what comes later fails here, and its sender follows
-  const changed = await followFolders().stay(path_to_meta, () => changeFile(change))
+  const changed = await changeInPlace(path_to_meta, () => changeFile(change))
   const answer: Fields = data.$media_filename ? await getFile({ path_to_meta }) : changed
   return data.$content === undefined ? answer : { ...answer, $content: data.$content }
 }
 
-/** The same where its folder can't move at the moment. */
-export function changeFile({ path_to_meta, data = {}, known, admit }: Change): Promise<Fields> {
+/** The same in the file's turn, where its folder can't move at the moment. */
+export async function changeFile({ path_to_meta, data = {}, known, admit }: Change): Promise<Fields> {
   dev.logfunction({ path_to_meta, data })
   const { $content, $media_filename, ...fields } = data
   const path_to_folder = parentPath(path_to_meta)
 
-  return inTurnOfFile(path_to_meta, async () => {
-    await admit?.(path_to_folder)
-    await demandKnown(known, () => getFileNow({ path_to_meta }))
-    const stored = await readFileMeta(path_to_meta)
-    const given = cleanFileFields(path_to_meta, fields)
-    const meta: FileRecord = {
-      ...stored,
-      ...(await protectPassword(given)),
-    }
-    demandShortRecord(path_to_folder, meta, stored)
-    if ($media_filename) await showMedia(meta, path_to_folder, $media_filename)
-    if ($content !== undefined) await updateTextContent({ path_to_folder, meta, $content })
-    await saveFileMeta(path_to_meta, meta)
-    return changedFields(stored, meta)
-  })
+  await admit?.(path_to_folder)
+  await demandKnown(known, () => getFileNow({ path_to_meta }))
+  const stored = await readFileMeta(path_to_meta)
+  const given = cleanFileFields(path_to_meta, fields)
+  const meta: FileRecord = {
+    ...stored,
+    ...(await protectPassword(given)),
+  }
+  demandShortRecord(path_to_folder, meta, stored)
+  if ($media_filename) await showMedia(meta, path_to_folder, $media_filename)
+  if ($content !== undefined) await updateTextContent({ path_to_folder, meta, $content })
+  await saveFileMeta(path_to_meta, meta)
+  return changedFields(stored, meta)
 }
 
 /** Writes the fields of a file with the present time; to be called in the file's turn. */

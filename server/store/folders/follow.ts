@@ -2,16 +2,20 @@ import { CodedError } from '#common/errors.ts'
 import { isWithin } from '#common/paths.ts'
 import type { ContentPath } from '#common/records.ts'
 import { patiently } from '../disk/patience.ts'
+import { inTurnOfFile } from '../records/turns.ts'
 import { hasLeftSince, heardNow, leavePlace, placeNow, placeOfLast } from './departures.ts'
 import { readFolderMeta } from './read.ts'
 
 interface Hold {
   path: ContentPath
   over: Promise<void>
+  /** Nothing is being put into it any more: it leaves now. */
+  is_going?: boolean
 }
-/** Folders that are about to leave their place, and those that something is just being put into. */
+/** Folders that are about to leave their place, those that something is being put into, and files that just change. */
 const leaving = new Set<Hold>()
 const filling = new Set<Hold>()
+const changing = new Set<Hold>()
 
 async function hold<T>(list: Set<Hold>, path: ContentPath, work: (hold: Hold) => Promise<T>): Promise<T> {
   const { promise: over, resolve } = Promise.withResolvers<void>()
@@ -24,6 +28,9 @@ async function hold<T>(list: Set<Hold>, path: ContentPath, work: (hold: Hold) =>
     resolve()
   }
 }
+
+const allWithin = (list: Set<Hold>, folder: ContentPath) =>
+  Promise.all([...list].filter(({ path }) => isWithin(path, folder)).map(({ over }) => over))
 
 /** Takes a folder from its place to a new one, or to none, by what it is given. */
 export type Leave = (
@@ -40,13 +47,31 @@ export type Leave = (
 export const departure = <T>(from: ContentPath, work: (leave: Leave) => Promise<T>) =>
   patiently(() =>
     hold(leaving, from, async (entry) => {
-      await Promise.all([...filling].filter(({ path }) => isWithin(path, from)).map(({ over }) => over))
+      await allWithin(filling, from)
+      // films may have been copied until now, while people went on writing
+      entry.is_going = true
+      await allWithin(changing, from)
       return work(async (to, leave, changes) => {
         await leavePlace(from, to, leave, changes)
         if (to) entry.path = to
       })
     }),
   )
+
+/**
+ * Changes a file in its turn, while its folder can't move. Whoever waits for the turn holds up no move, and fails after it:
+ * another folder may have the name by then.
+ */
+export function changeInPlace<T>(path_to_meta: ContentPath, change: () => Promise<T>): Promise<T> {
+  const start = heardNow()
+  const moveNow = () => [...leaving].find(({ path, is_going }) => is_going && isWithin(path_to_meta, path))
+  return inTurnOfFile(path_to_meta, async () => {
+    for (let move; (move = moveNow());) await move.over
+    if (hasLeftSince(path_to_meta, start))
+      throw new CodedError('ENOENT', `${path_to_meta} has left its place`)
+    return hold(changing, path_to_meta, change)
+  })
+}
 
 /**
  * Where the folder is by now that somebody knows at the path who had `heard` that much; nothing when it was removed.
