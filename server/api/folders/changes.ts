@@ -86,7 +86,11 @@ export const updateFolder = action({
     const { path_to_folder } = place
     const sets_cover = request.query.cover !== undefined
     dev.logapi({ path_to_folder, data: body, update_cover: sets_cover })
-    if (sets_cover && body.path_to_meta) await demandMeta(String(body.path_to_meta), caller.person)
+    // also where the cover lands: the topic of its picture may have closed while it was made
+    async function admit(path_to_folder: ContentPath) {
+      if (sets_cover && body.path_to_meta) await demandMeta(String(body.path_to_meta), caller.person)
+      await admitsFields(body, caller)(path_to_folder)
+    }
 
     // a picture comes as a form, which leaves the body empty
     const names_cover = Object.keys(body).length > 0 ? 'path_to_meta' in body : request
@@ -96,7 +100,7 @@ export const updateFolder = action({
         data: body,
         known: request.headers['if-match'],
         update_cover_req: sets_cover && names_cover,
-        admit: admitsFields(body, caller),
+        admit,
         settle: endFormerLoginsOf(path_to_folder, { except: caller.token }),
       })
     const changed_data =
