@@ -48,9 +48,6 @@ export function canSee(standing: Standing): boolean {
   return (status !== 'private' && status !== 'invisible') || canContribute(standing)
 }
 
-/** What stands in place of a message that was taken back. */
-export const removed_message = 'message_removed'
-
 export const isPublication = (path_to_folder: ContentPath = '') =>
   lastSegment(parentPath(path_to_folder)) === 'publications'
 

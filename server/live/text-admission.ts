@@ -24,7 +24,7 @@ export async function refusalFor(id: string, credentials: Credentials): Promise<
     if (!(await may('contribute', { path_to_folder: parentPath(path_to_meta), person })))
       return closings.not_allowed
     await readFileMeta(path_to_meta)
-    await demandOwnMessage(path_to_meta, person, { writes: true })
+    await demandOwnMessage(path_to_meta, person)
   } catch (error) {
     dev.logverbose(`No shared text ${path_to_meta}:`, error)
     if (isOutOfReach(error)) return try_again_later

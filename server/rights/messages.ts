@@ -1,36 +1,25 @@
 import { isChat, parentPath } from '#common/paths.ts'
-import type { ContentPath, Fields } from '#common/records.ts'
-import { removed_message } from '#common/rights.ts'
+import type { ContentPath } from '#common/records.ts'
 import { readFileMeta } from '../store/files/read.ts'
 import { admits, may, mayOpen } from './allow.ts'
 import type { Caller } from './credentials.ts'
 import { Refusal } from './refusal.ts'
 
-/**
- * Lets only its author write a message: anybody may make a topic, and would speak for all who answer there. Its administrators
- * take messages away.
- */
-export async function demandOwnMessage(
-  path_to_meta: ContentPath,
-  person: ContentPath | undefined,
-  { writes }: { writes: boolean },
-) {
+/** Lets only its author and the administrators of the topic change a message. */
+export async function demandOwnMessage(path_to_meta: ContentPath, person: ContentPath | undefined) {
   const path_to_folder = parentPath(path_to_meta)
   if (!isChat(path_to_folder)) return
   const { $authors } = await readFileMeta(path_to_meta)
   if (person && Array.isArray($authors) && $authors.includes(person)) return
-  if (writes || !(await may('admin', { path_to_folder, person })))
+  if (!(await may('admin', { path_to_folder, person })))
     throw new Refusal(403, 'not_allowed', `not allowed to change message ${path_to_meta}`)
 }
 
-/** `admits` for new fields of a file, or for its removal. */
+/** `admits` for a change or a removal of a file. */
 export const admitsChange =
-  (path_to_meta: ContentPath, caller: Caller, fields: Fields = {}) =>
-  async (path_to_folder: ContentPath) => {
+  (path_to_meta: ContentPath, caller: Caller) => async (path_to_folder: ContentPath) => {
     await admits('contribute', caller)(path_to_folder)
-    const takesAway = ([name, value]: [string, unknown]) => name === '$content' && value === removed_message
-    const writes = !Object.entries(fields).every(takesAway)
-    await demandOwnMessage(path_to_meta, caller.person, { writes })
+    await demandOwnMessage(path_to_meta, caller.person)
   }
 
 /** A message is named after its moment, so whoever guesses must meet the same door as in the list. */

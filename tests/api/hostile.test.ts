@@ -182,8 +182,6 @@ it('a chat message is its author’s', async () => {
     (await ben.post(`${chat}/_removefiles`, { meta_filenames: ['message-2.txt.meta.txt'] })).body.success,
   ).toEqual([])
   expect((await ana.get(anas)).body.$content).toBe('hello')
-  // whoever made the topic speaks for nobody in it, either
-  expect((await ana.patch(bens, { $content: 'I did it alone' })).status).toBe(403)
   expect((await ana.patch(bens, { $content: 'message_removed' })).status).toBe(200)
 })
 

@@ -96,7 +96,7 @@ export const updateFile = action({
       path_to_meta,
       data: unsigned(path_to_folder, body),
       known: headers['if-match'],
-      admit: admitsChange(path_to_meta, caller, body),
+      admit: admitsChange(path_to_meta, caller),
     })
     if ('$content' in changed_data)
       notices.emit('textStored', path_to_meta, String(changed_data.$content ?? ''), apart === 'no')

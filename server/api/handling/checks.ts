@@ -58,9 +58,8 @@ export const notPrivate: Check = async (call: Call) => {
 /** Messages are read by those who may open their topic. All other files pass. */
 export const openTopic: Check = ({ place, caller }) => demandOpenTopic(place.path_to_folder, caller.person)
 
-/** Messages are changed by their author, and taken away by the administrators of the topic, too. All other files pass. */
-export const ownMessage: Check = ({ place, caller }) =>
-  demandOwnMessage(place.path_to_meta, caller.person, { writes: false })
+/** Messages are changed by their author and the administrators of the topic. All other files pass. */
+export const ownMessage: Check = ({ place, caller }) => demandOwnMessage(place.path_to_meta, caller.person)
 
 /** Whoever set a password on a space could come back as the space when they are no longer among its people. */
 export const account: Check = async ({ place: { path_to_folder } }) => {
