@@ -165,21 +165,27 @@ test('what changes in a folder with its place has changed after a kill, wherever
   const [trip, moved, changes] = [`${projects}/trip`, `${projects}/walk`, 'spaces/.aside-changes']
   const at = (...pieces: string[]) => getPathToUserContent(...pieces)
   await mkdir(at('archives'), { recursive: true })
-  await mkdir(at(changes))
-  for (const name of ['a.md', 'removed.md']) await writeFile(at(changes, name), 'changed')
-  const restart = async (line: object) => {
-    await appendFile(at('archives/moves.jsonl'), `\n${JSON.stringify({ number: heardNow() + 1, ...line })}`)
+  const write = async (text: string) => {
+    await mkdir(at(changes))
+    for (const name of ['a.md', 'removed.md']) await writeFile(at(changes, name), text)
+  }
+  const restart = async (line: object, end = '') => {
+    const number = heardNow() + 1
+    await appendFile(at('archives/moves.jsonl'), `\n${JSON.stringify({ number, ...line })}${end}`)
     await readDepartures()
   }
+  await write('changed')
   const line = { from: trip, to: moved, changes }
   await restart(line)
   expect(await textOf(`${trip}/a.md`)).toBe('text')
   await rename(at(trip), at(moved))
-  for (let kills = 0; kills < 2; kills++) {
-    await restart(line)
-    expect(await textOf(`${moved}/a.md`)).toBe('changed')
-    await rm(at(changes), { recursive: true, force: true })
-  }
+  await restart(line)
+  expect(await textOf(`${moved}/a.md`)).toBe('changed')
+  await write('changed once it had left')
+  await restart(line, '\n')
+  expect(await textOf(`${moved}/a.md`)).toBe('changed once it had left')
+  // nothing stays that could replace what people write from now on
+  expect(await namesIn('spaces')).toEqual(['s'])
   expect(await namesIn(moved)).not.toContain('removed.md')
   for (const odd of [{ from: '../x' }, { from: moved, to: '../x' }, { from: 5 }, {}]) await restart(odd)
   expect(await whereIs(trip, 0)).toBe(moved)

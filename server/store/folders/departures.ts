@@ -6,8 +6,8 @@ import { unless } from '#common/errors.ts'
 import { isWithin, movedAlong } from '#common/paths.ts'
 import type { ContentPath } from '#common/records.ts'
 import { dev } from '../../log/dev-log.ts'
-import { appendFlushed } from '../disk/aside.ts'
-import { patiently, rename } from '../disk/patience.ts'
+import { appendFlushed, isAside } from '../disk/aside.ts'
+import { discard, patiently, rename } from '../disk/patience.ts'
 import { takeTurns } from '../disk/queues.ts'
 import { copyTree } from '../disk/tree.ts'
 import { moveFolderArchives, removeFolderArchives } from '../files/archives.ts'
@@ -45,13 +45,13 @@ export async function init() {
   departures = lines.flatMap(read)
   // the server was ended meanwhile
   const [unsure] = read(lines.at(-1)!)
-  if (!unsure) return
-  const { from, to, changes } = unsure
-  const has_stayed = existsSync(getPathToUserContent(from))
-  if (has_stayed) departures.pop()
-  else if (isLiving(to)) await bringAlong(from, to, changes)
-  else await removeFolderArchives({ path_to_folder: from })
-  await note(has_stayed ? STAYED : LEFT)
+  if (unsure) {
+    const has_stayed = existsSync(getPathToUserContent(unsure.from))
+    if (has_stayed) departures.pop()
+    else await bringArchives(unsure)
+    await note(has_stayed ? STAYED : LEFT)
+  }
+  for (const { to, changes } of departures) if (isLiving(to) && changes) await bringChanges(to, changes)
 }
 
 /** A power cut may leave half a line, and somebody may have written another one by hand. */
@@ -66,15 +66,21 @@ function read(line: string): Departure[] {
   }
 }
 
-/** What belongs to a folder comes to its new place. Never fails: the folder is there by then. */
-async function bringAlong(from: ContentPath, to: ContentPath, changes?: ContentPath) {
+const bringArchives = ({ from, to }: Departure) =>
+  isLiving(to)
+    ? moveFolderArchives({ path_to_folder: from, path_to_destination_folder: to })
+    : removeFolderArchives({ path_to_folder: from })
+
+/** What was written aside for a folder takes its place there. Never fails: the folder has moved by then. */
+export async function bringChanges(to: ContentPath, changes: ContentPath) {
+  const aside = getPathToUserContent(changes)
+  if (!isAside(path.basename(aside)) || !existsSync(aside)) return
   const tell = (error: unknown) => dev.error(`Some of ${to} may name medias of its former project:`, error)
   // what was removed meanwhile stays removed
   const takes = async (place: string) => existsSync(getPathToUserContent(to, place))
   const copy = (file: string, place: string) => rename(file, place).catch(tell)
-  if (changes)
-    await copyTree(getPathToUserContent(changes), getPathToUserContent(to), { takes, copy }).catch(tell)
-  await moveFolderArchives({ path_to_folder: from, path_to_destination_folder: to })
+  await copyTree(aside, getPathToUserContent(to), { takes, copy }).catch(tell)
+  await discard(aside)
 }
 
 /** Up to which number somebody has heard of departures who reads a folder now. */
@@ -96,7 +102,7 @@ export const leavePlace = (
       await note(STAYED)
       throw error
     }
-    if (isLiving(to)) await bringAlong(from, to, changes)
+    if (isLiving(to)) await bringArchives(departure)
     await note(LEFT)
     departures.push(departure)
   }

@@ -5,6 +5,7 @@ import { joinPath, lastSegment, parentPath } from '#common/paths.ts'
 import type { ContentPath, Fields } from '#common/records.ts'
 import { dev } from '../../log/dev-log.ts'
 import { rm } from '../disk/patience.ts'
+import { endArrival, noteArrival } from '../disk/removed.ts'
 import { copyTree, type CopyFile } from '../disk/tree.ts'
 import { fitted, type Fit } from '../files/fit.ts'
 import { mediaMaker } from '../media-maker.ts'
@@ -13,6 +14,7 @@ import { getPathToFolder } from '../paths.ts'
 import { protectPassword } from '../records/fields.ts'
 import { forgetTree } from '../records/forget.ts'
 import { inTurnOfFolder, inTurnOfType } from '../records/turns.ts'
+import { bringChanges } from './departures.ts'
 import { cleanFields, demandSameKind, demandShortRecord } from './fields.ts'
 import { departure, followFolders, type Leave } from './follow.ts'
 import { placeFolder, withFolderAside } from './place.ts'
@@ -102,14 +104,30 @@ async function moveInTurn(
       demandShortRecord(path_to_type, meta, stored)
       await storeContent({ full_path: path.join(full_path, FOLDER_META), meta })
       const wish = { path_to_type, mode: 'move', wished: lastSegment(path_to_folder) } as const
-      const moved = await placeFolder(full_path, wish, (to, go) => leave(to, go, changes?.path))
+      const moved = await placeFolder(full_path, wish, leave)
       await moveThumbs(path_to_folder, moved)
       return moved
     })
   await mkdirOfType(path_to_type)
-  return departure(path_to_folder, (leave) =>
-    inTurnOfBoth([parentPath(path_to_folder), path_to_type], () => move(leave)),
-  )
+  const types: [ContentPath, ContentPath] = [parentPath(path_to_folder), path_to_type]
+  if (!changes) return departure(path_to_folder, (leave) => inTurnOfBoth(types, () => move(leave)))
+  return departure(path_to_folder, async (leave) => {
+    let destination = ''
+    const leaveUnseen: Leave = (to, go) => {
+      destination = getPathToFolder(to!)
+      noteArrival(destination)
+      return leave(to, go, changes.path)
+    }
+    try {
+      const moved = await inTurnOfBoth(types, () => move(leaveUnseen))
+      // there may be thousands, and only who wants this folder waits for them
+      await bringChanges(moved, changes.path)
+      forgetTree(moved)
+      return moved
+    } finally {
+      endArrival(destination)
+    }
+  })
 }
 
 /** In one order for everybody, or two opposite moves would wait for each other. */

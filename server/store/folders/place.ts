@@ -3,7 +3,6 @@ import { joinPath } from '#common/paths.ts'
 import type { ContentPath } from '#common/records.ts'
 import { asideIn } from '../disk/aside.ts'
 import { discard, MOMENT_MS, rename } from '../disk/patience.ts'
-import { endArrival, noteArrival } from '../disk/removed.ts'
 import { removeFolderArchives } from '../files/archives.ts'
 import { mediaMaker } from '../media-maker.ts'
 import { getPathToFolder, getPathToType } from '../paths.ts'
@@ -36,11 +35,8 @@ export async function placeFolder(full_path: string, wish: WishedSlug, leave?: L
   // what a crash left of the folder that had this name before, which others may not have been allowed to open
   await mediaMaker.removeFolderThumbs({ path_to_folder })
   await removeFolderArchives({ path_to_folder })
-  const destination = getPathToFolder(path_to_folder)
-  const place = () => rename(full_path, destination, leave && MOMENT_MS)
-  // nobody reads it before what else belongs to it is there
-  noteArrival(destination)
-  await (leave ? leave(path_to_folder, place) : place()).finally(() => endArrival(destination))
+  const place = () => rename(full_path, getPathToFolder(path_to_folder), leave && MOMENT_MS)
+  await (leave ? leave(path_to_folder, place) : place())
   forgetTree(path_to_folder)
   return path_to_folder
 }
