@@ -150,6 +150,14 @@ test('lists leave out what is hidden or holds no record', async () => {
     { folder_slug: 'gone', code: 'ENOENT' },
     { folder_slug: '..', code: 'invalid_path' },
   ])
+
+  let is_open = true
+  const closed_meanwhile = await getFoldersBySlugs({
+    path_to_type: 'spaces',
+    folder_slugs: ['good'],
+    can_read_folder: async () => is_open && !(is_open = false),
+  })
+  expect(closed_meanwhile.failed).toEqual([{ folder_slug: 'good', code: 'folder_private' }])
 })
 
 test('where the disk takes other names for the same, a folder still has one', async () => {

@@ -72,8 +72,10 @@ export const getPublicFolder = action({
     try {
       const [answer] = await shownTo(call.caller.person, [folder])
       const write = async (in_time?: Promise<unknown>) => {
-        if (!(await isPublic(call, folder))) throw new CodedError('folder_not_public')
         const $files = await getFiles({ path_to_folder, embed_source: true, in_time })
+        // whatever it waited for, somebody would read what was written after they were thrown out
+        if (!(await isPublic(call, await store.readFolderMeta(path_to_folder))))
+          throw new CodedError('folder_not_public')
         return withFiles(answer!, await shownTo(call.caller.person, $files))
       }
       const in_time = aMoment()

@@ -92,19 +92,31 @@ export async function getFoldersBySlugs({
 }): Promise<{ folders: FolderRecord[]; failed: { folder_slug: string; code: ErrorCode }[] }> {
   dev.logfunction({ path_to_type, folder_slugs, detailed, no_files })
   const room = roomOfAnswer()
-  const read = await sideBySide([...new Set(folder_slugs)], async (folder_slug) => {
+  interface Read {
+    folder_slug: string
+    folder?: FolderRecord
+    code?: ErrorCode
+  }
+  const read = await sideBySide([...new Set(folder_slugs)], async (folder_slug): Promise<Read> => {
     try {
       const path_to_folder = folderOfType(path_to_type, folder_slug)
       await giveWay()
       if (!(await can_read_folder({ path_to_folder }))) return { folder_slug, code: 'folder_private' }
       const folder = await getFolder({ path_to_folder, detailed })
       if (!no_files) folder.$files = await getRecords({ path_to_folder, room })
-      return { folder }
+      return { folder_slug, folder }
     } catch (error) {
       return { folder_slug, code: codeOf(error) }
     }
   })
   await addTexts(read.flatMap(({ folder }) => folder?.$files ?? []))
+  // long texts wait for those of others: somebody would read what was written after they were thrown out
+  for (const entry of read) {
+    const path_to_folder = entry.folder?.$path
+    if (!path_to_folder || (await can_read_folder({ path_to_folder }).catch(() => false))) continue
+    delete entry.folder
+    entry.code = 'folder_private'
+  }
   return {
     folders: read.flatMap(({ folder }) => folder ?? []),
     failed: read.flatMap(({ folder_slug, code }) => (code ? { folder_slug, code } : [])),
