@@ -19,11 +19,21 @@ const member: Check = async ({ request }) => {
   if (!members.has(String(request.headers.name))) throw new Refusal(403, 'not_allowed')
 }
 const measure: Handler = ({ body, response }) => response.send(`${String(body.words).length} letters`)
+/** The folder that something else keeps for a while. */
+const busy = Promise.withResolvers<void>()
+const keep: Handler = async (call) => {
+  if (call.place.path_to_folder === 'spaces/busy') await busy.promise
+  return measure(call)
+}
 
 const app = express().use(
   endSilentUploads(60_000),
   lineUp,
-  serve([post('_say', open('anybody'), measure), post('_write', [member], measure, long)]),
+  serve([
+    post('_say', open('anybody'), measure),
+    post('_write', [member], measure, long),
+    post('FOLDER/_keep', open('anybody'), keep, long),
+  ]),
 )
 const server = app.listen(0)
 let cleanUp: () => Promise<void>
@@ -84,4 +94,14 @@ test('long texts that never end keep nobody from sending theirs', async () => {
   for (const socket of endless) socket.destroy()
   const left = () => readdirSync(runtime.pathToUserContent).filter(isAside)
   await expect.poll(left, { timeout: 10_000 }).toEqual([])
+})
+
+test('long texts from many addresses that wait for one folder keep nobody from sending theirs to another', async () => {
+  const waiting = Array.from({ length: 20 }, (_, n) =>
+    text(send('spaces/busy/_keep', { from: `203.0.113.${n}`, letters: 200_000 })),
+  )
+  await wait(500)
+  expect(await text(send('spaces/other/_keep', { letters: 200_000 }))).toContain('200000 letters')
+  busy.resolve()
+  for (const answer of await Promise.all(waiting)) expect(answer).toContain('200000 letters')
 })

@@ -9,7 +9,8 @@ import { Refusal } from '../../rights/refusal.ts'
 import { asideIn } from '../../store/disk/aside.ts'
 import { HALF_OF_IT, whileThereIsRoom } from '../../store/disk/free-space.ts'
 import { discard } from '../../store/disk/patience.ts'
-import { limitedToClass } from '../../store/disk/queues.ts'
+import { placeForLong, withLongTexts } from '../../store/disk/long-texts.ts'
+import { takeTurns } from '../../store/disk/queues.ts'
 import { giveWay } from '../../store/disk/slices.ts'
 import { getPathToUserContent } from '../../store/paths.ts'
 import { readJSON } from '../../store/transfer/json.ts'
@@ -20,11 +21,9 @@ export const short = 100_000
 /** What people write, and lists that grow while they work. */
 export const long = longest_body
 
-const keeping = limitedToClass(10)
-
 /**
  * Answers a request with its JSON. A long one waits on the disk until it is whole, as films do, and is in memory only for as
- * long as the work takes. A whole class has room there at once: who never ends, or reads no answer, takes nobody's place.
+ * long as the work takes: who never ends, or reads no answer, takes nobody's place there.
  */
 export async function withJSON<Result>(
   { request, demand }: Call,
@@ -41,11 +40,14 @@ export async function withJSON<Result>(
   const full_path = asideIn(folder)
   try {
     await pipeline(pieces, whileThereIsRoom(folder, HALF_OF_IT), createWriteStream(full_path))
-    return await keeping(async () => {
+    const take = async () => {
+      await placeForLong()
       // who left before it was read still has it, and sends it again
       if (request.socket.destroyed) throw hungUp()
       return answer(await read(await readFile(full_path)))
-    })
+    }
+    // those that would only wait for each other in memory leave room for others
+    return await takeTurns(`long texts for ${request.path}`, () => withLongTexts(take))
   } finally {
     await discard(full_path)
   }

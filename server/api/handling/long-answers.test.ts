@@ -48,5 +48,5 @@ test('nobody waits behind their own wishes for what is said after they were thro
   const wishes = Array.from({ length: 3 }, () => open(`${topic}/a.jpg.meta.txt`))
   await pause(200)
   await updateFolder({ path_to_folder: topic, data: { $status: 'private' } })
-  expect((await Promise.all(wishes)).map(({ status }) => status).sort()).toEqual([200, 200, 401])
+  expect((await Promise.all(wishes)).map(({ status }) => status).sort()).toEqual([401, 401, 401])
 })

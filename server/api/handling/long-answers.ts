@@ -1,13 +1,13 @@
 import { Refusal } from '../../rights/refusal.ts'
-import { writeOut } from '../../store/disk/long-texts.ts'
-import { limitedToClass } from '../../store/disk/queues.ts'
+import { withLongTexts } from '../../store/disk/long-texts.ts'
+import { limited } from '../../store/disk/queues.ts'
 import type { Call } from './router.ts'
 
-const [reading, waiting] = [limitedToClass(2), limitedToClass(2)]
+const [reading, waiting] = [limited(Infinity, 2), limited(Infinity, 2)]
 
 /**
- * Reads what may hold millions of letters and writes it out: a hundred such answers at once would fill the memory, so each
- * sender gets two at a time. Those that may wait for pictures hold up no others.
+ * Reads what may hold millions of letters and writes it out, two answers at a time for each sender. Those that may wait for
+ * pictures hold up no others.
  */
 export const readInTurn = <Result>(
   call: Call,
@@ -16,7 +16,8 @@ export const readInTurn = <Result>(
 ): Promise<Result> =>
   (with_pictures ? waiting : reading)(async () => {
     if (call.request.socket.destroyed) throw new Refusal(499, 'unknown_error', 'Nobody waits for it')
-    // behind long ones of their own, somebody could wait for what is said after they were thrown out
+    const answer = await withLongTexts(read)
+    // whatever it waited for, somebody could wait for what is said after they were thrown out
     await call.demand()
-    return writeOut(read)
+    return answer
   })

@@ -1,6 +1,6 @@
 import { setImmediate as nextRound } from 'node:timers/promises'
 import { expect, test } from 'vitest'
-import { placeForLong, writeOut } from './long-texts.ts'
+import { placeForLong, withLongTexts } from './long-texts.ts'
 import { workFor } from './queues.ts'
 
 test('a hundred addresses fill no memory with long texts, and nobody’s short one waits', async () => {
@@ -16,10 +16,10 @@ test('a hundred addresses fill no memory with long texts, and nobody’s short o
     return 'long'
   }
   const answers = Array.from({ length: 100 }, (_, n) =>
-    workFor([`10.0.0.${n}`], () => writeOut(() => long(n))),
+    workFor([`10.0.0.${n}`], () => withLongTexts(() => long(n))),
   )
   const all = Promise.allSettled(answers)
-  expect(await Promise.race([all, writeOut(async () => 'short')])).toBe('short')
+  expect(await Promise.race([all, withLongTexts(async () => 'short')])).toBe('short')
   expect((await all).filter(({ status }) => status === 'fulfilled')).toHaveLength(66)
   expect(most).toBe(10)
 })

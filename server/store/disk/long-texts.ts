@@ -1,31 +1,34 @@
 import { AsyncLocalStorage } from 'node:async_hooks'
 import { limited } from './queues.ts'
 
-const answers = new AsyncLocalStorage<{ written: Promise<void>; place?: Promise<void> }>()
+const under_way = new AsyncLocalStorage<{ over: Promise<void>; place?: Promise<void> }>()
+/** Each may hold 16 MB in several forms, and a small school's server has 2 GB for everything. */
 const places = limited(10, 2)
 
 /**
- * Writes out an answer that may hold long texts. Those that do take turns, from however many addresses somebody asks: a
- * hundred at once would fill the memory. Short ones wait for none of them.
+ * Does what may hold long texts in memory: those that arrive, and answers that are written out. From however many addresses
+ * they come, they take turns, once `placeForLong` is asked for; what is short waits for none of them.
  */
-export async function writeOut<Written>(write: () => Promise<Written>): Promise<Written> {
-  const { promise: written, resolve: leave } = Promise.withResolvers<void>()
+export async function withLongTexts<Result>(work: () => Promise<Result>): Promise<Result> {
+  // who waited for a second place while holding one could wait for ever
+  if (under_way.getStore()?.place) return work()
+  const { promise: over, resolve: leave } = Promise.withResolvers<void>()
   try {
-    return await answers.run({ written }, write)
+    return await under_way.run({ over }, work)
   } finally {
     leave()
   }
 }
 
-/** To be awaited before long texts are read for the answer that is being written, as often as one likes. */
+/** To be awaited before long texts are read, as often as one likes, but never in a turn that others with a place may want. */
 export async function placeForLong() {
-  const answer = answers.getStore()
-  if (!answer) return
-  answer.place ??= new Promise((begin) => {
+  const work = under_way.getStore()
+  if (!work) return
+  work.place ??= new Promise((begin) => {
     void places(() => {
       begin()
-      return answer.written
+      return work.over
     })
   })
-  await answer.place
+  await work.place
 }

@@ -1,6 +1,6 @@
 import { setImmediate as nextRound } from 'node:timers/promises'
 import { expect, test } from 'vitest'
-import { limited, limitedToClass, lineNow, takeTurns, workFor } from './queues.ts'
+import { limited, takeTurns, workFor } from './queues.ts'
 
 /** Runs jobs, each named by its household, somebody in it and a number, and gives them in the order in which they began. */
 async function order(run: ReturnType<typeof limited>, jobs: string[]) {
@@ -50,26 +50,4 @@ test('who changes one thing a thousand times lets others change it in between', 
   await change('ben')
   expect(begun.length).toBeLessThan(10)
   await Promise.all(all)
-})
-
-test('a hundred accounts of one household do no more at once than a class, and nobody in it takes all places', async () => {
-  const run = limitedToClass(2)
-  const end = Promise.withResolvers<void>()
-  const begun: string[] = []
-  const begin = (household: string, person: string) =>
-    workFor([household, person], () =>
-      run(async () => {
-        begun.push(lineNow().join(' '))
-        await end.promise
-      }),
-    )
-  const all = Array.from({ length: 100 }, (_, account) => begin('m', `${account}`))
-  for (let wish = 0; wish < 40; wish++) all.push(begin('a', 'ben'))
-  all.push(begin('a', 'mia'))
-  await nextRound()
-  expect(begun.length).toBe(33)
-  expect(begun.slice(-3)).toEqual(['a ben', 'a ben', 'a mia'])
-  end.resolve()
-  await Promise.all(all)
-  expect(begun).toContain('m 99')
 })

@@ -89,18 +89,6 @@ export function limited(places: number, places_a_line = places) {
   return Object.assign(run, { hasPlace, isWaitedFor: () => !waiting.isEmpty() })
 }
 
-/**
- * A class may do at once what takes much memory, and nobody's hundred accounts more than that. Nobody takes more than a few
- * of its places.
- */
-export function limitedToClass(places_a_person: number) {
-  const [of_person, of_household] = [limited(Infinity, places_a_person), limited(Infinity, 30)]
-  return <Result>(job: () => Promise<Result>): Promise<Result> => {
-    const line = lineNow()
-    return of_person(() => workFor([line[0]], () => of_household(() => workFor(line, job))))
-  }
-}
-
 const turns = new Map<string, ReturnType<typeof limited>>()
 
 /**
