@@ -13,7 +13,7 @@ import { followFolders } from '../../store/folder.ts'
 import { isMetaFilename } from '../../store/paths.ts'
 import { action, named } from '../handling/action.ts'
 import { namesIn, outcomeOf } from '../handling/batches.ts'
-import { short } from '../handling/body.ts'
+import { demandShort } from '../handling/body.ts'
 import { readInTurn } from '../handling/long-answers.ts'
 import { signed, unsigned } from './messages.ts'
 import { tellFileCreated, tellFileRemoved, tellFilesRemoved, tellFileUpdated } from '../handling/tell.ts'
@@ -25,9 +25,7 @@ export const uploadFile = action({
   async run(call) {
     const { caller, request } = call
     const { path_to_folder } = call.place
-    // for as long as the other server likes, it would take the place of somebody's long text
-    if (call.body.url && !(Number(request.headers['content-length']) <= short))
-      throw new Refusal(413, 'record_too_long', 'A link comes with few words')
+    if (call.body.url) demandShort(request)
     const admin_meta = signed(path_to_folder, caller.person)
     const folders = followFolders()
     const { meta_filename } = await store
@@ -88,6 +86,7 @@ export const updateFile = action({
     const { caller, body, request } = call
     const { path_to_folder, path_to_meta } = call.place
     const { headers } = request
+    if (body.$media_filename) demandShort(request)
     // Pages that were open before an update don't say it: unlike scripts, browsers name the origin of a change.
     const apart = headers[apart_header] ?? (headers['if-match'] && headers.origin ? 'no' : undefined)
     if ('$content' in body && apart !== 'no') await storeOpenTexts(path_to_meta)

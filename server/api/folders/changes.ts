@@ -14,6 +14,7 @@ import { appendCreated, appendUpdated } from '../../store/history.ts'
 import { getPathToMeta, isFolderSlug } from '../../store/paths.ts'
 import { action, named } from '../handling/action.ts'
 import { namesIn, outcomeOf } from '../handling/batches.ts'
+import { demandShort } from '../handling/body.ts'
 import { tellFolderCreated, tellFolderRemoved, tellFolderUpdated } from '../handling/tell.ts'
 
 const titleOf = ({ title }: { title?: unknown }) => (typeof title === 'string' && title ? title : 'untitled')
@@ -86,6 +87,7 @@ export const updateFolder = action({
     const { path_to_folder } = place
     const sets_cover = request.query.cover !== undefined
     dev.logapi({ path_to_folder, data: body, update_cover: sets_cover })
+    if (sets_cover && body.path_to_meta) demandShort(request)
     // also where the cover lands: the topic of its picture may have closed while it was made
     async function admit(path_to_folder: ContentPath) {
       if (sets_cover && body.path_to_meta) await demandMeta(String(body.path_to_meta), caller.person)

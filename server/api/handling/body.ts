@@ -21,6 +21,11 @@ export const short = 100_000
 /** What people write, and lists that grow while they work. */
 export const long = longest_body
 
+/** To be asked before waiting for pictures or for another server: a long body would keep the place of somebody's long text. */
+export function demandShort({ headers }: Request) {
+  if (!(Number(headers['content-length']) <= short)) throw tooLong(short)
+}
+
 /**
  * Answers a request with its JSON. A long one waits on the disk until it is whole, as films do, and is in memory only for as
  * long as the work takes: who never ends, or reads no answer, takes nobody's place there.

@@ -14,14 +14,14 @@ import { init as initRoutes } from '../routes.ts'
 const space = 'spaces/s'
 
 useTestContent(async () => {
-  const data = { requested_slug: 's', $status: 'public' }
+  const data = { requested_slug: 's', $status: 'public', $admins: 'everyone' }
   await createFolder({ path_to_type: 'spaces', data })
   await importFile({ path_to_folder: space, req: upload('a.jpg', 'photo') })
 })
 
 let server: Server
-const open = (path: string) =>
-  fetch(`http://localhost:${(server.address() as AddressInfo).port}/_api2/${path}`)
+const open = (path: string, wish?: RequestInit) =>
+  fetch(`http://localhost:${(server.address() as AddressInfo).port}/_api2/${path}`, wish)
 
 beforeEach(async () => {
   vi.spyOn(mediaMaker, 'makeThumbForMedia').mockReturnValue(new Promise(() => {}))
@@ -49,4 +49,14 @@ test('nobody waits behind their own wishes for what is said after they were thro
   await pause(200)
   await updateFolder({ path_to_folder: topic, data: { $status: 'private' } })
   expect((await Promise.all(wishes)).map(({ status }) => status).sort()).toEqual([401, 401, 401])
+})
+
+test.each([
+  ['POST', `${space}/_upload`, { url: 'http://localhost/slow.jpg' }],
+  ['PATCH', `${space}/a.jpg.meta.txt`, { $media_filename: 'a.jpg' }],
+  ['PATCH', `${space}?cover`, { path_to_meta: `${space}/a.jpg.meta.txt` }],
+])('who waits for a picture keeps no long text in memory (%s %s)', async (method, path, wish) => {
+  const body = JSON.stringify({ ...wish, description: 'x'.repeat(200_000) })
+  const answer = await open(path, { method, body, headers: { 'content-type': 'application/json' } })
+  expect(answer.status).toBe(413)
 })
