@@ -16,7 +16,8 @@ function workshop() {
   let [begun, running, most] = [0, 0, 0]
   async function work(minutes: number, is_known: boolean) {
     begun++
-    if (is_known) expectToTake(60 * minutes)
+    // as a montage does, which looks at one clip after the other
+    if (is_known) for (const part of [0.01, 1]) expectToTake(part * 60 * minutes)
     most = Math.max(most, ++running)
     const { signal } = untilUnwanted()
     const done = Promise.withResolvers<void>()

@@ -8,13 +8,14 @@ const SHORT_MS = 120_000
 /** Seconds: what takes longer than the first never gets the last place, and beyond the second not the one before it. */
 const LONG = [30, 600]
 
-/** Ends what may still begin anew, and names the places that are left to it. */
-const current = new AsyncLocalStorage<AbortController>()
+/** A job that has the places of its kind, until it turns out to take longer than those may. */
+const current = new AsyncLocalStorage<{ kind: number; end: AbortController }>()
 
-/** Tells how many seconds a job will take, as soon as it knows: a long one goes on when there is a place for such. */
+/** Tells how many seconds a job takes at least, as soon as it knows: a long one goes on when there is a place for such. */
 export function expectToTake(seconds: number) {
   const kind = LONG.filter((most) => seconds > most).length
-  if (kind > 0) current.getStore()?.abort(kind)
+  const job = current.getStore()
+  if (job && kind > job.kind) job.end.abort(kind)
   demandWanted()
 }
 
@@ -28,30 +29,33 @@ export function turns(places: number) {
   const kinds = [0, 1, 2].map((fewer) => limited(Math.max(1, places - fewer)))
   const may_give_way = new Set<AbortController>()
 
-  return async <Made>(make: () => Promise<Made>, onWait?: () => void): Promise<Made> => {
-    const end = new AbortController()
+  return <Made>(make: () => Promise<Made>, onWait?: () => void): Promise<Made> => {
     const inPlace = (kind: number, job: () => Promise<Made>): Promise<Made> =>
       kinds[kind]!(kind > 0 ? () => inPlace(kind - 1, job) : job, onWait)
 
-    async function makeUnlessLong() {
-      const began = Date.now()
-      may_give_way.add(end)
-      const look = setInterval(() => {
-        const is_last = [...may_give_way].at(-1) === end
-        if (is_last && kinds[0]!.isWaitedFor() && Date.now() - began > SHORT_MS) end.abort(1)
-      }, 1000)
-      return current
-        .run(end, () => endingWith(end.signal, make))
-        .finally(() => {
-          clearInterval(look)
-          may_give_way.delete(end)
-        })
+    async function makeAs(kind: number): Promise<Made> {
+      const end = new AbortController()
+      async function makeUnlessLonger() {
+        const began = Date.now()
+        if (kind === 0) may_give_way.add(end)
+        const look = setInterval(() => {
+          const is_last = [...may_give_way].at(-1) === end
+          if (is_last && kinds[0]!.isWaitedFor() && Date.now() - began > SHORT_MS) end.abort(1)
+        }, 1000)
+        return current
+          .run({ kind, end }, () => endingWith(end.signal, make))
+          .finally(() => {
+            clearInterval(look)
+            may_give_way.delete(end)
+          })
+      }
+      try {
+        return await inPlace(kind, makeUnlessLonger)
+      } catch (error) {
+        if (!end.signal.aborted) throw error
+        return makeAs(end.signal.reason)
+      }
     }
-    try {
-      return await inPlace(0, makeUnlessLong)
-    } catch (error) {
-      if (!end.signal.aborted) throw error
-      return inPlace(end.signal.reason, make)
-    }
+    return makeAs(0)
   }
 }

@@ -5,6 +5,7 @@ import { runtime } from '../runtime.ts'
 import { makeTestContent } from '../store/testing/content.ts'
 import { ffmpegTracker } from './ffmpeg-tracker.ts'
 import { colourAt, film, phoneFilm, picture, tone } from './test-media.ts'
+import { turns } from './turns.ts'
 import {
   convertVideoToStandardFormat,
   getVideoMetaData,
@@ -101,6 +102,16 @@ test('the end of a film that was turned while it ran is not squeezed', async () 
 test('the asked bitrate is a ceiling', async () => {
   const { streams } = await convert('noise.mp4', { video_bitrate: 300 })
   expect(Number((streams[0] as { bit_rate?: string }).bit_rate)).toBeLessThan(450_000)
+})
+
+test('a large film that becomes small takes the place of a long one', async () => {
+  await film(at('large.mp4'), ...picture('7680x4320', 2, 1), '-preset', 'ultrafast')
+  let begun = 0
+  await turns(3)(() => {
+    begun++
+    return convert('large.mp4', { image_width: 160, image_height: 90 })
+  })
+  expect(begun).toBe(2)
 })
 
 test('a part of the sound alone, with its progress', async () => {

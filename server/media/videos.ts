@@ -144,9 +144,14 @@ export function demandFilmSize({ width, height }: Size) {
 
 const FULL_HD = 1920 * 1088
 
-/** A slow laptop makes films in full HD as fast as they are played, and a sound in a hundredth of its length. */
-export const expectFilm = (seconds: number, { width, height }: Partial<Size> = {}) =>
-  expectToTake(seconds * (width && height ? (width * height) / FULL_HD : 0.01))
+/**
+ * A slow laptop makes films in full HD as fast as they are played, and a sound in a hundredth of its length. A large film
+ * takes long to read, however small it becomes.
+ */
+export function expectFilm(seconds: number, ...sizes: Size[]) {
+  const pixels = Math.max(0, ...sizes.map(({ width, height }) => width * height))
+  expectToTake(seconds * (pixels / FULL_HD || 0.01))
+}
 
 /** Three hours in full HD. */
 const LONGEST = 3 * 3600 * FULL_HD
@@ -272,7 +277,7 @@ export async function convertVideoToStandardFormat({
     picture.push('-vn', '-avoid_negative_ts', 'make_zero')
   } else {
     const wished = image_width && image_height ? { width: image_width, height: image_height } : undefined
-    expectFilm(seconds, wished ?? film.size)
+    expectFilm(seconds, film.size, wished ?? film.size)
     const size = wished ? fitInto(wished.width, wished.height) : film.own_size
     const filters = [...size, ...colours, `fps=${FRAME_RATE}:start_time=0`, 'format=yuv420p']
     stills = withStills(destination, seconds, filters)

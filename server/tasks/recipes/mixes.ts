@@ -1,7 +1,7 @@
 import { join } from 'node:path'
 import { mediaInput } from '../../media/ffmpeg-tracker.ts'
 import { convertAndCopyImage } from '../../media/images.ts'
-import { examineFilm, fitInto, h264, PHOTO_COLOURS } from '../../media/videos.ts'
+import { examineFilm, expectFilm, fitInto, h264, PHOTO_COLOURS } from '../../media/videos.ts'
 import { makeFilm } from '../film.ts'
 import { media, number, optional, output } from '../instructions.ts'
 import { recipe } from '../recipe.ts'
@@ -39,8 +39,9 @@ export const mixAudioAndVideo = recipe(
     job.report(5)
     const size = { width: output_width, height: output_height }
     const encoder = [...h264(size), '-b:v', `${video_bitrate}k`]
-    const { frame_rate, colours, length } = await examineFilm(base_video_path)
+    const { frame_rate, colours, length, size: own } = await examineFilm(base_video_path)
     duration ??= Math.max(length, (await examineFilm(base_audio_path)).length)
+    expectFilm(Math.min(duration, length), own)
     const filters = [
       ...fitInto(output_width, output_height),
       ...colours,

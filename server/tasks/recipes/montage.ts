@@ -5,7 +5,14 @@ import { dev } from '../../log/dev-log.ts'
 import { mediaInput } from '../../media/ffmpeg-tracker.ts'
 import { convertAndCopyImage } from '../../media/images.ts'
 import { expectToTake } from '../../media/turns.ts'
-import { demandFilmLength, examineFilm, h264, PHOTO_COLOURS, type Size } from '../../media/videos.ts'
+import {
+  demandFilmLength,
+  examineFilm,
+  expectFilm,
+  h264,
+  PHOTO_COLOURS,
+  type Size,
+} from '../../media/videos.ts'
 import { attempt, list, media, number, orElse, output, record, word } from '../instructions.ts'
 import { cutClips, makeBody, makeCrossfade, type Clip } from './montage-clips.ts'
 import { joinPieces, type Piece } from '../pieces.ts'
@@ -75,7 +82,8 @@ async function prepareClips(job: Job, montage: readonly Item[], size: Size) {
         ...fades,
       })
     } else if (type === 'video') {
-      const { length, has_sound, in_stereo, colours } = await examineFilm(path)
+      const { length, size: own, has_sound, in_stereo, colours } = await examineFilm(path)
+      expectFilm(length, own)
       const sound = has_sound ? in_stereo : undefined
       clips.push({ input: mediaInput(path), length: length || UNKNOWN_LENGTH, sound, colours, ...fades })
     } else continue

@@ -73,14 +73,14 @@ export const videoEffects = recipe(
     const size = look?.keeps_size ? film.size : wished_size
     const encoder = [...h264(size), ...[...evenQuality(wished.video_bitrate, 22), '-preset', 'fast']]
     const keeps_sound = keep_audio_track && has_sound
+    // also one that plays faster is read whole
+    expectFilm(length, film.size, size)
     if (!look)
       return reverseFilm(job, {
         ...{ source: base_media_path, length, colours, encoder, ...size },
         in_stereo: keeps_sound ? film.in_stereo : undefined,
       })
 
-    // also one that plays faster is read whole
-    expectFilm(length, size)
     const { picture, keeps_size, speed } = look
     const filters = [...(keeps_size ? film.own_size : fitInto(size.width, size.height)), ...picture]
     const args = [...mediaInput(base_media_path), '-map', '0:V:0']
