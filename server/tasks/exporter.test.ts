@@ -94,7 +94,7 @@ test('films wait for their turn, and pictures pass them', async () => {
     await picture_is_there.promise
     return startFilm(film)
   })
-  const a_class = Array.from({ length: 4 + availableParallelism() / 4 }, (_, n) =>
+  const a_class = Array.from({ length: 5 + availableParallelism() / 4 }, (_, n) =>
     start(`film ${n}`, { ...trim, base_media_path: clip }),
   )
   await start('picture', { recipe: 'optimize_media', base_media_path: mask })
