@@ -105,7 +105,12 @@ export const generatePreview: Handler = (call) =>
     instructions: call.body,
     async finish(path_to_meta) {
       const path_to_folder = parentPath(path_to_meta)
-      const changed = await updateFolder({ path_to_folder, data: { path_to_meta }, update_cover_req: true })
+      const changed = await updateFolder({
+        path_to_folder,
+        data: { path_to_meta },
+        update_cover_req: true,
+        admit: admits('admin', call.caller),
+      })
       tellFolderUpdated(path_to_folder, changed)
     },
   })
