@@ -9,7 +9,7 @@ import {
   restoreFileFromBin,
   updateFile,
 } from '../../store/file.ts'
-import { createFolder, getFolder, getFolders, moveFolder, updateFolder } from '../../store/folder.ts'
+import { createFolder, getFolder, getFolders, moveFolder, updateFolder, whereIs } from '../../store/folder.ts'
 import { getPathToUserContent } from '../../store/paths.ts'
 import { away } from '../../store/testing/away.ts'
 import { sent, upload } from '../../store/testing/content.ts'
@@ -114,11 +114,16 @@ test('nobody reads a publication in its new project before it names the medias t
   const { fit } = mediasAlong(book, to, caller)
   const moving = moveFolder({ ...place, fit }).finally(() => (has_moved = true))
   const path_to_folder = `${to}/publications/book`
+  // whose words came too late is sent there, and must get in
+  const late = (async () => {
+    while ((await whereIs(book)) === book) await nextRound()
+    await getFolder({ path_to_folder })
+  })()
   for (let is_over = false; !is_over; is_over = has_moved) {
     await nextRound()
     if (!(await getFolder({ path_to_folder }).catch(() => undefined))) continue
     const files = await getFiles({ path_to_folder })
     expect(files.map(({ source_medias }) => source_medias)).toEqual(Array(60).fill(shows('a-1.txt')))
   }
-  await moving
+  await Promise.all([moving, late])
 })

@@ -8,6 +8,8 @@ import { readFolderMeta } from './read.ts'
 
 interface Hold {
   path: ContentPath
+  /** Where it has gone. */
+  to?: ContentPath
   over: Promise<void>
   /** Nothing is being put into it any more: it leaves now. */
   is_going?: boolean
@@ -32,6 +34,13 @@ async function hold<T>(list: Set<Hold>, path: ContentPath, work: (hold: Hold) =>
 const allWithin = (list: Set<Hold>, folder: ContentPath) =>
   Promise.all([...list].filter(({ path }) => isWithin(path, folder)).map(({ over }) => over))
 
+/** The move that whoever wants something at a path waits for: nothing is there, or not all of it yet. */
+const moveOf = (path: ContentPath, { if_going = false } = {}) =>
+  [...leaving].find(
+    ({ path: from, to = from, is_going }) =>
+      (is_going || !if_going) && (isWithin(path, from) || isWithin(path, to)),
+  )
+
 /** Takes a folder from its place to a new one, or to none, by what it is given. */
 export type Leave = (
   to: ContentPath | undefined,
@@ -53,7 +62,7 @@ export const departure = <T>(from: ContentPath, work: (leave: Leave) => Promise<
       await allWithin(changing, from)
       return work(async (to, leave, changes) => {
         await leavePlace(from, to, leave, changes)
-        if (to) entry.path = to
+        entry.to = to
       })
     }),
   )
@@ -64,9 +73,8 @@ export const departure = <T>(from: ContentPath, work: (leave: Leave) => Promise<
  */
 export function changeInPlace<T>(path_to_meta: ContentPath, change: () => Promise<T>): Promise<T> {
   const start = heardNow()
-  const moveNow = () => [...leaving].find(({ path, is_going }) => is_going && isWithin(path_to_meta, path))
   return inTurnOfFile(path_to_meta, async () => {
-    for (let move; (move = moveNow());) await move.over
+    for (let move; (move = moveOf(path_to_meta, { if_going: true }));) await move.over
     if (hasLeftSince(path_to_meta, start))
       throw new CodedError('ENOENT', `${path_to_meta} has left its place`)
     return hold(changing, path_to_meta, change)
@@ -78,7 +86,7 @@ export function changeInPlace<T>(path_to_meta: ContentPath, change: () => Promis
  * Whoever has heard nothing means the one that is there, and without any the last one that was.
  */
 export async function whereIs(path: ContentPath, heard?: number): Promise<ContentPath | undefined> {
-  for (let move; (move = [...leaving].find(({ path: from }) => isWithin(path, from)));) await move.over
+  for (let move; (move = moveOf(path));) await move.over
   if (heard !== undefined) return placeNow(path, heard)
   return readFolderMeta(path).then(
     () => path,
@@ -97,7 +105,7 @@ export function followFolders() {
     for (;;) {
       const path_now = pathNow(path)
       if (path_now === undefined) throw new CodedError('not_found')
-      const move = [...leaving].find(({ path: from }) => isWithin(path_now, from))
+      const move = moveOf(path_now)
       if (!move) return hold(filling, path_now, () => work(path_now))
       await move.over
     }
