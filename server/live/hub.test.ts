@@ -289,8 +289,7 @@ describe('presence', () => {
 
   it('tells of many changes of a page only the last', async () => {
     const watcher = await connect()
-    watcher.client.emit('trackUsers')
-    await arrival()
+    await watcher.client.emitWithAck('trackUsers')
     for (let n = 0; n < 100; n++)
       notices.emit('userUpdated', { id: 'other', changed_data: { path: `spaces/${n}` } })
     await expect
@@ -326,8 +325,7 @@ describe('presence', () => {
 
   it('names an account only for its token', async () => {
     const watcher = await connect()
-    watcher.client.emit('trackUsers')
-    await arrival()
+    await watcher.client.emitWithAck('trackUsers')
     const token = tokens.createAndStoreToken({ path_to_folder: ana })
     const [member, liar] = [await connect({ token, token_path: ana }), await connect({ token_path: ana })]
     liar.client.disconnect()
@@ -379,6 +377,20 @@ it('keeps no answers for a window that asks on and on but reads nothing', async 
   socket.terminate()
   for (let n = 0; n < 1000; n++) userLeft(`${n}`)
   expect(lists.length).toBeLessThan(3)
+})
+
+it('tells a window who is here beside hundreds that ask at its address and read nothing', async () => {
+  const { port } = server.address() as AddressInfo
+  const address = `http://localhost:${port}/socket.io/?EIO=4&transport=polling`
+  const ask = async () => {
+    const { sid } = JSON.parse((await (await fetch(address)).text()).slice(1))
+    await fetch(`${address}&sid=${sid}`, { method: 'POST', body: '40' })
+    await (await fetch(`${address}&sid=${sid}`)).text()
+    await fetch(`${address}&sid=${sid}`, { method: 'POST', body: '420["trackUsers"]' })
+  }
+  await Promise.all(Array.from({ length: 200 }, ask))
+  const { client } = await connect({}, '127.0.0.1')
+  expect(await client.timeout(5000).emitWithAck('trackUsers')).toHaveLength(201)
 })
 
 it('lets nobody wait for a household that asks for thousands of rooms', async () => {

@@ -19,7 +19,7 @@ import { allowance } from '../rights/allowance.ts'
 import { credentialsOf, personOf, type Credentials } from '../rights/credentials.ts'
 import { hasGeneralPassword, hasInstancePassword } from '../rights/instance-passwords.ts'
 import { visibleTo } from '../rights/shown.ts'
-import { limited, lineNow, takeTurns, workFor } from '../store/disk/queues.ts'
+import { lineNow, workFor } from '../store/disk/queues.ts'
 import { giveWay, sideBySide } from '../store/disk/slices.ts'
 import { getPathToType } from '../store/paths.ts'
 import { binName } from '../store/schema.ts'
@@ -233,25 +233,21 @@ async function enter(socket: Window, name: string): Promise<boolean> {
   return true
 }
 
-/** Each is in the memory until somebody has read it: so many at once for a household, and one for a window. */
-const lists = limited(Infinity, 100)
+let next_look: Promise<void> | undefined
+/** One timer for all who wait, of whom there may be thousands. */
+const nextLook = () => (next_look ??= wait(50).finally(() => (next_look = undefined)))
 
 async function trackUsers(socket: Window): Promise<Presence[]> {
   if (!(await enter(socket, users_room))) return []
-  return new Promise((tell) => {
-    const tellAndWait = async () => {
-      await giveWay()
-      socket.data.knows = happened
-      // it may have been shut out meanwhile
-      tell(rooms.get(users_room)?.windows.get(socket) ? users.getAllUsers() : [])
-      do await wait(20)
-      while (socket.connected && !socket.conn.transport.writable)
-    }
-    inBackground(
-      'telling who is here',
-      takeTurns(socket.id, () => lists(tellAndWait)),
-    )
-  })
+  do {
+    // its list is long, and would wait in the memory with what came before
+    while (socket.connected && !socket.conn.transport.writable) await nextLook()
+    await giveWay()
+  } while (socket.connected && !socket.conn.transport.writable)
+  // it may have left, or been shut out, meanwhile
+  if (!rooms.get(users_room)?.windows.get(socket)) return []
+  socket.data.knows = happened
+  return users.getAllUsers()
 }
 
 function leave(socket: Window, name: string) {

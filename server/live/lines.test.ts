@@ -27,6 +27,23 @@ it('of thousands of lines on which nobody waits, the oldest end of whoever has m
   expect(lines.at(-1)!.has_ended).toBe(false)
 })
 
+it('of web sockets that read nothing, the oldest end of a household that has too much', () => {
+  const clients: object[] = []
+  const engine = Object.assign(new EventEmitter(), { clients, use: () => {} })
+  lookAfterLines(engine as never)
+  const sockets = [2, 1, 1, 1, 1].map((address, n) => {
+    const socket = { bufferedAmount: n === 2 ? 0 : 9e7, terminate: vi.fn() }
+    const transport = { name: 'websocket', writable: n === 2, socket }
+    const request = { headers: {}, socket: { remoteAddress: `203.0.113.${address}` } }
+    const line = Object.assign(new EventEmitter(), { transport, request })
+    clients.push(line)
+    engine.emit('connection', line)
+    return socket
+  })
+  vi.advanceTimersByTime(1000)
+  expect(sockets.map(({ terminate }) => terminate.mock.calls.length)).toEqual([0, 1, 0, 0, 0])
+})
+
 it('news that nobody reads fill no memory', async () => {
   vi.useRealTimers()
   const server = createServer()

@@ -1,4 +1,5 @@
 import type { BaseServer, Socket } from 'engine.io'
+import type { WebSocket } from 'ws'
 import { householdOf } from '../store/transfer/network.ts'
 import { forgetUnread } from '../store/transfer/unread.ts'
 
@@ -24,8 +25,27 @@ export function lookAfterLines(engine: BaseServer, most_unread?: number) {
     silent.add(line)
     if (silent.size > most_silent) makeRoom()
   })
-  const looking = setInterval(() => Object.values(linesOf(engine)).forEach(lookAfter), 1000)
-  looking.unref()
+  const look = () => {
+    const lines = Object.values(linesOf(engine))
+    lines.forEach(lookAfter)
+    Map.groupBy(lines, (line) => households.get(line)).forEach(closeUnread)
+  }
+  setInterval(look, 1000).unref()
+}
+
+/** Bytes. A school that gets its longest lists all at once is below. */
+const most_in_web_sockets = 200_000_000
+
+/** Who asks and reads nothing, over ever new web sockets, would fill the memory: the oldest of a household go. */
+function closeUnread(lines: Socket[]) {
+  let bytes = 0
+  for (const line of lines.toReversed()) {
+    const { socket } = line.transport as { socket?: WebSocket }
+    if (!socket?.bufferedAmount) continue
+    bytes += socket.bufferedAmount
+    // a proper end would wait behind what isn't read
+    if (bytes > most_in_web_sockets) socket.terminate()
+  }
 }
 
 const many = 1000

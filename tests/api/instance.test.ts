@@ -16,8 +16,7 @@ const read = async (path: string) => (await fetch(server.url + path)).text()
 
 it('a window tells others which page it shows, and speaks for itself alone', async () => {
   const [window, other] = [await listener(server.url, []), await listener(server.url, [])]
-  other.socket.emit('trackUsers')
-  await other.next()
+  await other.socket.emitWithAck('trackUsers')
   const tell = (credentials: object) =>
     visitor(server.url, credentials).patch(`_users/${window.userID}`, { path: '/+s' })
   expect((await tell({ sessionID: window.sessionID })).body).toEqual({
