@@ -115,15 +115,16 @@ test('nobody reads a publication in its new project before it names the medias t
   const moving = moveFolder({ ...place, fit }).finally(() => (has_moved = true))
   const path_to_folder = `${to}/publications/book`
   // whose words came too late is sent there, and must get in
-  const late = (async () => {
-    while ((await whereIs(book)) === book) await nextRound()
-    await getFolder({ path_to_folder })
-  })()
+  const late: Promise<unknown>[] = []
+  const follow = async () => {
+    if ((await whereIs(book)) !== book) await getFolder({ path_to_folder })
+  }
   for (let is_over = false; !is_over; is_over = has_moved) {
     await nextRound()
+    late.push(follow())
     if (!(await getFolder({ path_to_folder }).catch(() => undefined))) continue
     const files = await getFiles({ path_to_folder })
     expect(files.map(({ source_medias }) => source_medias)).toEqual(Array(60).fill(shows('a-1.txt')))
   }
-  await Promise.all([moving, late])
+  await Promise.all([moving, ...late])
 })
