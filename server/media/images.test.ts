@@ -9,6 +9,7 @@ import { endingWith } from './aside.ts'
 import { placeIn } from './formats/gps.ts'
 import { convertAndCopyImage, getGPSFromFile, getImageMetadata, makeImageFromPath } from './images.ts'
 import { colourAt, photo } from './test-media.ts'
+import { turns } from './turns.ts'
 
 const RED = [221, 0, 0]
 const phonePhoto = new URL('./formats/phone.heic', import.meta.url).pathname
@@ -163,4 +164,14 @@ test('the pictures of a film that had to give up its place are not made', async 
   const copy = { source: at('lying.jpg'), destination: at('frame.jpeg'), width: 64, height: 64 }
   await expect(endingWith(AbortSignal.abort(), () => convertAndCopyImage(copy))).rejects.toThrow()
   await expect(access(copy.destination)).rejects.toThrow()
+})
+
+test('heavy pictures, which wait for each other, leave a place to others', async () => {
+  await photo(at('heavy.png'), { width: 5100, height: 5100 })
+  let begun = 0
+  await turns(3)(() => {
+    begun++
+    return makeImageFromPath({ full_path: at('heavy.png'), new_path: at('light'), resolution: 100 })
+  })
+  expect(begun).toBe(2)
 })

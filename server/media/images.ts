@@ -11,6 +11,7 @@ import { placeIn } from './formats/gps.ts'
 import { decodeHeic } from './formats/heic.ts'
 import { demandFewParts } from './formats/parts.ts'
 import { drawSvg, sizeOfSvg } from './formats/svg.ts'
+import { expectToTake } from './turns.ts'
 
 /** Windows opens paths of more than 260 signs only in this form, which Node.js itself uses. */
 const longPath = toNamespacedPath
@@ -87,7 +88,10 @@ async function withImage<Result>(
       return work(image)
     })
   }
-  return unfolded(metadata) > MANY_BYTES ? oneByOne(job) : job()
+  if (unfolded(metadata) <= MANY_BYTES) return job()
+  // they wait for each other, which must not keep the last place from everybody else
+  expectToTake(60)
+  return oneByOne(job)
 }
 
 function encode(image: Sharp, format: ImageFormat): Sharp {
