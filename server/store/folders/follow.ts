@@ -75,7 +75,7 @@ export function changeInPlace<T>(path_to_meta: ContentPath, change: () => Promis
   const start = heardNow()
   return inTurnOfFile(path_to_meta, async () => {
     for (let move; (move = moveOf(path_to_meta, { if_going: true }));) await move.over
-    if (hasLeftSince(path_to_meta, start))
+    if (placeNow(path_to_meta, start) !== path_to_meta)
       throw new CodedError('ENOENT', `${path_to_meta} has left its place`)
     return hold(changing, path_to_meta, change)
   })
