@@ -1,5 +1,6 @@
 import { once } from 'node:events'
 import { access, readdir, readFile, rm, utimes, writeFile } from 'node:fs/promises'
+import { setTimeout as wait } from 'node:timers/promises'
 import { stringify } from 'smol-toml'
 import { expect, test, vi } from 'vitest'
 import type { Fields } from '#common/records.ts'
@@ -19,8 +20,11 @@ import {
   restoreFileFromBin,
   updateFile,
 } from './file.ts'
+import { placeForLong, withLongTexts } from './disk/long-texts.ts'
+import { workFor } from './disk/queues.ts'
 import type { Admit } from './files/place.ts'
 import { createFolder, updateFolder } from './folder.ts'
+import { getEntries } from './history.ts'
 import { mediaMaker } from './media-maker.ts'
 import { readMetaFile, toToml } from './meta-file.ts'
 import { notices } from '../notices.ts'
@@ -475,4 +479,23 @@ test('of what comes at once, nothing lands after the right to it has ended', asy
     expect(await getFilesCount({ path_to_folder })).toBe(metas + 1)
     expect((await namesIn(path_to_folder)).length - before.length).toBeLessThanOrEqual(2)
   }
+})
+
+test('records and histories that are long together wait for a place, and short ones for none', async () => {
+  const [end, others] = [Promise.withResolvers<void>(), Array.from({ length: 10 }, (_, n) => `10.0.0.${n}`)]
+  const keep = () => withLongTexts(async () => (await placeForLong(), end.promise))
+  const kept = others.map((household) => workFor([household], keep))
+  const look = () => withLongTexts(() => lookAtFiles(path_to_folder))
+  const read = () => withLongTexts(() => getEntries({ path_to_folder }))
+  await add('a.txt')
+  expect(await look()).toHaveLength(1)
+
+  for (let n = 0; n < 12; n++) await add(`${n}.txt`, 'x', { caption: 'w'.repeat(95_000) })
+  const line = JSON.stringify({ ts: new Date().toISOString(), words: 'w'.repeat(1_000_000) })
+  await writeFile(getPathToUserContent(path_to_folder, 'meta_archive.jsonl'), `${line}\n`)
+  const long = [look(), read()]
+  expect(await Promise.race([...long, wait(300, 'waiting')])).toBe('waiting')
+  end.resolve()
+  expect((await Promise.all(long)).map(({ length }) => length)).toEqual([13, 1])
+  await Promise.all(kept)
 })

@@ -2,8 +2,10 @@ import { createReadStream } from 'node:fs'
 import { appendFile, stat, writeFile } from 'node:fs/promises'
 import { buffer } from 'node:stream/consumers'
 import type { ContentPath, Fields } from '#common/records.ts'
+import { placeForLong } from './disk/long-texts.ts'
 import { discard, patiently } from './disk/patience.ts'
 import { giveWay } from './disk/slices.ts'
+import { LONG } from './files/texts.ts'
 import { getPathToUserContent } from './paths.ts'
 import { readJSON } from './transfer/json.ts'
 
@@ -76,7 +78,9 @@ export async function getEntries({
 }
 
 async function readEntries(full_path: string): Promise<HistoryEntry[]> {
-  const start = Math.max(0, (await stat(full_path)).size - longest_read)
+  const { size } = await stat(full_path)
+  if (size > LONG) await placeForLong()
+  const start = Math.max(0, size - longest_read)
   const text = (await buffer(createReadStream(full_path, { start }))).toString()
   const entries: HistoryEntry[] = []
   for (const [place, line] of text.split('\n').slice(-most_read).entries()) {

@@ -20,7 +20,7 @@ export async function withLongTexts<Result>(work: () => Promise<Result>): Promis
   }
 }
 
-/** To be awaited before long texts are read, as often as one likes, but never in a turn that others with a place may want. */
+/** To be awaited before long texts, or many records, are read, as often as one likes, but never in a turn that others with a place may want. */
 export async function placeForLong() {
   const work = under_way.getStore()
   if (!work) return

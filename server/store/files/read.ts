@@ -4,6 +4,7 @@ import { isChat, joinPath, lastSegment, parentPath } from '#common/paths.ts'
 import type { ContentPath, FileInfos, FileRecord, Thumbs } from '#common/records.ts'
 import { dev } from '../../log/dev-log.ts'
 import { notices } from '../../notices.ts'
+import { placeForLong } from '../disk/long-texts.ts'
 import { isOutOfReach, reading } from '../disk/out-of-reach.ts'
 import { giveWay, sideBySide } from '../disk/slices.ts'
 import type { Followed } from '../folders/follow.ts'
@@ -17,7 +18,7 @@ import { forgetFile } from '../records/forget.ts'
 import { hasReadableContent, typeByExtension } from '../records/media-types.ts'
 import { embedder } from './embed.ts'
 import { latePictures, picturesNow } from './late-pictures.ts'
-import { addText, addTexts, LONGEST_CONTENT, LONGEST_SHOWN, readShortText } from './texts.ts'
+import { addText, addTexts, LONG, LONGEST_CONTENT, LONGEST_SHOWN, readShortText } from './texts.ts'
 
 interface Named {
   path_to_meta: ContentPath
@@ -127,6 +128,7 @@ async function eachFile<File extends Readonly<FileRecord>>(
       if (!cache.kept(path_to_meta)) await giveWay()
       const file = await cache.look(fileAt(path_to_meta))
       room.left -= textOf(file).length
+      if (room.left < LONGEST_CONTENT - LONG) await placeForLong()
       return await read(path_to_meta, file)
     } catch (error) {
       if (isOutOfReach(error)) return outOfReach(path_to_meta) as File
