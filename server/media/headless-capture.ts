@@ -155,6 +155,8 @@ async function inBrowser<Result>(
 /** Five browsers at once leave something to all else. */
 export const memory = { most_kilobytes: Math.max(1_500_000, totalmem() / 1024 / 6) }
 
+const ending = limited(1)
+
 /** Ends a browser that a page, or one in its frames, fills with gigabytes: the system might end the server instead. */
 function watchMemory(browser: Browser, is_own: boolean, onTooMuch: () => void): () => void {
   const session = browser.newBrowserCDPSession()
@@ -163,10 +165,15 @@ function watchMemory(browser: Browser, is_own: boolean, onTooMuch: () => void): 
     const { processInfo } = await (await session).send('SystemInfo.getProcessInfo')
     const sizes = await Promise.all(processInfo.map(({ id }) => kilobytesOf(id)))
     if (sizes.reduce((sum, size) => sum + size, 0) <= memory.most_kilobytes) return
-    // a class's album with hundreds of photos takes more, and may where enough is left
-    if (is_own && process.availableMemory() > totalmem() / 4) return
-    onTooMuch()
-    await browser.close()
+    const end = () => {
+      onTooMuch()
+      return browser.close()
+    }
+    if (!is_own) return end()
+    // A class's album with hundreds of photos takes more, and may where enough is left: also when another one has ended.
+    await ending(async () => {
+      if (process.availableMemory() <= totalmem() / 4) await end()
+    })
   }
   const watch = setInterval(() => void look().catch(() => {}), 100)
   return () => clearInterval(watch)
