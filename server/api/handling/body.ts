@@ -9,7 +9,7 @@ import { Refusal } from '../../rights/refusal.ts'
 import { asideIn } from '../../store/disk/aside.ts'
 import { HALF_OF_IT, whileThereIsRoom } from '../../store/disk/free-space.ts'
 import { discard } from '../../store/disk/patience.ts'
-import { placeForLong, withLongTexts } from '../../store/disk/long-texts.ts'
+import { arriving, placeForLong, withLongTexts } from '../../store/disk/long-texts.ts'
 import { takeTurns } from '../../store/disk/queues.ts'
 import { giveWay } from '../../store/disk/slices.ts'
 import { getPathToUserContent } from '../../store/paths.ts'
@@ -52,7 +52,7 @@ export async function withJSON<Result>(
       return answer(await read(await readFile(full_path)))
     }
     // those that would only wait for each other in memory leave room for others
-    return await takeTurns(`long texts for ${request.path}`, () => withLongTexts(take))
+    return await takeTurns(`long texts for ${request.path}`, () => withLongTexts(take, arriving))
   } finally {
     await discard(full_path)
   }

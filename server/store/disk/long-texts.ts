@@ -1,20 +1,26 @@
 import { AsyncLocalStorage } from 'node:async_hooks'
 import { limited } from './queues.ts'
 
-const under_way = new AsyncLocalStorage<{ over: Promise<void>; place?: Promise<void> }>()
+const under_way = new AsyncLocalStorage<{
+  places: typeof leaving
+  over: Promise<void>
+  place?: Promise<void>
+}>()
 /** Each may hold 16 MB in several forms, and a small school's server has 2 GB for everything. */
-const places = limited(10, 2)
+const leaving = limited(10, 2)
+/** These hold 4 MB at most. Nobody's words wait until a hundred others have read theirs. */
+export const arriving = limited(5, 2)
 
 /**
  * Does what may hold long texts in memory: those that arrive, and answers that are written out. From however many addresses
  * they come, they take turns, once `placeForLong` is asked for; what is short waits for none of them.
  */
-export async function withLongTexts<Result>(work: () => Promise<Result>): Promise<Result> {
+export async function withLongTexts<Result>(work: () => Promise<Result>, places = leaving): Promise<Result> {
   // who waited for a second place while holding one could wait for ever
   if (under_way.getStore()?.place) return work()
   const { promise: over, resolve: leave } = Promise.withResolvers<void>()
   try {
-    return await under_way.run({ over }, work)
+    return await under_way.run({ places, over }, work)
   } finally {
     leave()
   }
@@ -25,7 +31,7 @@ export async function placeForLong() {
   const work = under_way.getStore()
   if (!work) return
   work.place ??= new Promise((begin) => {
-    void places(() => {
+    void work.places(() => {
       begin()
       return work.over
     })
