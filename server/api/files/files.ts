@@ -25,7 +25,7 @@ export const uploadFile = action({
   async run(call) {
     const { caller, request } = call
     const { path_to_folder } = call.place
-    if (call.body.url) demandShort(request)
+    if (call.body.url) demandShort(call)
     const admin_meta = signed(path_to_folder, caller.person)
     const folders = followFolders()
     const { meta_filename } = await store
@@ -86,7 +86,7 @@ export const updateFile = action({
     const { caller, body, request } = call
     const { path_to_folder, path_to_meta } = call.place
     const { headers } = request
-    if (body.$media_filename) demandShort(request)
+    if (body.$media_filename) demandShort(call)
     // Pages that were open before an update don't say it: unlike scripts, browsers name the origin of a change.
     const apart = headers[apart_header] ?? (headers['if-match'] && headers.origin ? 'no' : undefined)
     if ('$content' in body && apart !== 'no') await storeOpenTexts(path_to_meta)

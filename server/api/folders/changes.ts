@@ -87,7 +87,7 @@ export const updateFolder = action({
     const { path_to_folder } = place
     const sets_cover = request.query.cover !== undefined
     dev.logapi({ path_to_folder, data: body, update_cover: sets_cover })
-    if (sets_cover && body.path_to_meta) demandShort(request)
+    if (sets_cover && body.path_to_meta) demandShort(call)
     // also where the cover lands: the topic of its picture may have closed while it was made
     async function admit(path_to_folder: ContentPath) {
       if (sets_cover && body.path_to_meta) await demandMeta(String(body.path_to_meta), caller.person)

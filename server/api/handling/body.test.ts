@@ -1,5 +1,6 @@
 import { once } from 'node:events'
 import { readdirSync } from 'node:fs'
+import { request } from 'node:http'
 import { connect, type AddressInfo } from 'node:net'
 import { text } from 'node:stream/consumers'
 import { setTimeout as wait } from 'node:timers/promises'
@@ -11,7 +12,7 @@ import { isAside } from '../../store/disk/aside.ts'
 import { makeTestContent } from '../../store/testing/content.ts'
 import { lineUp } from '../../web/line-up.ts'
 import { endSilentUploads } from '../../web/silence.ts'
-import { long } from './body.ts'
+import { demandShort, long } from './body.ts'
 import { open, post, serve, type Check, type Handler } from './router.ts'
 
 const members = new Set(['Ada'])
@@ -25,6 +26,11 @@ const keep: Handler = async (call) => {
   if (call.place.path_to_folder === 'spaces/busy') await busy.promise
   return measure(call)
 }
+/** Waits for another server. */
+const fetchLink: Handler = (call) => {
+  demandShort(call)
+  return measure(call)
+}
 
 const app = express().use(
   endSilentUploads(60_000),
@@ -32,6 +38,7 @@ const app = express().use(
   serve([
     post('_say', open('anybody'), measure),
     post('_write', [member], measure, long),
+    post('_link', open('anybody'), fetchLink, long),
     post('FOLDER/_keep', open('anybody'), keep, long),
   ]),
 )
@@ -104,4 +111,22 @@ test('long texts from many addresses that wait for one folder keep nobody from s
   expect(await text(send('spaces/other/_keep', { letters: 200_000 }))).toContain('200000 letters')
   busy.resolve()
   for (const answer of await Promise.all(waiting)) expect(answer).toContain('200000 letters')
+})
+
+test('short words are short also where a proxy sends them without their length', async () => {
+  const { port } = server.address() as AddressInfo
+  async function sendPieces(letters: number) {
+    const asked = request({
+      port,
+      method: 'POST',
+      path: '/_link',
+      headers: { 'Content-Type': 'application/json' },
+    })
+    asked.write('{"words":"')
+    asked.end(`${'x'.repeat(letters)}"}`)
+    const [answer] = await once(asked, 'response')
+    return text(answer)
+  }
+  expect(await sendPieces(10)).toBe('10 letters')
+  expect(await sendPieces(200_000)).toContain('record_too_long')
 })

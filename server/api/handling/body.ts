@@ -1,5 +1,5 @@
 import { createWriteStream } from 'node:fs'
-import { readFile } from 'node:fs/promises'
+import { readFile, stat } from 'node:fs/promises'
 import { buffer } from 'node:stream/consumers'
 import { pipeline } from 'node:stream/promises'
 import type { Request } from 'express'
@@ -22,8 +22,8 @@ export const short = 100_000
 export const long = longest_body
 
 /** To be asked before waiting for pictures or for another server: a long body would keep the place of somebody's long text. */
-export function demandShort({ headers }: Request) {
-  if (!(Number(headers['content-length']) <= short)) throw tooLong(short)
+export function demandShort({ length }: Call) {
+  if (length > short) throw tooLong(short)
 }
 
 /**
@@ -31,13 +31,15 @@ export function demandShort({ headers }: Request) {
  * long as the work takes: who never ends, or reads no answer, takes nobody's place there.
  */
 export async function withJSON<Result>(
-  { request, demand }: Call,
+  call: Call,
   longest: number,
   answer: (json: unknown) => Promise<Result>,
 ): Promise<Result> {
+  const { request, demand } = call
   const length = Number(request.headers['content-length'] ?? longest)
   if (length > longest) throw tooLong(longest)
   const pieces = receive(request, longest)
+  call.length = length
   if (length <= short) return answer(await read(await buffer(pieces)))
   // who may do nothing here needs to send nothing; asked again afterwards, since a right may end while somebody sends
   await demand()
@@ -45,12 +47,15 @@ export async function withJSON<Result>(
   const full_path = asideIn(folder)
   try {
     await pipeline(pieces, whileThereIsRoom(folder, HALF_OF_IT), createWriteStream(full_path))
+    // some proxies don't tell it before
+    call.length = (await stat(full_path)).size
     const take = async () => {
       await placeForLong()
       // who left before it was read still has it, and sends it again
       if (request.socket.destroyed) throw hungUp()
       return answer(await read(await readFile(full_path)))
     }
+    if (call.length <= short) return await take()
     // those that would only wait for each other in memory leave room for others
     return await takeTurns(`long texts for ${request.path}`, () => withLongTexts(take, arriving))
   } finally {

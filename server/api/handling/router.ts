@@ -16,6 +16,8 @@ export interface Call {
   caller: Caller
   /** The JSON body; an empty record when there is none. */
   body: Fields
+  /** Bytes of that. */
+  length: number
   request: Request
   response: Response
   /** Runs the checks of its route. */
@@ -98,7 +100,7 @@ export function serve(routes: Route[]) {
             throw error
           }
         }
-        const call: Call = { place, caller, body: {}, request, response, demand, next }
+        const call: Call = { place, caller, body: {}, length: 0, request, response, demand, next }
         void follow(call, untilClosed(response))
         const answer = async () => {
           await demand()
