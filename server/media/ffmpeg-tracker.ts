@@ -10,6 +10,7 @@ import { runtime, type Settings } from '../runtime.ts'
 import { demandRoom } from '../store/disk/free-space.ts'
 import { untilUnwanted } from './aside.ts'
 import { inMemory, runProcess } from './run-process.ts'
+import { runInTurn } from './turns.ts'
 
 export interface FfmpegJob {
   /** Everything between the program's own options and the end of the command line, the output included. */
@@ -81,7 +82,7 @@ export function mediaInput(path: string, options: string[] = []): string[] {
   return [...options, ...limits, ...FEW_THREADS, '-i', path]
 }
 
-/** The one place where the transcoder starts: every run has the priority and the time limit of the settings. */
+/** The one place where the transcoder starts. */
 export const ffmpegTracker = {
   init() {
     ending = false
@@ -91,59 +92,7 @@ export const ffmpegTracker = {
   },
 
   /** Runs the transcoder to its end; fails with what it complained about. */
-  async createTrackedFfmpeg({ args, length, reportProgress, options }: FfmpegJob): Promise<void> {
-    if (ending) throw new Error('The server is stopping')
-    // whoever sets one of them in the settings replaces both
-    const { priority = 0, timeout = 600 } = options ?? runtime.settings.ffmpeg_options
-    const program = installed('ffmpeg')
-    dev.logverbose(`Spawned Ffmpeg with command: \n${[program, ...COMMON_OPTIONS, ...args].join(' ')}`)
-    const started = inMemory(MOST_KILOBYTES, program, [...COMMON_OPTIONS, '-max_alloc', PIECE_MADE, ...args])
-    const child: ChildProcess = spawn(started.command, started.args, {
-      stdio: ['ignore', 'pipe', 'pipe'],
-      ...untilUnwanted(),
-    })
-    const ended = new Promise<number | null>((resolve, reject) => {
-      child.on('error', (cause) => reject(new Error(`${program} can't be started`, { cause })))
-      child.once('close', resolve)
-    })
-    let complaints = ''
-    let late = false
-    // where thousands of connections leave nothing to open, it has no output
-    child.stderr?.setEncoding('utf8').on('data', (text: string) => {
-      complaints = (complaints + text).slice(-KEPT_OUTPUT)
-    })
-    const lines = child.stdout && createInterface(child.stdout)
-    lines?.on('line', (line) => {
-      const done = Number(/^out_time_us=(\d+)$/.exec(line)?.[1]) / 1e6
-      if (length && done > 0) reportProgress?.(Math.min(100, (done / length) * 100))
-    })
-    const limit = setTimeout(() => {
-      late = true
-      child.kill('SIGKILL')
-    }, timeout * 1000)
-    // what it writes could fill the disk while others save their words
-    const looking = setInterval(async () => {
-      const reason = await demandRoom(dirname(args.at(-1)!), 0).then(() => '', codeOf)
-      if (reason !== 'ENOSPC') return
-      complaints += '\nNo space left on device'
-      child.kill('SIGKILL')
-    }, 500)
-    if (child.pid) track(child, priority)
-    try {
-      const code = await ended
-      if (late) throw new CodedError('took_too_long', `The conversion was stopped after ${timeout} seconds`)
-      if (code !== 0 || UNFINISHED.test(complaints))
-        throw failureIn(complaints, 'The conversion was interrupted')
-      untrack(child, '')
-    } catch (error) {
-      untrack(child, ' after error')
-      dev.error(`FFmpeg error: ${(error as Error).message}\nstderr: ${complaints}`)
-      throw error
-    } finally {
-      clearTimeout(limit)
-      clearInterval(looking)
-    }
-  },
+  createTrackedFfmpeg: (job: FfmpegJob) => runInTurn(() => transcode(job)),
 
   /** Reads what a media file says about itself. */
   async ffprobe(path: string): Promise<Probe> {
@@ -182,6 +131,60 @@ export const ffmpegTracker = {
   },
 }
 
+async function transcode({ args, length, reportProgress, options }: FfmpegJob): Promise<void> {
+  if (ending) throw new Error('The server is stopping')
+  // whoever sets one of them in the settings replaces both
+  const { priority = 0, timeout = 600 } = options ?? runtime.settings.ffmpeg_options
+  const program = installed('ffmpeg')
+  dev.logverbose(`Spawned Ffmpeg with command: \n${[program, ...COMMON_OPTIONS, ...args].join(' ')}`)
+  const started = inMemory(MOST_KILOBYTES, program, [...COMMON_OPTIONS, '-max_alloc', PIECE_MADE, ...args])
+  const child: ChildProcess = spawn(started.command, started.args, {
+    stdio: ['ignore', 'pipe', 'pipe'],
+    ...untilUnwanted(),
+  })
+  const ended = new Promise<number | null>((resolve, reject) => {
+    child.on('error', (cause) => reject(new Error(`${program} can't be started`, { cause })))
+    child.once('close', resolve)
+  })
+  let complaints = ''
+  let late = false
+  // where thousands of connections leave nothing to open, it has no output
+  child.stderr?.setEncoding('utf8').on('data', (text: string) => {
+    complaints = (complaints + text).slice(-KEPT_OUTPUT)
+  })
+  const lines = child.stdout && createInterface(child.stdout)
+  lines?.on('line', (line) => {
+    const done = Number(/^out_time_us=(\d+)$/.exec(line)?.[1]) / 1e6
+    if (length && done > 0) reportProgress?.(Math.min(100, (done / length) * 100))
+  })
+  const limit = setTimeout(() => {
+    late = true
+    child.kill('SIGKILL')
+  }, timeout * 1000)
+  // what it writes could fill the disk while others save their words
+  const looking = setInterval(async () => {
+    const reason = await demandRoom(dirname(args.at(-1)!), 0).then(() => '', codeOf)
+    if (reason !== 'ENOSPC') return
+    complaints += '\nNo space left on device'
+    child.kill('SIGKILL')
+  }, 500)
+  if (child.pid) track(child, priority)
+  try {
+    const code = await ended
+    if (late) throw new CodedError('took_too_long', `The conversion was stopped after ${timeout} seconds`)
+    if (code !== 0 || UNFINISHED.test(complaints))
+      throw failureIn(complaints, 'The conversion was interrupted')
+    untrack(child, '')
+  } catch (error) {
+    untrack(child, ' after error')
+    dev.error(`FFmpeg error: ${(error as Error).message}\nstderr: ${complaints}`)
+    throw error
+  } finally {
+    clearTimeout(limit)
+    clearInterval(looking)
+  }
+}
+
 async function latest(path: string, ask: string[]): Promise<number> {
   const packets = await probe(path, ['-of', 'csv=p=0', ...ask])
   let last = 0
@@ -193,13 +196,11 @@ async function latest(path: string, ask: string[]): Promise<number> {
 }
 
 async function probe(path: string, ask: string[]): Promise<string> {
-  const { stdout, stderr, code } = await runProcess({
-    ...inMemory(MOST_KILOBYTES, installed('ffprobe'), [
-      ...['-v', 'error', '-max_alloc', PIECE_READ, ...ask, ...mediaInput(path)],
-    ]),
-    timeout_ms: 60_000,
-    allow_non_zero_exit: true,
-  })
+  const started = inMemory(MOST_KILOBYTES, installed('ffprobe'), [
+    ...['-v', 'error', '-max_alloc', PIECE_READ, ...ask, ...mediaInput(path)],
+  ])
+  const look = () => runProcess({ ...started, timeout_ms: 60_000, allow_non_zero_exit: true })
+  const { stdout, stderr, code } = await runInTurn(look)
   if (code !== 0) throw failureIn(stderr, 'The media could not be read')
   return stdout
 }

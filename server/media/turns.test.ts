@@ -1,9 +1,10 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { workFor } from '../store/disk/queues.ts'
 import { untilUnwanted } from './aside.ts'
-import { expectToTake, turns } from './turns.ts'
+import { expectToTake, runInTurn, turns } from './turns.ts'
 
 const minute = 60_000
+const wait = (ms: number) => new Promise<void>((over) => setTimeout(over, ms))
 
 beforeEach(() => void vi.useFakeTimers())
 afterEach(() => void vi.useRealTimers())
@@ -18,6 +19,9 @@ function workshop() {
     begun++
     // as a montage does, which looks at one clip after the other
     if (is_known) for (const part of [0.01, 1]) expectToTake(part * 60 * minutes)
+    await runInTurn(() => transcode(minutes))
+  }
+  async function transcode(minutes: number) {
     most = Math.max(most, ++running)
     const { signal } = untilUnwanted()
     const done = Promise.withResolvers<void>()
@@ -60,6 +64,23 @@ test('a job whose length is known waits for none that takes ten times as long', 
   await vi.advanceTimersByTimeAsync(600 * minute)
   expect(Object.keys(ends)).toHaveLength(12)
   expect(told().most).toBe(3)
+})
+
+test('between the clips of a montage of hours, others make their films', async () => {
+  const inTurn = turns(3)
+  const start = Date.now()
+  const ends: Record<string, number> = {}
+  async function film(name: string, clips: number) {
+    await inTurn(async () => {
+      expectToTake(clips * 5 * 60)
+      for (let clip = 0; clip < clips; clip++) await runInTurn(() => wait(5 * minute))
+    })
+    ends[name] = (Date.now() - start) / minute
+  }
+  for (const [name, clips] of Object.entries({ 'three hours': 36, 'two hours': 24, 'a quarter': 3 }))
+    void workFor([name], () => film(name, clips))
+  await vi.advanceTimersByTimeAsync(350 * minute)
+  expect(ends).toEqual({ 'a quarter': 45, 'two hours': 255, 'three hours': 315 })
 })
 
 test('who wants a second long job waits with it until others had their turn', async () => {

@@ -8,15 +8,23 @@ const SHORT_MS = 120_000
 /** Seconds: what takes longer than the first never gets the last place, and beyond the second not the one before it. */
 const LONG = [30, 600]
 
+type InPlace = <Made>(job: () => Promise<Made>) => Promise<Made>
+
 /** A job that has the places of its kind, until it turns out to take longer than those may. */
-const current = new AsyncLocalStorage<{ kind: number; end: AbortController }>()
+const current = new AsyncLocalStorage<{ kind: number; end?: AbortController; runInPlace?: InPlace }>()
 
 /** Tells how many seconds a job takes at least, as soon as it knows: a long one goes on when there is a place for such. */
 export function expectToTake(seconds: number) {
   const kind = LONG.filter((most) => seconds > most).length
   const job = current.getStore()
-  if (job && kind > job.kind) job.end.abort(kind)
+  if (job && kind > job.kind) job.end?.abort(kind)
   demandWanted()
+}
+
+/** Runs a program for the current job. The longest jobs take a place for each run, and let others in between. */
+export const runInTurn: InPlace = (run) => {
+  const job = current.getStore()
+  return job?.runInPlace ? job.runInPlace(run) : run()
 }
 
 /**
@@ -30,10 +38,11 @@ export function turns(places: number) {
   const may_give_way = new Set<AbortController>()
 
   return <Made>(make: () => Promise<Made>, onWait?: () => void): Promise<Made> => {
-    const inPlace = (kind: number, job: () => Promise<Made>): Promise<Made> =>
+    const inPlace = <Part>(kind: number, job: () => Promise<Part>): Promise<Part> =>
       kinds[kind]!(kind > 0 ? () => inPlace(kind - 1, job) : job, onWait)
 
     async function makeAs(kind: number): Promise<Made> {
+      if (kind === LONG.length) return current.run({ kind, runInPlace: (run) => inPlace(kind, run) }, make)
       const end = new AbortController()
       async function makeUnlessLonger() {
         const began = Date.now()
