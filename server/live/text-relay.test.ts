@@ -72,9 +72,10 @@ async function startRelay() {
 
 const sweep = () => vi.advanceTimersByTime(5000)
 
-/** Ends all connections and waits until the server knows it. */
+/** Ends all connections and waits until both ends know it. */
 async function leaveAll() {
   for (const socket of sockets) socket.close()
+  await expect.poll(() => sockets.every(({ readyState }) => readyState === WebSocket.CLOSED)).toBe(true)
   const count = () => new Promise((resolve) => server.getConnections((_, count) => resolve(count)))
   await expect.poll(count).toBe(0)
 }
