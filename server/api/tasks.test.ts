@@ -11,7 +11,7 @@ afterEach(() => clear())
 
 test('tasks that wait for their turn fill no memory', async () => {
   await createFolder({ path_to_type: 'spaces', data: { requested_slug: 's', $contributors: 'everyone' } })
-  const { promise: turn, reject: end } = Promise.withResolvers<string>()
+  const { promise: turn, reject: end } = Promise.withResolvers<never>()
   vi.spyOn(Exporter.prototype, 'start').mockReturnValue(turn)
   const start = async (from: string) => {
     const json = vi.fn()

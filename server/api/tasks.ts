@@ -1,5 +1,5 @@
 import { folderAbove, parentPath } from '#common/paths.ts'
-import type { ContentPath, Fields } from '#common/records.ts'
+import type { ContentPath, Fields, FileRecord } from '#common/records.ts'
 import { inBackground } from '../log/background.ts'
 import { dev } from '../log/dev-log.ts'
 import { journal } from '../log/journal.ts'
@@ -8,7 +8,6 @@ import { admits, type Right } from '../rights/allow.ts'
 import { allowance } from '../rights/allowance.ts'
 import { demandOpenMedias, demandPresentMedias } from '../rights/medias.ts'
 import { Refusal } from '../rights/refusal.ts'
-import { getFile } from '../store/file.ts'
 import { withMedias } from '../store/disk/removed.ts'
 import { updateFolder } from '../store/folder.ts'
 import { Exporter } from '../tasks/exporter.ts'
@@ -23,7 +22,7 @@ interface Start {
   right: Right
   instructions: Fields
   /** What is done with the new file. */
-  finish: (path_to_meta: ContentPath) => Promise<void>
+  finish: (file: FileRecord) => void | Promise<void>
 }
 
 /** In letters: what tasks are to do stays in memory until they end. Thirty endless films take a third. */
@@ -59,9 +58,9 @@ async function startTask(call: Call, { event, finish, right, ...wish }: Start) {
     })
   const run = async () => {
     try {
-      const exported_path_to_meta = await withMedias(() => task.start())
-      await finish(exported_path_to_meta)
-      tell('success', { ...about, exported_path_to_meta })
+      const file = await withMedias(() => task.start())
+      await finish(file)
+      tell('success', { ...about, exported_path_to_meta: file.$path })
     } catch (error) {
       const error_message = error instanceof Error ? error.message : String(error)
       dev.error(`Failed to ${event === 'export' ? 'export file' : 'generate preview'}: ${error_message}`)
@@ -86,8 +85,7 @@ function exportTo(call: Call, instructions: Fields) {
     folder_to_export_to,
     right: 'contribute',
     instructions,
-    finish: async (path_to_meta) =>
-      tellFileCreated(parentPath(path_to_meta), await getFile({ path_to_meta })),
+    finish: (file) => tellFileCreated(parentPath(file.$path), file),
   })
 }
 
@@ -103,7 +101,7 @@ export const generatePreview: Handler = (call) =>
     folder_to_export_to: call.place.path_to_folder,
     right: 'admin',
     instructions: call.body,
-    async finish(path_to_meta) {
+    async finish({ $path: path_to_meta }) {
       const path_to_folder = parentPath(path_to_meta)
       const changed = await updateFolder({
         path_to_folder,

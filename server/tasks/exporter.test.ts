@@ -41,6 +41,17 @@ test('a result is stored under the wished name, and its record told once', async
   expect((await runTask({ ...copy, suggested_file_name: '!?' })).name).toBe('untitled.png')
 })
 
+test('whoever had it made can tell of it before it moves', async () => {
+  const task = new Exporter({
+    ...{ path_to_folder: make, folder_to_export_to: project },
+    instructions: { recipe: 'optimize_media', base_media_path: mask },
+  })
+  const between = vi.fn()
+  notices.once('taskEnded', () => setImmediate(between))
+  await task.start()
+  expect(between).not.toHaveBeenCalled()
+})
+
 const trim = { recipe: 'trim_video', selection: { start: 0, end: 1 } }
 const effect = { recipe: 'video_effects' }
 const an_hour = { path: `/${project}/mask.png`, type: 'image', image_duration: 3600 }
@@ -120,7 +131,7 @@ test('a film whose project moves before all its parts were read is made at the n
     await moveFolder({ path_to_folder, path_to_destination_type })
     return startFilm(film)
   })
-  expect(await task.start()).toBe(`${path_to_destination_type}/trip/video_assemblage.mp4.meta.txt`)
+  expect((await task.start()).$path).toBe(`${path_to_destination_type}/trip/video_assemblage.mp4.meta.txt`)
 })
 
 test('nothing is made of a folder that went to where whoever asked has no right', async () => {

@@ -3,7 +3,7 @@ import { codeOf, type ErrorCode, type ErrorRecord } from '#common/errors.ts'
 import { basename, dirname } from 'node:path'
 import type { TaskEnd } from '#common/notices.ts'
 import { joinPath } from '#common/paths.ts'
-import type { ContentPath, Fields } from '#common/records.ts'
+import type { ContentPath, Fields, FileRecord } from '#common/records.ts'
 import { dev } from '../log/dev-log.ts'
 import { copyAllThumbsForFile, fullPathTo } from '../media/thumbs/thumb-files.ts'
 import { notices } from '../notices.ts'
@@ -48,8 +48,28 @@ export class Exporter {
     this.#tellStatus()
   }
 
-  /** Gives the new file's content path. However it ends, those who follow the task hear of it once. */
-  async start(): Promise<ContentPath> {
+  /**
+   * Gives the new file, to be told of at once: later it may have moved, or got its pictures. However it ends, those who
+   * follow the task hear of it once.
+   */
+  async start(): Promise<FileRecord> {
+    try {
+      const file = await getFileWhereItIs(this.#folders, await this.#makeFile())
+      this.#tellEnd({ task_id: this.id, event: 'completed', message: { file } })
+      return file
+    } catch (error) {
+      const info = error instanceof Error ? error.message : String(error)
+      dev.error(`An error happened: ${info}`)
+      if (!ending)
+        this.#tellEnd({
+          ...{ task_id: this.id, event: 'failed' },
+          message: { info, code: reasonOf(error), err_infos: (error as ErrorRecord).err_infos },
+        })
+      throw error
+    }
+  }
+
+  async #makeFile(): Promise<ContentPath> {
     const left_over: string[] = []
     try {
       const name = String(this.instructions.recipe)
@@ -78,15 +98,6 @@ export class Exporter {
       )
       if (ending) throw new Error('The server is stopping')
       return await this.#store(produced, name)
-    } catch (error) {
-      const info = error instanceof Error ? error.message : String(error)
-      dev.error(`An error happened: ${info}`)
-      if (!ending)
-        this.#tellEnd({
-          ...{ task_id: this.id, event: 'failed' },
-          message: { info, code: reasonOf(error), err_infos: (error as ErrorRecord).err_infos },
-        })
-      throw error
     } finally {
       for (const path of left_over) await discard(path)
     }
@@ -128,10 +139,7 @@ export class Exporter {
       })
       return name
     })
-    const path_to_meta = joinPath(this.folder_to_export_to, meta_filename)
-    const file = await getFileWhereItIs(this.#folders, path_to_meta)
-    this.#tellEnd({ task_id: this.id, event: 'completed', message: { file } })
-    return file.$path
+    return joinPath(this.folder_to_export_to, meta_filename)
   }
 
   #tellProgress(progress: number) {

@@ -32,13 +32,16 @@ beforeAll(async () => {
 })
 afterAll(() => server.stop())
 
-/** Starts a task and gives what its followers heard of it, and everybody else of what came of it. */
+/** Starts a task and gives what its followers heard until its end, or until the `last` notice that follows it. */
 async function run(visitor: Visitor, address: string, instructions: Fields, last = 'taskEnded') {
   const followers = await listener(server.url, [project, publication], admin.credentials)
   const { status, body } = await visitor.post(address, instructions)
   expect(status).toBe(200)
   followers.socket.emit('joinRoom', { room: `task_${body.task_id}` })
-  const isOver = () => followers.heard.some(({ name }) => name === last)
+  const isOver = () => {
+    const names = followers.heard.map(({ name }) => name)
+    return names.includes('taskEnded') && names.lastIndexOf(last) >= names.indexOf('taskEnded')
+  }
   await vi.waitUntil(isOver, { timeout: 60_000 })
   const heard = await followers.next()
   followers.close()
@@ -49,7 +52,12 @@ async function run(visitor: Visitor, address: string, instructions: Fields, last
 const optimized = { recipe: 'optimize_media', base_media_path: `/${project}/mask.png` }
 
 it('a result arrives in its folder, for those who follow the task and for everybody who shows the folder', async () => {
-  const { ended, created, updated } = await run(admin, `${project}/mask.png.meta.txt/_optimize`, optimized)
+  const { ended, created, updated } = await run(
+    admin,
+    `${project}/mask.png.meta.txt/_optimize`,
+    optimized,
+    'folderUpdated',
+  )
   const $path = `${project}/optimize_media.jpeg.meta.txt`
   expect(ended).toEqual([
     expect.objectContaining({ event: 'completed', message: { file: expect.objectContaining({ $path }) } }),
