@@ -34,6 +34,7 @@ function readJournal({ content }: TestServer) {
   return { files, records: lines.map((line) => JSON.parse(line)) }
 }
 
+const long_text = JSON.stringify('x'.repeat(300_000))
 const closed_name = /^\d{4}(-\d\d){2}_\d\d(-\d\d){2}_until_\d{4}(-\d\d){2}_\d\d(-\d\d){2}\.jsonl$/
 
 describe('a running server', () => {
@@ -111,11 +112,12 @@ describe('a running server', () => {
   })
 
   test.for([
-    ['broken JSON', '{', 400, 'unknown_error'],
-    ['a long text where nobody writes', JSON.stringify('x'.repeat(300_000)), 413, 'record_too_long'],
-  ] as const)('refuses %s with a code and nothing else', async ([_name, body, status, code]) => {
+    ['broken JSON', 'authors/_create', '{', 400, 'unknown_error'],
+    ['a long text where nobody writes', 'authors/_create', long_text, 413, 'record_too_long'],
+    ['a long record that could wait for a move', 'spaces/s/_upload', long_text, 413, 'record_too_long'],
+  ] as const)('refuses %s with a code and nothing else', async ([_name, address, body, status, code]) => {
     const headers = { 'content-type': 'application/json' }
-    const answer = await fetch(`${server.url}/_api2/authors/_create`, { method: 'POST', headers, body })
+    const answer = await fetch(`${server.url}/_api2/${address}`, { method: 'POST', headers, body })
     expect(answer.status).toBe(status)
     expect(await answer.json()).toEqual({ code })
   })

@@ -80,8 +80,9 @@ export const routes = [
   get('FOLDER/_bin', [instancePassword, admin], getFilesBin),
   post('FOLDER/_bin/FILE/_restore', [instancePassword, admin], restoreFileFromBin),
   remove('FOLDER/_bin/FILE', [instancePassword, admin], removeBinFile),
-  post('_upload', [instancePassword, contribute], uploadFile, long),
-  post('FOLDER/_upload', [instancePassword, contribute], uploadFile, long),
+  // These wait while a folder is about to move, so their records are short; what is long comes as a media.
+  post('_upload', [instancePassword, contribute], uploadFile),
+  post('FOLDER/_upload', [instancePassword, contribute], uploadFile),
   post('FOLDER/FILE/_optimize', [instancePassword, contribute], optimizeFile),
   patch('FOLDER/FILE', [instancePassword, contribute, ownMessage], updateFile, long),
   patch('FOLDER/FILE/_regenerateThumbs', [instancePassword, contribute], regenerateThumbs),

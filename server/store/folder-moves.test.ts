@@ -226,6 +226,8 @@ test('people go on writing while a project that is to move waits for a film, and
   const [film, others] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()]
   const filling = followFolders().stay(trip, () => film.promise)
   const moving = moveFolder({ path_to_folder: trip, path_to_destination_type: 'spaces/t/projects' })
+  // pages ask before each change
+  expect(await whereIs(trip, heardNow())).toBe(trip)
   await write('a', 'written meanwhile')
 
   const before = inTurnOfFile(`${trip}/b.md.meta.txt`, () => others.promise)

@@ -25,7 +25,6 @@ export const uploadFile = action({
   async run(call) {
     const { caller, request } = call
     const { path_to_folder } = call.place
-    if (call.body.url) demandShort(call)
     const admin_meta = signed(path_to_folder, caller.person)
     const folders = followFolders()
     const { meta_filename } = await store

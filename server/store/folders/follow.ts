@@ -86,7 +86,7 @@ export function changeInPlace<T>(path_to_meta: ContentPath, change: () => Promis
  * Whoever has heard nothing means the one that is there, and without any the last one that was.
  */
 export async function whereIs(path: ContentPath, heard?: number): Promise<ContentPath | undefined> {
-  for (let move; (move = moveOf(path));) await move.over
+  for (let move; (move = moveOf(path, { if_going: true }));) await move.over
   if (heard !== undefined) return placeNow(path, heard)
   return readFolderMeta(path).then(
     () => path,
