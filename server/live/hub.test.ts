@@ -1,6 +1,7 @@
+import { randomBytes, randomUUID } from 'node:crypto'
 import { once } from 'node:events'
 import { mkdir, writeFile } from 'node:fs/promises'
-import { createServer, type Server } from 'node:http'
+import { createServer, type IncomingMessage, type Server } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import path from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
@@ -357,7 +358,7 @@ it('keeps no answers for a window that asks on and on but reads nothing', async 
   await once(socket, 'message')
   const witness = await connect()
   await witness.client.emitWithAck('trackUsers')
-  for (let n = 0; n < 1000; n++) addUser(`${n}`, { path: 'x'.repeat(10_000) })
+  for (let n = 0; n < 1000; n++) addUser(`${n}`, { path: randomBytes(7500).toString('base64') })
   socket.pause()
   const sent = vi.spyOn(JSON, 'stringify')
   for (let n = 0; n < 5; n++) socket.send(`42${n}["trackUsers"]`)
@@ -377,6 +378,27 @@ it('keeps no answers for a window that asks on and on but reads nothing', async 
   socket.terminate()
   for (let n = 0; n < 1000; n++) userLeft(`${n}`)
   expect(lists.length).toBeLessThan(3)
+})
+
+it('sends a school who is here in few bytes', async () => {
+  const { port } = server.address() as AddressInfo
+  const socket = new WebSocket(`ws://localhost:${port}/socket.io/?EIO=4&transport=websocket`)
+  const answer = once(socket, 'upgrade') as Promise<[IncomingMessage]>
+  const ids = Array.from({ length: 500 }, () => randomUUID())
+  const list = await new Promise<string>((resolve) => {
+    socket.on('open', () => socket.send('40'))
+    socket.on('message', (message) => {
+      if (String(message).startsWith('430')) resolve(String(message))
+      if (!String(message).startsWith('42["session"')) return
+      for (const id of ids) addUser(id, { user_agent: 'Mozilla/5.0 '.repeat(10), path: 'spaces/class' })
+      socket.send('420["trackUsers"]')
+    })
+  })
+  const received = (await answer)[0].socket.bytesRead
+  socket.terminate()
+  ids.forEach(userLeft)
+  expect(list.length).toBeGreaterThan(100_000)
+  expect(received).toBeLessThan(list.length / 4)
 })
 
 it('tells a window who is here beside hundreds that ask at its address and read nothing', async () => {

@@ -76,8 +76,24 @@ const users_room = 'users'
 /** Every room that somebody is in, or waits for. */
 const rooms = new Map<string, Room>()
 
+/**
+ * Lists of who is here, which are much alike inside, travel packed: those of a school that comes back over a slow line would
+ * fill it until all windows take themselves for lost, and come back again. No window keeps memory for it.
+ */
+const packed = {
+  threshold: 10_000,
+  concurrencyLimit: 4,
+  serverNoContextTakeover: true,
+  clientNoContextTakeover: true,
+  zlibDeflateOptions: { level: 1 },
+}
+
 export function init(server: WebServer) {
-  const hub: Hub = new Server(server, { serveClient: false, maxHttpBufferSize: 100_000 })
+  const hub: Hub = new Server(server, {
+    serveClient: false,
+    maxHttpBufferSize: 100_000,
+    perMessageDeflate: packed,
+  })
   hub.use((socket, next) => {
     greet(socket)
     next()
