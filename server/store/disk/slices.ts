@@ -61,10 +61,10 @@ async function rest(ms: number) {
 
 /**
  * Reads a small text at once: for hundreds of them that is far quicker than the thread pool, one by one. Whoever reads
- * hundreds gives way before each.
+ * hundreds gives way before each. Some are long after all, and `readFileSync` takes many times as long to decode those.
  */
 export async function readSmallText(full_path: string): Promise<string> {
-  return reading(() => patiently(() => readFileSync(full_path, 'utf8'), ['EBUSY']))
+  return reading(() => patiently(() => readFileSync(full_path).toString(), ['EBUSY']))
 }
 
 /**
