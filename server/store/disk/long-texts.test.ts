@@ -21,5 +21,5 @@ test('a hundred addresses fill no memory with long texts, and nobody’s short o
   const all = Promise.allSettled(answers)
   expect(await Promise.race([all, withLongTexts(async () => 'short')])).toBe('short')
   expect((await all).filter(({ status }) => status === 'fulfilled')).toHaveLength(66)
-  expect(most).toBe(10)
+  expect(most).toBe(2)
 })

@@ -6,8 +6,11 @@ const under_way = new AsyncLocalStorage<{
   over: Promise<void>
   place?: Promise<void>
 }>()
-/** Each may hold 16 MB in several forms, and a small school's server has 2 GB for everything. */
-const leaving = limited(10, 2)
+/**
+ * Each may hold 16 MB in several forms, and is work for the one thread: more at once would end no sooner, and everybody's
+ * small steps would wait for a piece of each.
+ */
+const leaving = limited(2, 1)
 /** These hold 4 MB at most. Nobody's words wait until a hundred others have read theirs. */
 export const arriving = limited(5, 2)
 
