@@ -11,7 +11,7 @@ import { placeIn } from './formats/gps.ts'
 import { decodeHeic } from './formats/heic.ts'
 import { demandFewParts } from './formats/parts.ts'
 import { drawSvg, sizeOfSvg } from './formats/svg.ts'
-import { expectToTake } from './turns.ts'
+import { expectToTake, runInTurn } from './turns.ts'
 
 /** Windows opens paths of more than 260 signs only in this form, which Node.js itself uses. */
 const longPath = toNamespacedPath
@@ -148,10 +148,13 @@ export async function convertAndCopyImage({
   width: number
   height: number
 }) {
-  await withImage(source, { width, height, fit: 'contain', background: 'black' }, async (image) => {
-    image.flatten({ background: 'white' })
-    await encode(image, destination.endsWith('.png') ? 'png' : 'jpeg').toFile(longPath(destination))
-  })
+  const size = { width, height, fit: 'contain', background: 'black' } as const
+  const make = () =>
+    withImage(source, size, async (image) => {
+      image.flatten({ background: 'white' })
+      await encode(image, destination.endsWith('.png') ? 'png' : 'jpeg').toFile(longPath(destination))
+    })
+  await runInTurn(make)
 }
 
 export interface Copy {

@@ -83,6 +83,21 @@ test('between the clips of a montage of hours, others make their films', async (
   expect(ends).toEqual({ 'a quarter': 45, 'two hours': 255, 'three hours': 315 })
 })
 
+test('however many of the longest jobs somebody wants, one is under way', async () => {
+  const inTurn = turns(3)
+  const under_way: string[] = []
+  async function animate(name: string) {
+    expectToTake(3600)
+    under_way.push(name)
+    await runInTurn(() => wait(10 * minute))
+  }
+  for (const name of ['ada', 'ada', 'ada', 'ben']) void workFor([name], () => inTurn(() => animate(name)))
+  await vi.advanceTimersByTimeAsync(minute)
+  expect(under_way).toEqual(['ada', 'ben'])
+  await vi.advanceTimersByTimeAsync(60 * minute)
+  expect(under_way).toHaveLength(4)
+})
+
 test('who wants a second long job waits with it until others had their turn', async () => {
   const { want, ends } = workshop()
   const people = ['ada', 'ben', 'cleo']

@@ -21,7 +21,7 @@ export function expectToTake(seconds: number) {
   demandWanted()
 }
 
-/** Runs a program for the current job. The longest jobs take a place for each run, and let others in between. */
+/** Does a heavy part of the current job. The longest jobs take a place for each, and let others in between. */
 export const runInTurn: InPlace = (run) => {
   const job = current.getStore()
   return job?.runInPlace ? job.runInPlace(run) : run()
@@ -36,13 +36,18 @@ export function turns(places: number) {
   /** For all jobs, for long ones, and for the longest. */
   const kinds = [0, 1, 2].map((fewer) => limited(Math.max(1, places - fewer)))
   const may_give_way = new Set<AbortController>()
+  /** The longest hold memory and files also while others have their place: some are under way, one of a person. */
+  const longest = limited(10, 1)
 
   return <Made>(make: () => Promise<Made>, onWait?: () => void): Promise<Made> => {
     const inPlace = <Part>(kind: number, job: () => Promise<Part>): Promise<Part> =>
       kinds[kind]!(kind > 0 ? () => inPlace(kind - 1, job) : job, onWait)
 
     async function makeAs(kind: number): Promise<Made> {
-      if (kind === LONG.length) return current.run({ kind, runInPlace: (run) => inPlace(kind, run) }, make)
+      if (kind === LONG.length) {
+        const runInPlace: InPlace = (run) => inPlace(kind, run)
+        return longest(() => current.run({ kind, runInPlace }, make), onWait)
+      }
       const end = new AbortController()
       async function makeUnlessLonger() {
         const began = Date.now()
