@@ -1,8 +1,9 @@
+import type { StatsFs } from 'node:fs'
+import disk, { access, readFile, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { access, readFile, writeFile } from 'node:fs/promises'
 import { crc32, deflateSync } from 'node:zlib'
 import sharp from 'sharp'
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { runtime } from '../runtime.ts'
 import { makeTestContent } from '../store/testing/content.ts'
 import { endingWith } from './aside.ts'
@@ -163,6 +164,15 @@ test.each([
 test('the pictures of a film that had to give up its place are not made', async () => {
   const copy = { source: at('lying.jpg'), destination: at('frame.jpeg'), width: 64, height: 64 }
   await expect(endingWith(AbortSignal.abort(), () => convertAndCopyImage(copy))).rejects.toThrow()
+  await expect(access(copy.destination)).rejects.toThrow()
+})
+
+test('the pictures of a film leave the last room of the disk to words', async () => {
+  const copy = { source: at('lying.jpg'), destination: at('last.jpeg'), width: 64, height: 64 }
+  const statfs = vi.spyOn(disk, 'statfs')
+  statfs.mockResolvedValue({ blocks: 500, bavail: 99, bsize: 1_048_576 } as StatsFs)
+  await expect(convertAndCopyImage(copy)).rejects.toMatchObject({ code: 'ENOSPC' })
+  statfs.mockRestore()
   await expect(access(copy.destination)).rejects.toThrow()
 })
 

@@ -1,9 +1,10 @@
 import { availableParallelism } from 'node:os'
-import { toNamespacedPath } from 'node:path'
+import { dirname, toNamespacedPath } from 'node:path'
 import sharp, { type Metadata, type ResizeOptions, type Sharp } from 'sharp'
 import { CodedError } from '#common/errors.ts'
 import type { Place } from '#common/records.ts'
 import { runtime } from '../runtime.ts'
+import { demandRoom } from '../store/disk/free-space.ts'
 import { limited } from '../store/disk/queues.ts'
 import { patiently } from '../store/disk/patience.ts'
 import { demandWanted, writeAside } from './aside.ts'
@@ -151,6 +152,8 @@ export async function convertAndCopyImage({
   const size = { width, height, fit: 'contain', background: 'black' } as const
   const make = () =>
     withImage(source, size, async (image) => {
+      // those of a film could fill the disk while others save their words
+      await demandRoom(dirname(destination), 0)
       image.flatten({ background: 'white' })
       await encode(image, destination.endsWith('.png') ? 'png' : 'jpeg').toFile(longPath(destination))
     })
