@@ -129,6 +129,28 @@ test.each(['farm', 'farm-without-a-line', 'farm-without-answers'])(
   },
 )
 
+test('who writes in a project that moves by mistake and comes back at once goes on there', async () => {
+  for (const space of ['here', 'there'])
+    await here.admin.post('spaces/_create', { title: space, requested_slug: space, $status: 'public' })
+  const fields = { title: 'back', requested_slug: 'back', $status: 'public', $admins: 'everyone' }
+  await here.admin.post('spaces/here/projects/_create', fields)
+  const task = await addTask(here, 'spaces/here/projects/back')
+  const page = await writeNote(here, 'spaces/here/projects/back', here.admin)
+  const is_back = Promise.withResolvers<void>()
+  await page.route('**/_api2/**', (route) => is_back.promise.then(() => route.continue()))
+  for (const [from, to] of [
+    ['here', 'there'],
+    ['there', 'here'],
+  ]) {
+    const move = { path_to_destination_type: `spaces/${to}/projects`, remove_source: true }
+    await here.admin.post(`spaces/${from}/projects/back/_copy`, move)
+  }
+  await page.keyboard.type(' It is')
+  is_back.resolve()
+  await page.keyboard.type(' deep.')
+  await eventually(() => stored(task)).toBe('The sea. It is deep.')
+})
+
 test('words of a screen that was left go along with their project, and to nobody who writes at its old address', async () => {
   const wire = await layWire(here.server.url)
   for (const space of ['here', 'there'])

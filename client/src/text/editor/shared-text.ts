@@ -237,7 +237,9 @@ export class SharedText {
     const asks = code === closings.removed ? this.options.readStored() : undefined
     const failure = await asks?.then(() => undefined, codeOf)
     if (this.is_over) return
-    if (this.options.id() !== id || no_answer.includes(failure)) return this.connectLater()
+    // somebody may have moved it back before this page asked
+    const is_there = asks !== undefined && failure === undefined
+    if (is_there || this.options.id() !== id || no_answer.includes(failure)) return this.connectLater()
     this.pause()
     // it may have moved to where only its writer may go
     const needs_login = failure !== undefined && refusals_of_token.includes(failure)
