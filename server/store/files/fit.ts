@@ -1,11 +1,11 @@
-import { existsSync, statSync } from 'node:fs'
+import { statSync } from 'node:fs'
 import path from 'node:path'
 import { codeOf } from '#common/errors.ts'
 import type { Fields } from '#common/records.ts'
 import { writeWhole } from '../disk/aside.ts'
 import { giveWay, readSmallText } from '../disk/slices.ts'
 import type { CopyFile } from '../disk/tree.ts'
-import { parseMeta, readMetaText, toToml } from '../meta-file.ts'
+import { parseMeta, readMetaText, storeContent } from '../meta-file.ts'
 import { isMediaFilename, isMetaFilename } from '../paths.ts'
 import { hasReadableContent } from '../records/media-types.ts'
 import { binName } from '../schema.ts'
@@ -32,18 +32,13 @@ export const fitted =
       const meta = await readRecord(source)
       const changed = meta && (await fit(meta, held))
       if (changed && Object.keys(changed).length > 0)
-        return write(destination, toToml({ ...meta, ...changed }))
+        return storeContent({ full_path: destination, meta: { ...meta, ...changed } })
     } else if (isMediaFilename(name) && hasReadableContent(name) && statSync(source).size <= LONGEST_SHOWN) {
       const { $content } = await fit({ $content: await readSmallText(source) }, held)
-      if ($content !== undefined) return write(destination, String($content))
+      if ($content !== undefined) return writeWhole(destination, String($content))
     }
     return copy(source, destination)
   }
-
-/** What was prepared before takes no time when others wait. */
-async function write(full_path: string, text: string) {
-  if (!existsSync(full_path) || (await readSmallText(full_path)) !== text) await writeWhole(full_path, text)
-}
 
 /** A damaged record goes along as it is: nobody sees it. */
 async function readRecord(full_path: string): Promise<Fields | undefined> {

@@ -68,8 +68,8 @@ export async function moveFolder({
         const copy: CopyFile = async (file, place) => {
           const { ino, size, ctimeMs } = await stat(file)
           const stamp = `${ino} ${size} ${ctimeMs}`
-          // others would wait for hundreds of long texts
-          if (at_once && known.get(place) === stamp) return
+          // nobody has written it since, and others would wait for hundreds of long texts
+          if (known.get(place) === stamp) return
           await fitFile(file, place)
           known.set(place, stamp)
         }
