@@ -5,7 +5,6 @@ import type { ContentPath, Fields } from '#common/records.ts'
 import { placeForLong } from './disk/long-texts.ts'
 import { discard, patiently } from './disk/patience.ts'
 import { giveWay } from './disk/slices.ts'
-import { LONG } from './files/texts.ts'
 import { getPathToUserContent } from './paths.ts'
 import { readJSON } from './transfer/json.ts'
 
@@ -79,7 +78,7 @@ export async function getEntries({
 
 async function readEntries(full_path: string): Promise<HistoryEntry[]> {
   const { size } = await stat(full_path)
-  if (size > LONG) await placeForLong()
+  await placeForLong(size)
   const start = Math.max(0, size - longest_read)
   const text = (await buffer(createReadStream(full_path, { start }))).toString()
   const entries: HistoryEntry[] = []

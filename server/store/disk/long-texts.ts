@@ -29,10 +29,16 @@ export async function withLongTexts<Result>(work: () => Promise<Result>, places 
   }
 }
 
-/** To be awaited before long texts, or many records, are read, as often as one likes, but never in a turn that others with a place may want. */
-export async function placeForLong() {
+/** Bytes. Together, more than a class ever has in one place. */
+const LONG = 1_000_000
+
+/**
+ * To be awaited before long texts, or many records, are read: with how much that makes so far, as often as one likes, but
+ * never in a turn that others with a place may want.
+ */
+export async function placeForLong(bytes = Infinity) {
   const work = under_way.getStore()
-  if (!work) return
+  if (!work || bytes <= LONG) return
   work.place ??= new Promise((begin) => {
     void work.places(() => {
       begin()

@@ -10,7 +10,7 @@ import { discard } from '../disk/patience.ts'
 import { moveTree } from '../disk/tree.ts'
 import { giveWay, readSmallText } from '../disk/slices.ts'
 import { getPathToMedia, getPathToUserContent } from '../paths.ts'
-import { LONG, LONGEST_CONTENT } from './texts.ts'
+import { LONGEST_CONTENT } from './texts.ts'
 
 interface TextMedia {
   path_to_folder: ContentPath
@@ -51,7 +51,7 @@ export async function getVersions(media: TextMedia, chosen?: string): Promise<Te
       if (chosen !== undefined && version.filename !== chosen) continue
       const full_path = path.join(folder, version.filename)
       left -= statSync(full_path).size
-      if (left < LONGEST_CONTENT - LONG) await placeForLong()
+      await placeForLong(LONGEST_CONTENT - left)
       await giveWay()
       if (left >= 0) version.content = await readSmallText(full_path)
     }

@@ -18,7 +18,7 @@ import { forgetFile } from '../records/forget.ts'
 import { hasReadableContent, typeByExtension } from '../records/media-types.ts'
 import { embedder } from './embed.ts'
 import { latePictures, picturesNow } from './late-pictures.ts'
-import { addText, addTexts, LONG, LONGEST_CONTENT, LONGEST_SHOWN, readShortText } from './texts.ts'
+import { addText, addTexts, LONGEST_CONTENT, LONGEST_SHOWN, readShortText } from './texts.ts'
 
 interface Named {
   path_to_meta: ContentPath
@@ -128,7 +128,7 @@ async function eachFile<File extends Readonly<FileRecord>>(
       if (!cache.kept(path_to_meta)) await giveWay()
       const file = await cache.look(fileAt(path_to_meta))
       room.left -= textOf(file).length
-      if (room.left < LONGEST_CONTENT - LONG) await placeForLong()
+      await placeForLong(LONGEST_CONTENT - room.left)
       return await read(path_to_meta, file)
     } catch (error) {
       if (isOutOfReach(error)) return outOfReach(path_to_meta) as File

@@ -19,9 +19,6 @@ export const LONGEST_SHOWN = longest_body
 /** Longer ones are no part of kept records nor of previews, and read for each answer that has room for them. */
 const LONGEST_KEPT = 20_000
 
-/** Together, more than a class ever has in one place. */
-export const LONG = 1_000_000
-
 const sizeOf = ({ $path, $media_filename }: FileRecord) =>
   statSync(getPathToMedia(parentPath($path), $media_filename), { throwIfNoEntry: false })?.size
 
@@ -48,7 +45,7 @@ export async function addTexts(files: FileRecord[], longest = LONGEST_CONTENT): 
     if (left < 0 || size > longest) delete file.$content
     else if (file.$content === undefined) {
       read += size
-      if (read > LONG) await placeForLong()
+      await placeForLong(read)
       await giveWay()
       file.$content = await readText(file).catch(() => undefined) // it may just have been removed
     }
