@@ -255,11 +255,12 @@ const nextLook = () => (next_look ??= wait(50).finally(() => (next_look = undefi
 
 async function trackUsers(socket: Window): Promise<Presence[]> {
   if (!(await enter(socket, users_room))) return []
+  const isBehind = () => socket.connected && !socket.conn.transport.writable
   do {
     // its list is long, and would wait in the memory with what came before
-    while (socket.connected && !socket.conn.transport.writable) await nextLook()
+    while (isBehind()) await nextLook()
     await giveWay()
-  } while (socket.connected && !socket.conn.transport.writable)
+  } while (isBehind())
   // it may have left, or been shut out, meanwhile
   if (!rooms.get(users_room)?.windows.get(socket)) return []
   socket.data.knows = happened
