@@ -337,6 +337,18 @@ test('a removed folder waits in the bin and comes back', async () => {
     await expect(removeBinFolder({ path_to_folder_in_bin: place })).rejects.toThrow()
 })
 
+test('who may not empty the bin deletes nothing in it by removing a namesake', async () => {
+  const admit = async (path_to_folder: string) => {
+    if (path_to_folder === 'spaces/s') throw new Error('not allowed')
+  }
+  const path_to_folder = `${projects}/trip`
+  await removeFolder({ path_to_folder })
+  await make(projects, 'Trip')
+  await removeFolder({ path_to_folder, admit })
+  expect(await namesIn(`${projects}/_bin`)).toEqual(['trip', 'trip-1'])
+  expect(await namesIn(`${projects}/_bin/trip`)).toContain('a.md')
+})
+
 test('who gets the address of a removed folder gets none of its earlier texts', async () => {
   await mkdir(getPathToUserContent('archives', projects, 'diary/notes'), { recursive: true })
   expect(await make(projects, 'diary')).toBe('diary')

@@ -1,6 +1,6 @@
 import { mkdir, readdir, utimes } from 'node:fs/promises'
 import { CodedError, codeOf, unless, type ErrorCode } from '#common/errors.ts'
-import { joinPath, lastSegment, parentPath, ROOT } from '#common/paths.ts'
+import { folderAbove, joinPath, lastSegment, parentPath, ROOT } from '#common/paths.ts'
 import type { Bin, ContentPath, FolderRecord } from '#common/records.ts'
 import { dev } from '../../log/dev-log.ts'
 import { asideIn } from '../disk/aside.ts'
@@ -23,6 +23,8 @@ import { moveThumbs } from './move.ts'
 import { placeFolder } from './place.ts'
 import { getFolders, readFolderMeta } from './read.ts'
 
+type Admit = (path_to_folder: ContentPath) => Promise<void>
+
 /** Moves a folder to its type's bin, or deletes it when the instance keeps no bins. */
 export async function removeFolder({
   path_to_folder,
@@ -30,7 +32,7 @@ export async function removeFolder({
 }: {
   path_to_folder: ContentPath
   /** Refuses the removal as it begins: others may be at work in the folder for a while. */
-  admit?: (path_to_folder: ContentPath) => Promise<void>
+  admit?: Admit
 }): Promise<void> {
   dev.logfunction({ path_to_folder })
   const path_to_type = parentPath(path_to_folder)
@@ -50,7 +52,7 @@ export async function removeFolder({
     if (meta) await saveMetaAtPath({ relative_path: path_to_folder, meta: { ...meta, $date_modified: now } })
     // the purge goes by age
     else await utimes(full_path, now, now)
-    const path_to_binned = await placeInBin(path_to_folder)
+    const path_to_binned = await placeInBin(path_to_folder, admit)
     await removeTree(getPathToFolder(path_to_binned)).catch(unless('ENOENT'))
     await leave(path_to_binned, () => rename(full_path, getPathToFolder(path_to_binned), MOMENT_MS))
     await moveThumbs(path_to_folder, path_to_binned)
@@ -64,10 +66,19 @@ export async function removeFolder({
   await departure(path_to_folder, (leave) => inTurnOfType(path_to_type, () => removeInTurn(leave)))
 }
 
-async function placeInBin(path_to_folder: ContentPath): Promise<ContentPath> {
+/**
+ * Whoever may empty the bin replaces a namesake there. By a folder of that name, others would delete for good what isn't
+ * theirs, so both stay.
+ */
+async function placeInBin(path_to_folder: ContentPath, admit: Admit = async () => {}): Promise<ContentPath> {
   const bin = binOf(parentPath(path_to_folder))
   await mkdir(getPathToType(bin)).catch(unless('EEXIST'))
-  return joinPath(bin, nameInBin(lastSegment(path_to_folder), await readdir(getPathToType(bin))))
+  const present = await readdir(getPathToType(bin))
+  const spares = await admit(folderAbove(path_to_folder) ?? ROOT).then(
+    () => false,
+    () => true,
+  )
+  return joinPath(bin, nameInBin(lastSegment(path_to_folder), present, undefined, spares))
 }
 
 export async function removeFolders({
@@ -77,7 +88,7 @@ export async function removeFolders({
 }: {
   path_to_type: ContentPath
   folder_slugs: string[]
-  admit?: Parameters<typeof removeFolder>[0]['admit']
+  admit?: Admit
 }): Promise<{ success: string[]; failed: { folder_slug: string; code: ErrorCode }[] }> {
   const success: string[] = []
   const failed: { folder_slug: string; code: ErrorCode }[] = []

@@ -46,11 +46,11 @@ export function firstFree(wished: string, isTaken: (name: string) => boolean, nu
 }
 
 /**
- * The name of what comes into a bin. It replaces its namesake there, but nothing that only some disks take for the
- * same.
+ * The name of what comes into a bin. Unless it `spares` its namesake there, it replaces it, but nothing that only some
+ * disks take for the same.
  */
-export function nameInBin(wished: string, present: string[], numbered = suffixed): string {
-  const others = new Set(present.filter((name) => name !== wished).map(caseless))
+export function nameInBin(wished: string, present: string[], numbered = suffixed, spares = false): string {
+  const others = new Set(present.filter((name) => spares || name !== wished).map(caseless))
   return firstFree(wished, (name) => others.has(caseless(name)), numbered)
 }
 
