@@ -269,6 +269,16 @@ describe('presence', () => {
     await expect.poll(pages).not.toContain('spaces/t')
   })
 
+  it('stays short however many come with long made-up pages', async () => {
+    const crowd = Array.from({ length: 500 }, () => randomUUID())
+    for (const id of crowd) addUser(id, { path: randomBytes(500).toString('hex') })
+    const { client, userID } = await connect()
+    const list = await client.emitWithAck('trackUsers')
+    for (const id of crowd) userLeft(id)
+    expect(list.at(-1)!.id).toBe(userID)
+    expect(JSON.stringify(list).length).toBeLessThan(320_000)
+  })
+
   it('is told to nobody a thousand times', async () => {
     const { client } = await connect()
     let answers = 0

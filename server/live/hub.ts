@@ -406,7 +406,7 @@ function sweep(hub: Hub) {
     if (conn.transport.writable) data.behind = 0
     else if (++data.behind > longest_behind) conn.close(true)
   const connected = new Set([...hub.sockets.sockets.values()].map((socket) => socket.data.userID))
-  for (const { id } of users.getAllUsers()) if (!connected.has(id)) tellLeft(id)
+  for (const id of users.allIds()) if (!connected.has(id)) tellLeft(id)
 }
 
 function tellLeft(userID: string) {

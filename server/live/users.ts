@@ -43,7 +43,20 @@ export async function hidePages(path_to_folder: ContentPath) {
   }
 }
 
-export const getAllUsers = (): Presence[] => [...users.values()]
+export const allIds = () => users.keys()
+
+/** Bytes. A thousand windows of a school are below. */
+const longest_list = 300_000
+
+/**
+ * Everybody who comes back asks for it at once, often over one slow line: a crowd with long made-up pages would fill that.
+ * Whoever came last is always in it.
+ */
+export function getAllUsers(): Presence[] {
+  let room = longest_list
+  const fits = (user: Presence) => (room -= Buffer.byteLength(JSON.stringify(user))) > 0
+  return [...users.values()].reverse().filter(fits).reverse()
+}
 
 export function addUser(id: string, meta: Presence['meta']): Presence | undefined {
   if (users.has(id)) return
