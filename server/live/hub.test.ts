@@ -368,13 +368,17 @@ it('keeps no answers for a window that asks on and on but reads nothing', async 
   await once(socket, 'message')
   const witness = await connect()
   await witness.client.emitWithAck('trackUsers')
-  for (let n = 0; n < 1000; n++) addUser(`${n}`, { path: randomBytes(7500).toString('base64') })
+  socket.send(`420["joinRoom",{"room":"${project}"}]`)
+  await once(socket, 'message')
   socket.pause()
+  const title = randomBytes(10_000_000).toString('base64')
+  notices.emit('folderUpdated', project, { path_to_folder: project, changed_data: { title } })
   const sent = vi.spyOn(JSON, 'stringify')
   for (let n = 0; n < 5; n++) socket.send(`42${n}["trackUsers"]`)
   await wait(1000)
-  const lists = sent.mock.results.filter(({ value }) => String(value).length > 10_000_000)
+  const lists = sent.mock.results.filter(({ value }) => String(value).startsWith('[[{"id"'))
   sent.mockRestore()
+  expect(lists).toHaveLength(0)
 
   // nor does it get those that it waits for once it may hear them no more
   await writeFile(path.join(runtime.pathToUserContent, 'meta.txt'), 'general_password = "sesame"')
@@ -383,11 +387,8 @@ it('keeps no answers for a window that asks on and on but reads nothing', async 
   const answers: string[] = []
   socket.on('message', (message) => String(message).startsWith('43') && answers.push(String(message)))
   socket.resume()
-  await expect.poll(() => answers).toHaveLength(5)
-  expect(answers.at(-1)).toBe('434[[]]')
+  await expect.poll(() => answers.map((answer) => answer.slice(3))).toEqual(Array(5).fill('[[]]'))
   socket.terminate()
-  for (let n = 0; n < 1000; n++) userLeft(`${n}`)
-  expect(lists.length).toBeLessThan(3)
 })
 
 it('sends a school who is here in few bytes', async () => {
