@@ -306,6 +306,14 @@ test.each([
   expect(await namesIn(projects)).toEqual(source ? [] : ['trip-copy'])
 })
 
+test('the copy of a project that closes meanwhile is closed, too', async () => {
+  const path_to_folder = `${projects}/trip`
+  const copying = copyFolder({ path_to_source_folder: path_to_folder, path_to_destination_type: projects })
+  await vi.waitFor(async () => expect((await namesIn('spaces'))[0]).toMatch(/^\.aside/), { interval: 1 })
+  await updateFolder({ path_to_folder, data: { $status: 'invisible' } })
+  expect(await getFolder({ path_to_folder: await copying })).toMatchObject({ $status: 'invisible' })
+})
+
 test('a removed folder waits in the bin and comes back', async () => {
   const path_to_folder = `${projects}/trip`
   const path_to_meta = `${path_to_folder}/a.md.meta.txt`

@@ -62,7 +62,6 @@ export async function copyFolder({
     return !is_folder || opens(path)
   }
   const made_before = Date.now()
-  const stored = await readFolderMeta(path_to_source_folder)
   // A taken title is known before the long copy, and looked for again after it.
   await clean(path_to_destination_type)
   const path_to_copy = await withFolderAside(path_to_destination_type, async (aside) => {
@@ -76,6 +75,8 @@ export async function copyFolder({
     const place = async (path_to_type: ContentPath) => {
       await admit?.(path_to_type, source)
       const now = new Date()
+      // as it is by now: somebody may have been thrown out, or all visitors
+      const stored = await readFolderMeta(source)
       const fields = await protectPassword(await clean(path_to_type))
       const { $list_of_remixes: _of_the_source, ...inherited } = stored
       const meta = { ...inherited, ...fields, $date_created: now, $date_modified: now }
