@@ -12,6 +12,7 @@ import {
 } from 'node:fs/promises'
 import path from 'node:path'
 import { buffer } from 'node:stream/consumers'
+import { setTimeout as pause } from 'node:timers/promises'
 import { ZipArchive } from 'archiver'
 import { expect, test, vi } from 'vitest'
 import type { Fields } from '#common/records.ts'
@@ -266,6 +267,19 @@ test('files that are copied while both their projects move arrive at the new pla
   const files = await getFiles({ path_to_folder: album! })
   expect(files.map(({ $path }) => path.basename($path))).toEqual(names.toSorted())
   for (const file of files) expect(file).toMatchObject({ caption: 'copied', $content: 'text' })
+})
+
+test('a file that is deleted for good while its project moves is in neither place', async () => {
+  await make('spaces', 'other')
+  await updateFolder({ path_to_folder: '.', data: { remove_permanently: true } })
+  const path_to_folder = `${projects}/trip`
+  let moving: Promise<string> | undefined
+  const admit = async () => {
+    moving = moveFolder({ path_to_folder, path_to_destination_type: 'spaces/other/projects' })
+    await pause(100)
+  }
+  await removeFile({ path_to_meta: `${path_to_folder}/a.md.meta.txt`, admit })
+  expect(await getFiles({ path_to_folder: (await moving)! })).toEqual([])
 })
 
 test('binned files that come back while their project moves arrive at its new place', async () => {

@@ -60,9 +60,11 @@ export async function restoreFileFromBin({
 }
 
 export async function removeBinFile({ path_to_folder, meta_filename, admit }: BinnedFile): Promise<void> {
-  const bin = binOf(path_to_folder)
-  await inTurnOfFolder(bin, async () => {
-    await admit?.(path_to_folder)
-    await removeFileForGood({ path_to_meta: fileOfFolder(bin, meta_filename) })
+  await followFolders().stay(path_to_folder, async (path_to_folder) => {
+    const bin = binOf(path_to_folder)
+    await inTurnOfFolder(bin, async () => {
+      await admit?.(path_to_folder)
+      await removeFileForGood({ path_to_meta: fileOfFolder(bin, meta_filename) })
+    })
   })
 }

@@ -36,8 +36,8 @@ interface Removal {
 export async function removeFile({ path_to_meta, admit }: Removal): Promise<void> {
   dev.logfunction({ path_to_meta })
   const { remove_permanently } = await readFolderMeta(ROOT)
-  if (remove_permanently === true) return removeFileForGood({ path_to_meta, admit })
   const remove = async () => {
+    if (remove_permanently === true) return deleteNow({ path_to_meta, admit })
     const meta = await readFileMeta(path_to_meta)
     const path_to_folder = parentPath(path_to_meta)
     const name_in_bin = await inTurnOfFolder(binOf(path_to_folder), async () => {
@@ -49,11 +49,13 @@ export async function removeFile({ path_to_meta, admit }: Removal): Promise<void
   await changeInPlace(path_to_meta, remove)
 }
 
-export async function removeFileForGood({ path_to_meta, admit }: Removal): Promise<void> {
-  await inTurnOfFile(path_to_meta, async () => {
-    await admit?.(parentPath(path_to_meta))
-    await deleteFile(path_to_meta, await readFileMeta(path_to_meta))
-  })
+/** Deletes a file that lies in a bin, or was only just made. */
+export const removeFileForGood = (removal: Removal): Promise<void> =>
+  inTurnOfFile(removal.path_to_meta, () => deleteNow(removal))
+
+async function deleteNow({ path_to_meta, admit }: Removal) {
+  await admit?.(parentPath(path_to_meta))
+  await deleteFile(path_to_meta, await readFileMeta(path_to_meta))
 }
 
 async function deleteFile(path_to_meta: ContentPath, { $media_filename }: FileRecord, name_in_bin?: string) {
