@@ -18,6 +18,7 @@ import {
   removeBinFile,
   removeFile,
   restoreFileFromBin,
+  takeBackCopy,
   updateFile,
 } from './file.ts'
 import { placeForLong, withLongTexts } from './disk/long-texts.ts'
@@ -410,6 +411,20 @@ test('what names a removed file never shows a newer one', async () => {
     'image.jpg.meta.txt',
   )
   expect(await textOf(inFolder((await getFile({ path_to_meta })).$media_filename!))).toBe('cropped')
+})
+
+test("a copy that is taken back takes nobody else's photo with it", async () => {
+  for (const name of ['photo.jpg', 'junk.jpg']) await add(name, name)
+  const copy = () =>
+    copyFile({ path_to_meta: inFolder('junk.jpg.meta.txt'), path_to_destination_folder: path_to_folder })
+  await takeBackCopy(inFolder(await copy()))
+  expect(await namesIn(path_to_folder)).not.toContain('_bin')
+
+  const copied = inFolder(await copy())
+  await updateFile({ path_to_meta: inFolder('photo.jpg.meta.txt'), data: { $media_filename: 'junk.jpg' } })
+  await updateFile({ path_to_meta: copied, data: { $media_filename: 'photo.jpg' } })
+  await takeBackCopy(copied)
+  expect(await textOf(inFolder('_bin/photo.jpg'))).toBe('photo.jpg')
 })
 
 test('the bin never shows one picture for another', async () => {

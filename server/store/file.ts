@@ -16,7 +16,7 @@ export {
   lookAtFiles,
   readFileMeta,
 } from './files/read.ts'
-export { removeFile, removeFileForGood } from './files/remove.ts'
+export { removeFile, takeBackCopy } from './files/remove.ts'
 export { regenerateThumbs } from './files/thumbs.ts'
 export { updateFile } from './files/write.ts'
 

@@ -75,7 +75,7 @@ export const copyFile = action({
       })
     async function remove(copied: string) {
       const place = folders.pathNow(path_to_destination_folder)
-      if (place) await store.removeFileForGood({ path_to_meta: joinPath(place, copied) })
+      if (place) await store.takeBackCopy(joinPath(place, copied))
     }
     const copied = moves ? await move({ path_to_meta, caller }, { make, remove }) : await make()
     return {

@@ -82,7 +82,7 @@ export function mediasAlong(publication: ContentPath, project: ContentPath, call
     if (!place || !new_names.size) return
     const copies = [...new_names.values()].map((name) => joinPath(place, name))
     for (const path_to_meta of copies)
-      await store.removeFileForGood({ path_to_meta }).catch((error) => dev.error('Left over:', error))
+      await store.takeBackCopy(path_to_meta).catch((error) => dev.error('Left over:', error))
     // somebody may have looked into the project meanwhile
     tellFilesRemoved(place, copies)
   }

@@ -14,7 +14,7 @@ import { schemaItemOf } from '../schema.ts'
 import { initMeta } from './import.ts'
 import { placeMeta, placeWithMedia, type Admit, type MediaPlace } from './place.ts'
 import { readFileMeta } from './read.ts'
-import { removeFileForGood } from './remove.ts'
+import { takeBackCopy } from './remove.ts'
 import { changeFile } from './write.ts'
 
 interface FileCopy {
@@ -47,7 +47,7 @@ async function copyWith(new_meta: Fields, copy: FileCopy): Promise<string> {
   try {
     await inTurnOfFile(path_to_meta, () => changeFile({ path_to_meta, data: new_meta }))
   } catch (error) {
-    await removeFileForGood({ path_to_meta })
+    await takeBackCopy(path_to_meta)
     throw error
   }
   return meta_filename

@@ -2,7 +2,7 @@ import { existsSync } from 'node:fs'
 import { mkdir, readdir, stat, utimes } from 'node:fs/promises'
 import path from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
-import { unless } from '#common/errors.ts'
+import { CodedError, codeOf, unless } from '#common/errors.ts'
 import { takeTurns } from '../disk/queues.ts'
 import { joinPath, lastSegment, parentPath, ROOT } from '#common/paths.ts'
 import type { ContentPath, FileRecord } from '#common/records.ts'
@@ -49,9 +49,21 @@ export async function removeFile({ path_to_meta, admit }: Removal): Promise<void
   await changeInPlace(path_to_meta, remove)
 }
 
-/** Deletes a file that lies in a bin, or was only just made. */
+/** Deletes a file that lies in a bin. */
 export const removeFileForGood = (removal: Removal): Promise<void> =>
   inTurnOfFile(removal.path_to_meta, () => deleteNow(removal))
+
+/** Deletes a copy that was only just made. Whoever let it show somebody's photo meanwhile only puts that into the bin. */
+export async function takeBackCopy(path_to_meta: ContentPath): Promise<void> {
+  async function admit() {
+    const { $media_filename: name } = await readFileMeta(path_to_meta)
+    if (name && lastSegment(path_to_meta) !== `${name}.meta.txt`) throw new CodedError('changed_meanwhile')
+  }
+  await removeFileForGood({ path_to_meta, admit }).catch((error) => {
+    if (codeOf(error) !== 'changed_meanwhile') throw error
+    return removeFile({ path_to_meta })
+  })
+}
 
 async function deleteNow({ path_to_meta, admit }: Removal) {
   await admit?.(parentPath(path_to_meta))
