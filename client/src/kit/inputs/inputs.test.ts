@@ -30,9 +30,9 @@ test('a number is saved by Enter, its button or the erase button, once each', as
   expect(onSave.mock.calls).toEqual([[7], [7], [10]])
 })
 
-test('where leaving counts, a number is saved when the box is left or goes away, and an emptied one comes back', async () => {
+test('a number is saved when the box is left or goes away, and an emptied one comes back', async () => {
   const onSave = vi.fn()
-  const input = await show(NumberInput, { value: 5, save_on_leave: true, onSave })
+  const input = await show(NumberInput, { value: 5, onSave })
   const box = input.get('input')
   box.element.focus()
   await box.setValue('7')
@@ -50,16 +50,6 @@ test('where leaving counts, a number is saved when the box is left or goes away,
   await box.setValue('8')
   input.unmount()
   expect(onSave.mock.calls).toEqual([[7], [8]])
-})
-
-test('elsewhere, a number that is only left is not saved', async () => {
-  const onSave = vi.fn()
-  const input = await show(NumberInput, { value: 5, onSave })
-  input.get('input').element.focus()
-  await input.get('input').setValue('7')
-  input.get('input').element.blur()
-  input.unmount()
-  expect(onSave).not.toHaveBeenCalled()
 })
 
 test.each([
