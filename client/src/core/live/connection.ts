@@ -120,8 +120,8 @@ export function createConnection({
     })
     live.on('userUpdated', ({ id, changed_data }) => {
       const user = state.users.find((user) => user.id === id)
+      // of a crowd not all are in the list
       if (user) user.meta = { ...user.meta, ...changed_data }
-      else getAndTrackUsers()
     })
     live.on('userLeft', (id) => {
       state.users = state.users.filter((user) => user.id !== id)

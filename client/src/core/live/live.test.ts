@@ -283,14 +283,15 @@ it('tells each new connection which page is shown, and who the others are', asyn
 
   const others = () => api.other_devices_connected.map(({ id }) => id)
   await expect.poll(others).toEqual(['other'])
-  socket.users.push({ id: 'stranger', meta: {} })
+  // a crowd that isn't in the list would make a whole school ask for it again and again
+  const { length } = socket.sent
   socket.receive('userUpdated', { id: 'stranger', changed_data: { path: '/' } })
-  // whoever reads by requests gets it together with the list
+  expect(socket.sent).toHaveLength(length)
   socket.receive('userJoined', { id: 'next', meta: {} })
   socket.receive('userJoined', { id: 'me2', meta: {} })
-  await expect.poll(others).toEqual(['other', 'stranger', 'next'])
+  expect(others()).toEqual(['other', 'next'])
   socket.receive('userLeft', 'other')
-  expect(others()).toEqual(['stranger', 'next'])
+  expect(others()).toEqual(['next'])
 })
 
 it('spells each room one way', () => {
