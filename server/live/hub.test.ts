@@ -271,12 +271,24 @@ describe('presence', () => {
 
   it('stays short however many come with long made-up pages', async () => {
     const crowd = Array.from({ length: 500 }, () => randomUUID())
+    const member = addUser(randomUUID(), { token_path: ana })!
     for (const id of crowd) addUser(id, { path: randomBytes(500).toString('hex') })
     const { client, userID } = await connect()
     const list = await client.emitWithAck('trackUsers')
-    for (const id of crowd) userLeft(id)
+    for (const id of [member.id, ...crowd]) userLeft(id)
+    expect(list[0]).toEqual(member)
     expect(list.at(-1)!.id).toBe(userID)
     expect(JSON.stringify(list).length).toBeLessThan(320_000)
+  })
+
+  it('leaves room on the line for all else while a crowd comes', async () => {
+    const windows = await Promise.all(Array.from({ length: 20 }, () => connect()))
+    await Promise.all(windows.map(({ client }) => client.emitWithAck('trackUsers')))
+    const meta = { path: 'x'.repeat(500) }
+    for (let n = 0; n < 1000; n++) notices.emit('userJoined', { id: `${n}`, meta })
+    await wait(500)
+    expect(windows[0]!.heard.length).toBeLessThan(100)
+    for (let n = 0; n < 1000; n++) notices.emit('userLeft', `${n}`)
   })
 
   it('is told to nobody a thousand times', async () => {

@@ -19,7 +19,7 @@ import { allowance } from '../rights/allowance.ts'
 import { credentialsOf, personOf, type Credentials } from '../rights/credentials.ts'
 import { hasGeneralPassword, hasInstancePassword } from '../rights/instance-passwords.ts'
 import { visibleTo } from '../rights/shown.ts'
-import { lineNow, workFor } from '../store/disk/queues.ts'
+import { limited, lineNow, workFor } from '../store/disk/queues.ts'
 import { giveWay, sideBySide } from '../store/disk/slices.ts'
 import { getPathToType } from '../store/paths.ts'
 import { binName } from '../store/schema.ts'
@@ -69,7 +69,7 @@ const passed_on = [
 
 const rooms_of_a_window = 1000
 /** Everybody gets those of all others. */
-const longest_user_agent = 300
+const longest_user_agent = 200
 /** Who is in it hears of all who are here. */
 const users_room = 'users'
 
@@ -325,12 +325,17 @@ function passOnNotices(hub: Hub) {
   })
 }
 
+/** Bytes a millisecond, to all windows together. */
+const presence_pace = 1000
+const inItsTurn = limited(1)
+
 /** Counts who came, went on to another page, or left. */
 let happened = 0
 
 /**
  * What happens to a window is told in its household's turn, and only to those whose list is older. So a school that comes
- * back hears little but its lists, and nobody hears of thousands that come and go.
+ * back hears little but its lists, and nobody hears of thousands that come and go. It is told slowly: whoever came and went
+ * on and on would fill a school's line, and all else that its windows hear would come too late.
  */
 function passOnPresence(hub: Hub) {
   /** Those whose list is older than `since` hear of it with the arrival, which is still to be told. */
@@ -345,9 +350,13 @@ function passOnPresence(hub: Hub) {
         if (!last || !news.delete(key)) return
         const { notice, since, until } = last
         const concerns = ({ data: { knows } }: Window) => since <= knows && knows < until
-        tellAll(hub, windowsIn(users_room).filter(concerns), name, notice)
+        const windows = windowsIn(users_room).filter(concerns)
+        tellAll(hub, windows, name, notice)
+        const pause = (windows.length * JSON.stringify(notice).length) / presence_pace
+        if (pause > 1) await wait(pause)
       }
-      if (!news.has(key)) inBackground('telling who is here', workFor([lineNow()[0], users_room], tellLast))
+      const tell = () => inItsTurn(tellLast)
+      if (!news.has(key)) inBackground('telling who is here', workFor([lineNow()[0], users_room], tell))
       news.set(key, { notice, since: news.get(arrival)?.until ?? 0, until: ++happened })
       if (name === 'userLeft') for (const past of [arrival, `userUpdated ${id}`]) news.delete(past)
     })

@@ -7,12 +7,15 @@ import { mayOpen } from '../rights/allow.ts'
 /** Who is connected, one record a window, in order of arrival. */
 const users = new Map<string, Presence>()
 
+/** Bytes. Everybody gets those of all others. */
+const longest_path = 500
+
 /**
  * What a window says of the page that it shows, as far as everybody may know it: the medias of a private place open by
  * its address. Everybody gets and keeps it; a piece of a long text would keep all of it.
  */
 async function pathForAll(said: unknown): Promise<string> {
-  if (typeof said !== 'string' || said.length > 1000) return ''
+  if (typeof said !== 'string' || Buffer.byteLength(said) > longest_path) return ''
   const folder = said.split('/').length % 2 === 0 ? said : parentPath(said)
   // nothing lies deeper, and each would be sought
   const line = folderLine(folder).slice(-3)
@@ -50,12 +53,20 @@ const longest_list = 300_000
 
 /**
  * Everybody who comes back asks for it at once, often over one slow line: a crowd with long made-up pages would fill that.
- * Whoever came last is always in it.
+ * Whoever is logged in comes before strangers, and of them those who came last.
  */
 export function getAllUsers(): Presence[] {
+  const { account = [], none = [] } = Object.groupBy([...users.values()].reverse(), ({ meta }) =>
+    meta.token_path ? 'account' : 'none',
+  )
+  const told = new Set<Presence>()
   let room = longest_list
-  const fits = (user: Presence) => (room -= Buffer.byteLength(JSON.stringify(user))) > 0
-  return [...users.values()].reverse().filter(fits).reverse()
+  for (const user of [...account, ...none]) {
+    room -= Buffer.byteLength(JSON.stringify(user))
+    if (room < 0) break
+    told.add(user)
+  }
+  return [...users.values()].filter((user) => told.has(user))
 }
 
 export function addUser(id: string, meta: Presence['meta']): Presence | undefined {
