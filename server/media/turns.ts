@@ -34,8 +34,13 @@ export const runInTurn: InPlace = (run) => {
  */
 export function turns(places: number) {
   /** For all jobs, for long ones, and for the longest. */
-  const kinds = [0, 1, 2].map((fewer) => limited(Math.max(1, places - fewer)))
-  const may_give_way = new Set<AbortController>()
+  const kinds = [0, 1, 2].map((fewer) => limited(places - fewer))
+  /** Short ones, and since when they have had their place. */
+  const may_give_way = new Map<AbortController, number>()
+  setInterval(() => {
+    const [last, began = Infinity] = [...may_give_way].at(-1) ?? []
+    if (kinds[0]!.isWaitedFor() && Date.now() - began > SHORT_MS) last?.abort(1)
+  }, 1000).unref()
   /** The longest hold memory and files also while others have their place: some are under way, one of a person. */
   const longest = limited(10, 1)
 
@@ -49,22 +54,13 @@ export function turns(places: number) {
         return longest(() => current.run({ kind, runInPlace }, make), onWait)
       }
       const end = new AbortController()
-      async function makeUnlessLonger() {
-        const began = Date.now()
-        if (kind === 0) may_give_way.add(end)
-        const look = setInterval(() => {
-          const is_last = [...may_give_way].at(-1) === end
-          if (is_last && kinds[0]!.isWaitedFor() && Date.now() - began > SHORT_MS) end.abort(1)
-        }, 1000)
-        return current
-          .run({ kind, end }, () => endingWith(end.signal, make))
-          .finally(() => {
-            clearInterval(look)
-            may_give_way.delete(end)
-          })
+      function begin() {
+        if (kind === 0) may_give_way.set(end, Date.now())
+        const made = current.run({ kind, end }, () => endingWith(end.signal, make))
+        return made.finally(() => may_give_way.delete(end))
       }
       try {
-        return await inPlace(kind, makeUnlessLonger)
+        return await inPlace(kind, begin)
       } catch (error) {
         if (!end.signal.aborted) throw error
         return makeAs(end.signal.reason)
