@@ -10,7 +10,7 @@ import { runtime, type Settings } from '../runtime.ts'
 import { demandRoom } from '../store/disk/free-space.ts'
 import { untilUnwanted } from './aside.ts'
 import { inMemory, runProcess } from './run-process.ts'
-import { runInTurn } from './turns.ts'
+import { expectToTake, runInTurn } from './turns.ts'
 
 export interface FfmpegJob {
   /** Everything between the program's own options and the end of the command line, the output included. */
@@ -156,6 +156,8 @@ async function transcode({ args, length, reportProgress, options }: FfmpegJob): 
   lines?.on('line', (line) => {
     const done = Number(/^out_time_us=(\d+)$/.exec(line)?.[1]) / 1e6
     if (length && done > 0) reportProgress?.(Math.min(100, (done / length) * 100))
+    // its source lasts longer than it says, and nobody knows how long
+    if (length && done > 10 + 2 * length) expectToTake(Infinity)
   })
   const limit = setTimeout(() => {
     late = true

@@ -92,6 +92,7 @@ async function withImage<Result>(
   if (unfolded(metadata) <= MANY_BYTES) return job()
   // they wait for each other, which must not keep the last place from everybody else
   expectToTake(60)
+  demandWanted()
   return oneByOne(job)
 }
 

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { workFor } from '../store/disk/queues.ts'
-import { untilUnwanted } from './aside.ts'
+import { demandWanted, untilUnwanted } from './aside.ts'
 import { expectToTake, runInTurn, turns } from './turns.ts'
 
 const minute = 60_000
@@ -88,6 +88,7 @@ test('however many of the longest jobs somebody wants, one is under way', async 
   const under_way: string[] = []
   async function animate(name: string) {
     expectToTake(3600)
+    demandWanted()
     under_way.push(name)
     await runInTurn(() => wait(10 * minute))
   }

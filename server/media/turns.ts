@@ -13,16 +13,19 @@ type InPlace = <Made>(job: () => Promise<Made>) => Promise<Made>
 /** A job that has the places of its kind, until it turns out to take longer than those may. */
 const current = new AsyncLocalStorage<{ kind: number; end?: AbortController; runInPlace?: InPlace }>()
 
-/** Tells how many seconds a job takes at least, as soon as it knows: a long one goes on when there is a place for such. */
+/**
+ * Tells how many seconds a job takes at least, as soon as that is known. A long one ends before its next heavy part, and
+ * goes on when there is a place for such.
+ */
 export function expectToTake(seconds: number) {
   const kind = LONG.filter((most) => seconds > most).length
   const job = current.getStore()
   if (job && kind > job.kind) job.end?.abort(kind)
-  demandWanted()
 }
 
 /** Does a heavy part of the current job. The longest jobs take a place for each, and let others in between. */
-export const runInTurn: InPlace = (run) => {
+export const runInTurn: InPlace = async (run) => {
+  demandWanted()
   const job = current.getStore()
   return job?.runInPlace ? job.runInPlace(run) : run()
 }

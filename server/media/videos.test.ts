@@ -1,4 +1,4 @@
-import { writeFile } from 'node:fs/promises'
+import { readFile, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { runtime } from '../runtime.ts'
@@ -104,14 +104,19 @@ test('the asked bitrate is a ceiling', async () => {
   expect(Number((streams[0] as { bit_rate?: string }).bit_rate)).toBeLessThan(450_000)
 })
 
-test('a large film that becomes small takes the place of a long one', async () => {
-  await film(at('large.mp4'), ...picture('7680x4320', 2, 1), '-preset', 'ultrafast')
-  let begun = 0
-  await turns(3)(() => {
-    begun++
-    return convert('large.mp4', { image_width: 160, image_height: 90 })
-  })
-  expect(begun).toBe(2)
+test('a film takes the place of a long one if it is large, however small it becomes, or lasts longer than it says', async () => {
+  await film(at('large.mkv'), ...picture('7680x4320', 2, 1), '-preset', 'ultrafast')
+  await film(at('liar.mkv'), '-f', 'lavfi', '-i', 'color=red:s=32x32:r=30:d=600', '-preset', 'ultrafast')
+  const bytes = await readFile(at('liar.mkv'))
+  bytes.writeDoubleBE(1000, bytes.indexOf('448988', 'hex') + 3)
+  await writeFile(at('liar.mkv'), bytes)
+  for (const source of ['large.mkv', 'liar.mkv']) {
+    let begun = 0
+    await turns(3)(async () => {
+      if (begun++ === 0) await convert(source, { image_width: 160, image_height: 90 })
+    })
+    expect(begun, source).toBe(2)
+  }
 })
 
 test('a part of the sound alone, with its progress', async () => {
