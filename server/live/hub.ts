@@ -151,7 +151,7 @@ function welcome(socket: Window) {
   socket.on('trackUsers', (told) =>
     inBackground(
       'joining the users',
-      answer(socket, () => workFor([credentials.from, users_room], () => trackUsers(socket)), told),
+      answer(socket, () => workFor([users_room, credentials.from], () => trackUsers(socket)), told),
     ),
   )
   socket.on('leaveUsers', () => leave(socket, users_room))
@@ -356,7 +356,7 @@ function passOnPresence(hub: Hub) {
         if (pause > 1) await wait(pause)
       }
       const tell = () => inItsTurn(tellLast)
-      if (!news.has(key)) inBackground('telling who is here', workFor([lineNow()[0], users_room], tell))
+      if (!news.has(key)) inBackground('telling who is here', workFor([users_room, lineNow()[0]], tell))
       news.set(key, { notice, since: news.get(arrival)?.until ?? 0, until: ++happened })
       if (name === 'userLeft') for (const past of [arrival, `userUpdated ${id}`]) news.delete(past)
     })
