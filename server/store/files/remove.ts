@@ -37,16 +37,15 @@ export async function removeFile({ path_to_meta, admit }: Removal): Promise<void
   dev.logfunction({ path_to_meta })
   const { remove_permanently } = await readFolderMeta(ROOT)
   const remove = async () => {
-    if (remove_permanently === true) return deleteNow({ path_to_meta, admit })
+    await admit?.(parentPath(path_to_meta))
     const meta = await readFileMeta(path_to_meta)
-    const path_to_folder = parentPath(path_to_meta)
-    const name_in_bin = await inTurnOfFolder(binOf(path_to_folder), async () => {
-      await admit?.(path_to_folder)
-      return copyToBin(path_to_meta, meta)
-    })
+    const name_in_bin = remove_permanently === true ? undefined : await copyToBin(path_to_meta, meta)
     await deleteFile(path_to_meta, meta, name_in_bin)
   }
-  await changeInPlace(path_to_meta, remove)
+  // one at a time: a move would wait for hundreds, and everybody who saves there for the move
+  const inTurn: typeof inTurnOfFile = (path, job) =>
+    inTurnOfFolder(binOf(parentPath(path)), () => inTurnOfFile(path, job))
+  await changeInPlace(path_to_meta, remove, inTurn)
 }
 
 /** Deletes a file that lies in a bin. */

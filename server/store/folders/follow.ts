@@ -71,9 +71,13 @@ export const departure = <T>(from: ContentPath, work: (leave: Leave) => Promise<
  * Changes a file in its turn, while its folder can't move. Whoever waits for the turn holds up no move, and fails after it:
  * another folder may have the name by then.
  */
-export function changeInPlace<T>(path_to_meta: ContentPath, change: () => Promise<T>): Promise<T> {
+export function changeInPlace<T>(
+  path_to_meta: ContentPath,
+  change: () => Promise<T>,
+  inTurn = inTurnOfFile,
+): Promise<T> {
   const start = heardNow()
-  return inTurnOfFile(path_to_meta, async () => {
+  return inTurn(path_to_meta, async () => {
     for (let move; (move = moveOf(path_to_meta, { if_going: true }));) await move.over
     if (placeNow(path_to_meta, start) !== path_to_meta)
       throw new CodedError('ENOENT', `${path_to_meta} has left its place`)
