@@ -137,6 +137,23 @@ test('what is changed past the editor joins what people write', async () => {
   await expect.poll(stored).toBe('The sea. It is deep. And wide.A storm.')
 })
 
+test('a script changes a text while somebody writes it without a pause, and all words stay', async () => {
+  const page = await edit()
+  const words = ' One wide grey wave after another rolls in while gulls cry over my small boat.'
+  const addStorm = async () => {
+    const { $content } = (await here.admin.get(story.text)).body
+    return (await here.admin.patch(story.text, { $content: `${$content}<p>A storm.</p>` }, { $content }))
+      .status
+  }
+  const typing = page.keyboard.type(words, { delay: 50 }).then(() => 'typed')
+  const changing = eventually(addStorm)
+    .toBe(200)
+    .then(() => 'changed')
+  expect(await Promise.race([typing, changing])).toBe('changed')
+  await typing
+  await eventually(stored).toBe(`The sea.${words}A storm.`)
+})
+
 test('a tab that closes right after a word saves it', async () => {
   const page = await edit()
   await page.keyboard.type(' The end.')

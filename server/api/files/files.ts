@@ -2,7 +2,6 @@ import { CodedError, codeOf, type ErrorCode } from '#common/errors.ts'
 import { isChat, joinPath, parentPath } from '#common/paths.ts'
 import { apart_header } from '#common/shared-texts.ts'
 import { dev } from '../../log/dev-log.ts'
-import { storeOpenTexts } from '../../live/text-relay.ts'
 import { notices } from '../../notices.ts'
 import { admits, may } from '../../rights/allow.ts'
 import { admitsChange } from '../../rights/messages.ts'
@@ -88,7 +87,6 @@ export const updateFile = action({
     if (body.$media_filename) demandShort(call)
     // Pages that were open before an update don't say it: unlike scripts, browsers name the origin of a change.
     const apart = headers[apart_header] ?? (headers['if-match'] && headers.origin ? 'no' : undefined)
-    if ('$content' in body && apart !== 'no') await storeOpenTexts(path_to_meta)
     const changed_data = await store.updateFile({
       path_to_meta,
       data: unsigned(path_to_folder, body),
