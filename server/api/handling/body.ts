@@ -21,7 +21,10 @@ export const short = 100_000
 /** What people write, and lists that grow while they work. */
 export const long = longest_body
 
-/** To be asked before waiting for pictures or for another server: a long body would keep the place of somebody's long text. */
+/**
+ * To be asked before waiting for pictures, for other people's windows or for another server: a long body would keep the
+ * place of somebody's long text.
+ */
 export function demandShort({ length }: Call) {
   if (length > short) throw tooLong(short)
 }

@@ -9,6 +9,7 @@ import { demandOpenTopic, demandOwnMessage } from '../../rights/messages.ts'
 import { Refusal } from '../../rights/refusal.ts'
 import { isOutOfReach } from '../../store/disk/out-of-reach.ts'
 import { readFolderMeta } from '../../store/folders/read.ts'
+import { demandShort } from './body.ts'
 import { refusalOf } from './moved.ts'
 import type { Call, Check } from './router.ts'
 
@@ -73,8 +74,12 @@ export const exists: Check = async ({ place: { path_to_folder } }) => {
   })
 }
 
-/** Refuses nobody: what people are writing is stored before a removal, a move or the end of a right takes it from them. */
-export const storeTexts: Check = async ({ place: { path_to_meta, path_to_folder }, body, request }) => {
-  if (request.method === 'PATCH' && !mayEndRights(body)) return
+/** What people are writing is stored before a removal, a move or the end of a right takes it from them. */
+export const storeTexts: Check = async (call) => {
+  const { path_to_meta, path_to_folder } = call.place
+  if (call.request.method === 'PATCH') {
+    if (!mayEndRights(call.body)) return
+    demandShort(call)
+  }
   await storeOpenTexts(path_to_meta || path_to_folder)
 }

@@ -55,7 +55,9 @@ test.each([
   ['POST', `${space}/_upload`, { url: 'http://localhost/slow.jpg' }],
   ['PATCH', `${space}/a.jpg.meta.txt`, { $media_filename: 'a.jpg' }],
   ['PATCH', `${space}?cover`, { path_to_meta: `${space}/a.jpg.meta.txt` }],
-])('who waits for a picture keeps no long text in memory (%s %s)', async (method, path, wish) => {
+  // others' windows store what is written before their right ends
+  ['PATCH', space, { $status: 'public' }],
+])('who waits for others keeps no long text in memory (%s %s)', async (method, path, wish) => {
   const body = JSON.stringify({ ...wish, description: 'x'.repeat(200_000) })
   const answer = await open(path, { method, body, headers: { 'content-type': 'application/json' } })
   expect(answer.status).toBe(413)
