@@ -498,7 +498,7 @@ test('of what comes at once, nothing lands after the right to it has ended', asy
 
 test('records and histories that are long together wait for a place, and short ones for none', async () => {
   const [end, others] = [Promise.withResolvers<void>(), ['10.0.0.1', '10.0.0.2']]
-  const keep = () => withLongTexts(async () => (await placeForLong(), end.promise))
+  const keep = () => withLongTexts(async () => (await placeForLong(Infinity), end.promise))
   const kept = others.map((household) => workFor([household], keep))
   const look = () => withLongTexts(() => lookAtFiles(path_to_folder))
   const read = () => withLongTexts(() => getEntries({ path_to_folder }))

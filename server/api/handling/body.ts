@@ -9,8 +9,7 @@ import { Refusal } from '../../rights/refusal.ts'
 import { asideIn } from '../../store/disk/aside.ts'
 import { HALF_OF_IT, whileThereIsRoom } from '../../store/disk/free-space.ts'
 import { discard } from '../../store/disk/patience.ts'
-import { arriving, placeForLong, withLongTexts } from '../../store/disk/long-texts.ts'
-import { takeTurns } from '../../store/disk/queues.ts'
+import { limited, takeTurns } from '../../store/disk/queues.ts'
 import { giveWay } from '../../store/disk/slices.ts'
 import { getPathToUserContent } from '../../store/paths.ts'
 import { readJSON } from '../../store/transfer/json.ts'
@@ -20,6 +19,9 @@ import type { Call } from './router.ts'
 export const short = 100_000
 /** What people write, and lists that grow while they work. */
 export const long = longest_body
+
+/** Each holds 4 MB at most. Answers have places of their own: nobody's words wait until a hundred others have read theirs. */
+const arriving = limited(5, 2)
 
 /**
  * To be asked before waiting for pictures, for other people's windows or for another server: a long body would keep the
@@ -53,14 +55,13 @@ export async function withJSON<Result>(
     // some proxies don't tell it before
     call.length = (await stat(full_path)).size
     const take = async () => {
-      await placeForLong()
       // who left before it was read still has it, and sends it again
       if (request.socket.destroyed) throw hungUp()
       return answer(await read(await readFile(full_path)))
     }
     if (call.length <= short) return await take()
     // those that would only wait for each other in memory leave room for others
-    return await takeTurns(`long texts for ${request.path}`, () => withLongTexts(take, arriving))
+    return await takeTurns(`long texts for ${request.path}`, () => arriving(take))
   } finally {
     await discard(full_path)
   }

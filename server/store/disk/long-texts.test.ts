@@ -7,9 +7,9 @@ test('a hundred addresses fill no memory with long texts, and nobody’s short o
   let at_once = 0
   let most = 0
   const long = async (n: number) => {
-    await placeForLong()
+    await placeForLong(Infinity)
     most = Math.max(most, ++at_once)
-    await placeForLong()
+    await placeForLong(Infinity)
     await nextRound()
     at_once--
     if (n % 3 === 0) throw new Error('The folder has gone')
