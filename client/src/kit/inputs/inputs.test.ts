@@ -6,7 +6,14 @@ import RangeValueInput from './RangeValueInput.vue'
 import TextInput from './TextInput.vue'
 
 test('a text input tells its validity, counts, and hears Enter once', async () => {
-  const input = await show(TextInput, { content: 'ab', minlength: 3, maxlength: 5 })
+  const [onOnEnter, onOnShiftEnter] = [vi.fn(), vi.fn()]
+  const input = await show(TextInput, {
+    content: 'ab',
+    minlength: 3,
+    maxlength: 5,
+    onOnEnter,
+    onOnShiftEnter,
+  })
   expect(input.text()).toBe('3 ≤ 2 ≤ 5')
   await input.setProps({ content: 'abc' })
   expect(input.emitted('toggleValidity')).toEqual([[false], [true]])
@@ -14,8 +21,15 @@ test('a text input tells its validity, counts, and hears Enter once', async () =
   await box.trigger('keydown', { key: 'Enter' })
   await box.trigger('keydown', { key: 'Enter', shiftKey: true })
   await box.trigger('keydown', { key: 'Enter', isComposing: true })
-  expect(input.emitted('onEnter')).toHaveLength(1)
-  expect(input.emitted('onShiftEnter')).toHaveLength(1)
+  expect(onOnEnter).toHaveBeenCalledOnce()
+  expect(onOnShiftEnter).toHaveBeenCalledOnce()
+})
+
+test('Enter is left to the form where nobody else hears it', async () => {
+  const input = await show(TextInput)
+  const enter = new KeyboardEvent('keydown', { key: 'Enter', cancelable: true })
+  input.get('input').element.dispatchEvent(enter)
+  expect(enter.defaultPrevented).toBe(false)
 })
 
 test('a number is saved by Enter, its button or the erase button, once each', async () => {
