@@ -138,9 +138,9 @@ export function useFieldSave<T>(options: FieldSaveOptions<T>) {
     const { shared, fields, keep_draft } = options
     const new_meta = fields(changes.mine)
     if (shared)
-      await changeMeta({
+      known = await changeMeta({
         path,
-        known: fields(changes.before),
+        known,
         change: (stored) => fields(merged({ ...changes, theirs: shared.read(stored) })),
       })
     else if (is_editing.value || keep_draft) return replace(path, new_meta)
