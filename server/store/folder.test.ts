@@ -3,6 +3,7 @@ import { mkdir, readdir, readFile, rename, rm, symlink, writeFile } from 'node:f
 import { expect, test, vi } from 'vitest'
 import type { Fields } from '#common/records.ts'
 import { runtime } from '../runtime.ts'
+import { workFor } from './disk/queues.ts'
 import { importFile } from './file.ts'
 import {
   copyFolder,
@@ -55,6 +56,17 @@ test('nothing is made in a folder that is not there', async () => {
   await expect(createFolder({ path_to_type: 'spaces/gone/projects', data: {} })).rejects.toThrow('ENOENT')
   await expect(importFile({ path_to_folder: 'spaces/gone', req: sent({ a: 1 }) })).rejects.toThrow('ENOENT')
   expect(await readdir(getPathToUserContent('.'))).toEqual(['meta.txt'])
+})
+
+test('whoever sets passwords in many places keeps nobody waiting in one of them', async () => {
+  const slugs = await Promise.all(Array.from({ length: 30 }, () => makeSpace('')))
+  const set = (slug: string, data: Fields, line: string) =>
+    workFor([line], () => updateFolder({ path_to_folder: `spaces/${slug}`, data }))
+  let done = 0
+  const many = slugs.map((slug) => set(slug, { $password: 'a' }, 'mallory').then(() => done++))
+  await set(slugs.at(-1)!, { description: 'b' }, 'mia')
+  expect(done).toBeLessThan(15)
+  await Promise.all(many)
 })
 
 test('people who act at the same moment all win', async () => {

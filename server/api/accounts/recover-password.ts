@@ -78,10 +78,13 @@ export async function resetPassword({
 }): Promise<Fields> {
   if (typeof token !== 'string' || typeof new_password !== 'string' || !token || !new_password)
     throw new CodedError('missing_required_fields', 'Token and new password are required')
+  const admit = async () =>
+    checkTokenValidity({ token, token_path: path_to_folder, purpose: 'password_reset' })
+  await admit()
   return updateFolder({
     path_to_folder,
     data: { $password: new_password },
-    admit: async () => checkTokenValidity({ token, token_path: path_to_folder, purpose: 'password_reset' }),
+    admit,
     settle: () => endLogins(path_to_folder),
   })
 }

@@ -8,7 +8,7 @@ import { demandShortRecord } from '../folders/fields.ts'
 import { followFolders } from '../folders/follow.ts'
 import { mediaMaker } from '../media-maker.ts'
 import { getPathToFolder, getPathToMedia } from '../paths.ts'
-import { validateMeta } from '../records/fields.ts'
+import { protectPassword, validateMeta } from '../records/fields.ts'
 import { inTurnOfFile } from '../records/turns.ts'
 import { schemaItemOf } from '../schema.ts'
 import { initMeta } from './import.ts'
@@ -34,9 +34,10 @@ export async function copyFile({
   ...how
 }: FileCopy & { new_meta?: Fields }): Promise<string> {
   const { retry, stay } = followFolders()
+  const fields = await protectPassword(new_meta)
   return retry(path_to_meta, (path_to_meta) =>
     stay(path_to_destination_folder, (path_to_destination_folder) =>
-      copyWith(new_meta, { path_to_meta, path_to_destination_folder, ...how }),
+      copyWith(fields, { path_to_meta, path_to_destination_folder, ...how }),
     ),
   )
 }

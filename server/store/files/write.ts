@@ -34,14 +34,15 @@ interface Change {
  * `$media_filename` makes the record show another media of its folder.
  */
 export async function updateFile(change: Change): Promise<Fields> {
-  const { path_to_meta, data = {} } = change
+  const { path_to_meta } = change
+  const data = await protectPassword(change.data ?? {})
   // a folder that moves takes along what was saved; what comes later fails here, and its sender follows
-  const changed = await changeInPlace(path_to_meta, () => changeFile(change))
+  const changed = await changeInPlace(path_to_meta, () => changeFile({ ...change, data }))
   const answer: Fields = data.$media_filename ? await getFile({ path_to_meta }) : changed
   return data.$content === undefined ? answer : { ...answer, $content: data.$content }
 }
 
-/** The same in the file's turn, where its folder can't move at the moment. */
+/** The same in the file's turn, where its folder can't move at the moment, and with a password in its stored form. */
 export async function changeFile({ path_to_meta, data = {}, known, admit }: Change): Promise<Fields> {
   dev.logfunction({ path_to_meta, data })
   const { $content, $media_filename, ...fields } = data
@@ -50,11 +51,7 @@ export async function changeFile({ path_to_meta, data = {}, known, admit }: Chan
   await admit?.(path_to_folder)
   await demandKnown(known, () => getFileNow({ path_to_meta }))
   const stored = await readFileMeta(path_to_meta)
-  const given = cleanFileFields(path_to_meta, fields)
-  const meta: FileRecord = {
-    ...stored,
-    ...(await protectPassword(given)),
-  }
+  const meta: FileRecord = { ...stored, ...cleanFileFields(path_to_meta, fields) }
   demandShortRecord(path_to_folder, meta, stored)
   if ($media_filename) await showMedia(meta, path_to_folder, $media_filename)
   if ($content !== undefined) await updateTextContent({ path_to_folder, meta, $content })

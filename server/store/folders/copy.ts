@@ -48,10 +48,9 @@ export async function copyFolder({
 }): Promise<ContentPath> {
   dev.logfunction({ path_to_source_folder, path_to_destination_type, is_copy_or_move })
   demandSameKind(parentPath(path_to_source_folder), path_to_destination_type)
-  const clean = (path_to_type: ContentPath) =>
-    cleanFields({ meta: new_meta, path_to_type, context: 'update' })
-
   const { retry, stay } = followFolders()
+  const meta = await protectPassword(new_meta)
+  const clean = (path_to_type: ContentPath) => cleanFields({ meta, path_to_type, context: 'update' })
   let source = path_to_source_folder
   const takes = async (relative_path: string, is_directory: boolean) => {
     const path = joinPath(source, relative_path)
@@ -77,7 +76,7 @@ export async function copyFolder({
       const now = new Date()
       // as it is by now: somebody may have been thrown out, or all visitors
       const stored = await readFolderMeta(source)
-      const fields = await protectPassword(await clean(path_to_type))
+      const fields = await clean(path_to_type)
       const { $list_of_remixes: _of_the_source, ...inherited } = stored
       const meta = { ...inherited, ...fields, $date_created: now, $date_modified: now }
       demandShortRecord(path_to_type, meta, stored)

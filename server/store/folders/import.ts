@@ -71,7 +71,7 @@ export async function importFolder({
       const name = top ?? path.parse(form.originalFilename).name
       const stored = await readMeta(meta)
       const people = await getFolderSlugs(ACCOUNTS)
-      const fields = { ...withoutStrangers(stored, people), ...user_additional_meta }
+      const fields = { ...withoutStrangers(stored, people), ...(await protectPassword(user_additional_meta)) }
       return withFolderAside(path_to_type, async (aside) => {
         const { size } = await stat(form.path_to_temp_file)
         const room = await roomOf(entries)
@@ -198,5 +198,5 @@ async function cleaned(fields: Fields, path_to_type: ContentPath, name: string):
   const meta = has_title ? { ...fields, title: `Import – ${fields.title || name}` } : fields
   const kept = await cleanFields({ meta, path_to_type, handle_duplicates: 'correct' })
   demandShortRecord(path_to_type, kept)
-  return newFolderMeta(await protectPassword(kept), path_to_type)
+  return newFolderMeta(kept, path_to_type)
 }

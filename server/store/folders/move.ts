@@ -46,12 +46,13 @@ export async function moveFolder({
   /** What must change in its files where it goes. */
   fit?: Fit
 }): Promise<ContentPath> {
-  const { path_to_folder, path_to_destination_type, new_meta = {} } = move
+  const { path_to_folder, path_to_destination_type } = move
   dev.logfunction({ path_to_folder, path_to_destination_type })
   demandSameKind(parentPath(path_to_folder), path_to_destination_type)
   const { stay } = followFolders()
+  const new_meta = await protectPassword(move.new_meta ?? {})
   const go = (changes?: Changes) =>
-    stay(path_to_destination_type, (path_to_type) => moveInTurn(move, path_to_type, changes))
+    stay(path_to_destination_type, (path_to_type) => moveInTurn({ ...move, new_meta }, path_to_type, changes))
   if (!fit) return go()
 
   // a taken title is known before the long work
@@ -100,7 +101,7 @@ async function moveInTurn(
       await changes?.write(true)
       const stored = await readFolderMeta(path_to_folder)
       const fields = await cleanFields({ meta: new_meta, path_to_type, context: 'update' })
-      const meta = { ...stored, ...(await protectPassword(fields)), $date_modified: new Date() }
+      const meta = { ...stored, ...fields, $date_modified: new Date() }
       demandShortRecord(path_to_type, meta, stored)
       await storeContent({ full_path: path.join(full_path, FOLDER_META), meta })
       const wish = { path_to_type, mode: 'move', wished: lastSegment(path_to_folder) } as const

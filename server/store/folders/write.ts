@@ -26,11 +26,11 @@ export async function createFolder({
   admit?: (path_to_type: ContentPath) => Promise<void>
 }): Promise<string> {
   dev.logfunction({ path_to_type, data })
-  const { $cover: _given_later, ...given } = data
+  const { $cover: _given_later, ...given } = await protectPassword(data)
   const create = async () => {
     await admit?.(path_to_type)
     const fields = await cleanFields({ meta: given, path_to_type })
-    const meta = newFolderMeta(await protectPassword(fields), path_to_type)
+    const meta = newFolderMeta(fields, path_to_type)
     demandShortRecord(path_to_type, meta)
     const path_to_folder = await withFolderAside(path_to_type, async (aside) => {
       await storeContent({ full_path: path.join(aside, FOLDER_META), meta })
@@ -75,16 +75,17 @@ export async function updateFolder({
 }): Promise<Fields> {
   dev.logfunction({ path_to_folder, data })
   const path_to_type = parentPath(path_to_folder)
+  const given = await protectPassword(data)
 
   const save = () =>
     inTurnOfFolder(path_to_folder, async () => {
       await admit?.(path_to_folder)
       await demandKnown(known, () => getFolder({ path_to_folder }))
       const stored = await readFolderMeta(path_to_folder)
-      const fields = await cleanFields({ meta: data, path_to_type, path_to_folder, context: 'update' })
+      const fields = await cleanFields({ meta: given, path_to_type, path_to_folder, context: 'update' })
       const meta = {
         ...stored,
-        ...(await protectPassword(fields)),
+        ...fields,
         ...(typeof admin_meta === 'function' ? await admin_meta(stored) : admin_meta),
         $date_modified: new Date(),
       }

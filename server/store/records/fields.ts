@@ -127,7 +127,10 @@ export const SHOWN_PASSWORD = '_active'
 export const maskPassword = <T extends Fields>(meta: T): T =>
   meta.$password ? { ...meta, $password: SHOWN_PASSWORD } : meta
 
-/** Puts the stored form in place of a submitted password; the mask that readers see is no password. */
+/**
+ * Puts the stored form in place of a submitted password; the mask that readers see is no password. To be done before a turn
+ * is taken: in it, others would wait for all the passwords that somebody sets at once.
+ */
 export async function protectPassword(fields: Fields): Promise<Fields> {
   const { $password, ...others } = fields
   if ($password === '' || $password === null) return fields
