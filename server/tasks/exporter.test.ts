@@ -8,7 +8,7 @@ import { film, photo, picture } from '../media/test-media.ts'
 import { notices } from '../notices.ts'
 import { runtime } from '../runtime.ts'
 import { getFilesCount } from '../store/file.ts'
-import { createFolder, moveFolder } from '../store/folder.ts'
+import { createFolder, moveFolder, removeFolder } from '../store/folder.ts'
 import { Exporter, onExit } from './exporter.ts'
 import { addMedia, make, makeTestProject, project, runTask } from './test-project.ts'
 
@@ -147,6 +147,17 @@ test('nothing is made of a folder that went to where whoever asked has no right'
   })
   await moveFolder({ path_to_folder, path_to_destination_type: 'spaces/closed/projects' })
   await expect(task.start()).rejects.toThrow('not allowed')
+})
+
+test('no page shows who took the address of the folder that was meant', async () => {
+  const path_to_folder = `${project}/makes/diary`
+  const create = () => createFolder({ path_to_type: `${project}/makes`, data: { requested_slug: 'diary' } })
+  await create()
+  const instructions = { recipe: 'webpage' }
+  const task = new Exporter({ path_to_folder, folder_to_export_to: project, instructions })
+  await removeFolder({ path_to_folder })
+  await create()
+  await expect(task.start()).rejects.toThrow('not_found')
 })
 
 test('what is under way when the server ends is neither stored nor told', async () => {

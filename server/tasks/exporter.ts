@@ -90,9 +90,13 @@ export class Exporter {
         left_over.push(produced)
         return produced
       }
-      // A page that was read while its project moved may lack something, where a film fails.
+      // A page that was read while its folder moved may lack something, where a film fails. Once it is removed, the page
+      // would show who took its address.
+      const is_page = isPage(name)
       const makeWhereItIs = () =>
-        this.#folders.retry(this.folder_to_export_to, make, { even_if_done: isPage(name) })
+        this.#folders.retry(is_page ? this.path_to_folder : this.folder_to_export_to, make, {
+          even_if_done: is_page,
+        })
       const produced = await placesFor(this.instructions)(makeWhereItIs, () =>
         this.#tellStatus({ is_waiting: true }),
       )
