@@ -12,7 +12,7 @@ import { latestFirst } from '../files/bin.ts'
 import { readPatiently } from '../files/late-pictures.ts'
 import { mediaMaker } from '../media-maker.ts'
 import { saveMetaAtPath } from '../meta-file.ts'
-import { binOf, folderOfType, getPathToFolder, getPathToType } from '../paths.ts'
+import { binOf, folderOfType, getPathToFolder, getPathToType, getPathToUserContent } from '../paths.ts'
 import { forgetTree } from '../records/forget.ts'
 import { nameInBin } from '../records/names.ts'
 import { inTurnOfFolder, inTurnOfType } from '../records/turns.ts'
@@ -38,15 +38,18 @@ export async function removeFolder({
   const path_to_type = parentPath(path_to_folder)
   const full_path = getPathToFolder(folderOfType(path_to_type, lastSegment(path_to_folder)))
   const { remove_permanently } = await readFolderMeta(ROOT)
+  /** What is deleted once others have had their turn: there may be thousands of files. */
+  const left: string[] = []
+  const takeAway = async (place: string) => {
+    const aside = asideIn(getPathToType(path_to_type))
+    await rename(place, aside, MOMENT_MS)
+    left.push(aside)
+  }
 
   const remove = async (leave: Leave) => {
     await admit?.(path_to_folder)
     const meta = await readFolderMeta(path_to_folder).catch(unless('record_is_damaged'))
-    if (remove_permanently === true) {
-      const aside = asideIn(getPathToType(path_to_type))
-      await leave(undefined, () => rename(full_path, aside, MOMENT_MS))
-      return discard(aside)
-    }
+    if (remove_permanently === true) return leave(undefined, () => takeAway(full_path))
 
     const now = new Date()
     if (meta) await saveMetaAtPath({ relative_path: path_to_folder, meta: { ...meta, $date_modified: now } })
@@ -60,10 +63,14 @@ export async function removeFolder({
   // In the type's turn, so that no new folder takes the slug before everything about the old one is gone.
   const removeInTurn = async (leave: Leave) => {
     await inTurnOfFolder(path_to_folder, () => remove(leave))
+    // what can't be taken away is deleted here
+    for (const kept of ['thumbs', 'archives'])
+      await takeAway(getPathToUserContent(kept, path_to_folder)).catch(() => {})
     await forgetAll(path_to_folder)
     await removeFolderArchives({ path_to_folder })
   }
   await departure(path_to_folder, (leave) => inTurnOfType(path_to_type, () => removeInTurn(leave)))
+  for (const aside of left) await discard(aside)
 }
 
 /**
