@@ -4,7 +4,8 @@ import { allowance } from './allowance.ts'
 import { Refusal } from './refusal.ts'
 
 /** A class has its slips. The sentence that people read names the pause as well. */
-const guesses = allowance({ free: 50, pause: 5000 })
+export const slips = () => allowance({ free: 50, pause: 5000 })
+const guesses = slips()
 
 /**
  * The tests under way, since two classes may log in to one account at eight o'clock, and those of wrong passwords: whoever
@@ -25,6 +26,7 @@ export async function guess({
   submitted,
   stored,
   isRight,
+  allowed = guesses,
 }: {
   /** Whose password it is. */
   of: string
@@ -34,13 +36,14 @@ export async function guess({
   /** What is known of wrong ones ends with it. */
   stored: string
   isRight: () => boolean | Promise<boolean>
+  allowed?: ReturnType<typeof slips>
 }): Promise<boolean> {
   const whom = `${of} ${from}`
   const mark = markOf(whom, submitted, stored)
   const known = tests.get(mark)
   if (known) return known
   // taken before the test, or a thousand could be tested at once
-  if (!guesses.take(whom)) throw tooMany()
+  if (!allowed.take(whom)) throw tooMany()
   const test = (async () => isRight())()
   tests.set(mark, test)
   let is_wrong = false
@@ -50,7 +53,7 @@ export async function guess({
   } finally {
     if (!is_wrong) {
       tests.delete(mark)
-      guesses.giveBack(whom)
+      allowed.giveBack(whom)
     }
   }
 }

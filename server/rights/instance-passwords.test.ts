@@ -45,6 +45,10 @@ test('many accounts guess no more than one, and nobody who knows the password no
   expect(await give('4711', ana)).toBe('in')
   expect(await give('4712', ana)).toBe('submitted_general_password_is_wrong')
 
+  // a thief has their login
+  expect(await guessWith([ana])).toBe(49)
+  expect(await give('4711', { ...ana, from: 'elsewhere' })).toBe('in')
+
   // who knew the former one guesses like everybody
   await setPassword('1999')
   expect(await give('1999', ana)).toBe('too_many_guesses')

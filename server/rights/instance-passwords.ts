@@ -2,7 +2,7 @@ import { LRUCache } from 'lru-cache'
 import { ROOT } from '#common/paths.ts'
 import { readFolderMeta } from '../store/folders/read.ts'
 import { personOf, type Caller, type Credentials } from './credentials.ts'
-import { guess } from './guesses.ts'
+import { guess, slips } from './guesses.ts'
 import { Refusal } from './refusal.ts'
 import { sameSecret } from './secrets.ts'
 import { hasGiven, noteGiven } from './tokens.ts'
@@ -12,6 +12,8 @@ import { hasGiven, noteGiven } from './tokens.ts'
  * remember theirs also after a restart.
  */
 const given = new LRUCache<string, string>({ max: 20_000 })
+/** Whoever stole a login could try the next password by it. They keep nobody waiting but its owner, at the same address. */
+const slips_of_known = slips()
 
 /** As text, since somebody who writes it into the file by hand may give a number. */
 async function readPassword(name: 'general_password' | 'signup_password'): Promise<string> {
@@ -33,12 +35,15 @@ export async function demandInstancePassword(caller: Caller) {
     throw new Refusal(401, 'no_general_password_submitted', 'General password missing')
   const { general_password: submitted, from, token = '', sessionID = '' } = caller
   const isRight = () => sameSecret(submitted, general_password)
-  const knows_it = hasGiven(token, general_password) || given.get(sessionID) === general_password
+  const knows_it = hasGiven(token, general_password)
+    ? token
+    : given.get(sessionID) === general_password && sessionID
   // visitors who guess keep nobody waiting who is logged in, even if the password has just changed
   const of = personOf(caller) ? 'place for people' : 'place'
-  const is_right = await (knows_it
-    ? isRight()
-    : guess({ of, from, submitted, stored: general_password, isRight }))
+  const about = { from, submitted, stored: general_password, isRight }
+  const is_right = await guess(
+    knows_it ? { ...about, of: knows_it, allowed: slips_of_known } : { ...about, of },
+  )
   if (!is_right)
     throw new Refusal(401, 'submitted_general_password_is_wrong', 'Submitted general password is wrong')
   noteGiven(token, general_password)
