@@ -35,8 +35,9 @@ export function useSteadyHold({
         held.focus({ preventScroll: true })
         putCursorBack()
       }
-      const scroller = scrollerOf(entry) ?? document.scrollingElement!
-      scroller.scrollTop += entry.getBoundingClientRect().top - top
+      const way = entry.getBoundingClientRect().top - top
+      // even the same place would end a scroll that is under way, such as to a new module
+      if (way) (scrollerOf(entry) ?? document.scrollingElement!).scrollTop += way
     }
   }
 }
