@@ -3,7 +3,7 @@ import { mkdir, stat } from 'node:fs/promises'
 import path from 'node:path'
 import { text } from 'node:stream/consumers'
 import { unless } from '#common/errors.ts'
-import { isWithin, movedAlong } from '#common/paths.ts'
+import { movedAlong } from '#common/paths.ts'
 import type { ContentPath } from '#common/records.ts'
 import { dev } from '../../log/dev-log.ts'
 import { appendFlushed, isAside } from '../disk/aside.ts'
@@ -23,8 +23,17 @@ interface Departure {
   changes?: ContentPath
 }
 
-/** Every folder that left its place, in order: a few bytes for each. */
-let departures: Departure[] = []
+/** Every folder that left its place, in order, by the path that it had: a few bytes for each. */
+const departures = new Map<ContentPath, Departure[]>()
+let last_number = 0
+
+function remember(departure: Departure) {
+  last_number = departure.number
+  const { from } = departure
+  const others = departures.get(from)
+  if (others) others.push(departure)
+  else departures.set(from, [departure])
+}
 
 /** A line for each, written before the folder leaves. It ends once that has left, and is spoilt when it could not. */
 const file = () => getPathToUserContent('archives', 'moves.jsonl')
@@ -42,16 +51,19 @@ async function readEnd() {
 /** Reads those from before this start. */
 export async function init() {
   const lines = ((await patiently(readEnd).catch(unless('ENOENT'))) ?? '').split('\n')
-  departures = lines.flatMap(read)
+  const noted = lines.flatMap(read)
   // the server was ended meanwhile
   const [unsure] = read(lines.at(-1)!)
   if (unsure) {
     const has_stayed = existsSync(getPathToUserContent(unsure.from))
-    if (has_stayed) departures.pop()
+    if (has_stayed) noted.pop()
     else await bringArchives(unsure)
     await note(has_stayed ? STAYED : LEFT)
   }
-  for (const { to, changes } of departures) if (isLiving(to) && changes) await bringChanges(to, changes)
+  departures.clear()
+  last_number = 0
+  noted.forEach(remember)
+  for (const { to, changes } of noted) if (isLiving(to) && changes) await bringChanges(to, changes)
 }
 
 /** A power cut may leave half a line, and somebody may have written another one by hand. */
@@ -84,7 +96,7 @@ export async function bringChanges(to: ContentPath, changes: ContentPath) {
 }
 
 /** Up to which number somebody has heard of departures who reads a folder now. */
-export const heardNow = () => departures.at(-1)?.number ?? 0
+export const heardNow = () => last_number
 
 /** Lets a folder leave its place, one at a time. */
 export const leavePlace = (
@@ -104,7 +116,7 @@ export const leavePlace = (
     }
     if (isLiving(to)) await bringArchives(departure)
     await note(LEFT)
-    departures.push(departure)
+    remember(departure)
   }
   return takeTurns('departures', depart)
 }
@@ -118,26 +130,50 @@ async function note(words: string) {
   }
 }
 
-const since = (heard: number) =>
-  departures.slice(departures.findLastIndex(({ number }) => number <= heard) + 1)
+/** No path names more. */
+const most_places = 8
+/** Whoever moves a folder there and back all night would have everybody wait while somebody follows it. */
+const most_moves = 1000
 
-export const hasLeftSince = (path: ContentPath, heard: number) =>
-  since(heard).some(({ from }) => isWithin(path, from))
+/** The first folder around a path that left after somebody had heard that much. */
+function nextDeparture(path: ContentPath, heard: number): Departure | undefined {
+  let [next, from]: [Departure?, ContentPath?] = []
+  for (const name of path.split('/', most_places)) {
+    from = from === undefined ? name : `${from}/${name}`
+    const first = firstAfter(heard, departures.get(from) ?? [])
+    if (first && !(next && next.number < first.number)) next = first
+  }
+  return next
+}
+
+function firstAfter(heard: number, in_order: Departure[]): Departure | undefined {
+  let [start, end] = [0, in_order.length]
+  while (start < end) {
+    const middle = (start + end) >> 1
+    if (in_order[middle]!.number <= heard) start = middle + 1
+    else end = middle
+  }
+  return in_order[start]
+}
+
+export const hasLeftSince = (path: ContentPath, heard: number) => nextDeparture(path, heard) !== undefined
 
 /** Where something is that somebody knows at the path who has heard that much; nothing when it was removed. */
-export const placeNow = (path: ContentPath, heard: number) => follow(path, since(heard))
+export function placeNow(path: ContentPath, heard: number): ContentPath | undefined {
+  let path_now: ContentPath | undefined = path
+  for (let moves = 0; path_now !== undefined; moves++) {
+    const next = nextDeparture(path_now, heard)
+    if (!next) break
+    path_now = next.to && moves < most_moves ? movedAlong(path_now, next.from, next.to) : undefined
+    heard = next.number
+  }
+  return isLiving(path_now) ? path_now : undefined
+}
 
 /** Where the folder went that was the last one to leave the path, if there was any. */
 export function placeOfLast(path: ContentPath): ContentPath | undefined {
-  const last = departures.findLastIndex(({ from }) => from === path)
-  return last === -1 ? undefined : follow(path, departures.slice(last))
-}
-
-function follow(path: ContentPath, later: Departure[]): ContentPath | undefined {
-  let path_now: ContentPath | undefined = path
-  for (const { from, to } of later)
-    if (path_now !== undefined && isWithin(path_now, from)) path_now = to && movedAlong(path_now, from, to)
-  return isLiving(path_now) ? path_now : undefined
+  const last = departures.get(path)?.at(-1)
+  return last && placeNow(path, last.number - 1)
 }
 
 const isLiving = (path?: ContentPath): path is ContentPath =>
