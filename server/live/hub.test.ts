@@ -403,6 +403,29 @@ it('keeps no answers for a window that asks on and on but reads nothing', async 
   socket.terminate()
 })
 
+it('keeps a long text in memory once for all windows that hear of it', async () => {
+  const { port } = server.address() as AddressInfo
+  const windows = await Promise.all(
+    Array.from({ length: 50 }, async () => {
+      const socket = new WebSocket(`ws://localhost:${port}/socket.io/?EIO=4&transport=websocket`)
+      await once(socket, 'open')
+      socket.send('40')
+      await once(socket, 'message')
+      socket.send(`420["joinRoom",{"room":"${project}"}]`)
+      await once(socket, 'message')
+      socket.pause()
+      return socket
+    }),
+  )
+  const before = process.memoryUsage().external
+  const title = randomBytes(7_500_000).toString('base64')
+  notices.emit('folderUpdated', project, { path_to_folder: project, changed_data: { title } })
+  await wait(200)
+  const taken = process.memoryUsage().external - before
+  for (const socket of windows) socket.terminate()
+  expect(taken).toBeLessThan(100_000_000)
+})
+
 it('sends a school who is here in few bytes', async () => {
   const { port } = server.address() as AddressInfo
   const socket = new WebSocket(`ws://localhost:${port}/socket.io/?EIO=4&transport=websocket`)

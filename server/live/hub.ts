@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto'
 import type { Server as WebServer } from 'node:http'
 import { setTimeout as wait } from 'node:timers/promises'
 import { Server, type DefaultEventsMap, type Socket } from 'socket.io'
+import { WebSocketServer, type ServerOptions } from 'ws'
 import type {
   ClientToServerEvents,
   Presence,
@@ -88,11 +89,21 @@ const packed = {
   zlibDeflateOptions: { level: 1 },
 }
 
+/**
+ * A notice is written once for all who hear it, but only where the hub knows of no packing: a long text, written for each
+ * of hundreds of windows, would fill the memory.
+ */
+class PackedSockets extends WebSocketServer {
+  constructor(options: ServerOptions) {
+    super({ ...options, perMessageDeflate: packed })
+  }
+}
+
 export function init(server: WebServer) {
   const hub: Hub = new Server(server, {
     serveClient: false,
     maxHttpBufferSize: 100_000,
-    perMessageDeflate: packed,
+    wsEngine: PackedSockets,
   })
   hub.use((socket, next) => {
     greet(socket)
