@@ -187,6 +187,24 @@ test('what is sent while its project moves arrives there, and never in another o
   await server.stop()
 })
 
+test('the link of a publication that is shared with everybody leads on once its project has moved', async () => {
+  const { server, teacher, from, to, move } = await prepare()
+  for (const [requested_slug, $public] of [
+    ['shared', true],
+    ['own', false],
+  ])
+    await teacher.post(`${from}/publications/_create`, { title: requested_slug, requested_slug, $public })
+  await move()
+  const { credentials } = teacher
+  await teacher.patch('', { general_password: 'chalk' })
+  const where = async (slug: string, who = visitor(server.url)) =>
+    (await who.get(`${from}/publications/${slug}/_public`)).body.err_infos?.moved.moved_to
+  expect(await where('shared')).toBe(to)
+  expect(await where('own')).toBeUndefined()
+  expect(await where('own', visitor(server.url, { ...credentials, general_password: 'chalk' }))).toBe(to)
+  await server.stop()
+})
+
 test('what is made of a project that moves arrives there', async () => {
   const { server, teacher, from, to, move } = await prepare()
   // large enough to be still at work when the project moves

@@ -1,11 +1,12 @@
-import { folderLine, isWithin } from '#common/paths.ts'
+import { folderLine, isWithin, movedAlong } from '#common/paths.ts'
 import { known_folder_header, type KnownFolder, type Moved } from '#common/notices.ts'
 import type { ContentPath } from '#common/records.ts'
+import { isPublication } from '#common/rights.ts'
 import { mayOpen } from '../../rights/allow.ts'
 import type { Caller } from '../../rights/credentials.ts'
 import { hasInstancePassword } from '../../rights/instance-passwords.ts'
 import { Refusal } from '../../rights/refusal.ts'
-import { heardNow, whereIs } from '../../store/folder.ts'
+import { heardNow, readFolderMeta, whereIs } from '../../store/folder.ts'
 import type { Call, Check } from './router.ts'
 
 /**
@@ -39,20 +40,26 @@ function knownFolder({ place, request }: Call): Partial<KnownFolder> {
 /** Says that a folder isn't there and, to those who may open it, where it went. */
 export async function refusalOf(path_to_folder: ContentPath, caller: Caller, heard?: number) {
   const refusal = new Refusal(404, 'not_found', `No folder ${path_to_folder}`)
-  if (!(await hasInstancePassword(caller))) return refusal
+  const is_let_in = await hasInstancePassword(caller)
   const up_to_now = heardNow()
   // the whole project is told rather than a publication in it
   for (const from of folderLine(path_to_folder).toReversed()) {
     const to = await whereIs(from, heard)
     if (to === from) continue
-    const moved_to = to && (await opens(to, caller.person)) ? to : undefined
+    const shows = async (to: ContentPath) =>
+      is_let_in ? opens(to, caller.person) : isShared(movedAlong(path_to_folder, from, to))
+    const moved_to = to && (await shows(to)) ? to : undefined
     // strangers learn of nothing that they can't see
-    if (moved_to || (to && heard !== undefined))
+    if (moved_to || (is_let_in && to && heard !== undefined))
       refusal.err_infos = { moved: { path_to_folder: from, moved_to, heard: up_to_now } } satisfies Moved
     break
   }
   return refusal
 }
+
+/** Its link hangs on walls, for those who don't know the place's password. */
+const isShared = async (path: ContentPath) =>
+  isPublication(path) && (await readFolderMeta(path).catch(() => undefined))?.$public === true
 
 const opens = (path_to_folder: ContentPath, person: ContentPath | undefined) =>
   mayOpen({ path_to_folder, person }).catch(() => false)
