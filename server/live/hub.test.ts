@@ -52,14 +52,14 @@ async function store(path_to_folder: ContentPath, fields: string) {
   await writeFile(path.join(folder, 'meta.txt'), fields)
 }
 
-async function connect(auth: object = {}, from = '203.0.113.1') {
+async function connect(auth: object = {}, from = '203.0.113.1', transport = 'websocket') {
   const { port } = server.address() as AddressInfo
   const client: Client = io(`http://localhost:${port}`, {
     auth,
     extraHeaders: { 'X-Forwarded-For': from },
     forceNew: true,
     reconnection: false,
-    transports: ['websocket'],
+    transports: [transport],
   })
   clients.push(client)
   const session = await new Promise<{ sessionID: string; userID: string }>((resolve) =>
@@ -424,6 +424,17 @@ it('keeps a long text in memory once for all windows that hear of it', async () 
   const taken = process.memoryUsage().external - before
   for (const socket of windows) socket.terminate()
   expect(taken).toBeLessThan(100_000_000)
+})
+
+it('lets windows that read by requests ask for a long text themselves', async () => {
+  const [polled, other] = [await connect({}, undefined, 'polling'), await connect()]
+  for (const { client } of [polled, other]) await join(client, { room: project })
+  const lost = new Promise((resolve) => polled.client.on('disconnect', resolve))
+  const title = 'x'.repeat(200_000)
+  notices.emit('folderUpdated', project, { path_to_folder: project, changed_data: { title } })
+  await lost
+  expect(polled.heard).toEqual([])
+  await expect.poll(() => other.heard).toEqual([['folderUpdated', project]])
 })
 
 it('sends a school who is here in few bytes', async () => {

@@ -387,7 +387,16 @@ function tell(hub: Hub, room: string, name: keyof RoomNotices, notice: unknown) 
 const windowsIn = (room: string): Window[] =>
   [...(rooms.get(room)?.windows ?? [])].flatMap(([socket, is_in]) => (is_in ? [socket] : []))
 
+/** Letters. */
+const longest_by_requests = 100_000
+
 function tellAll(hub: Hub, windows: Window[], name: keyof (RoomNotices & PresenceNotices), notice: unknown) {
+  const polled = windows.filter(({ conn }) => conn.transport.name === 'polling')
+  if (polled.length > 0 && JSON.stringify(notice).length > longest_by_requests) {
+    // it would be written for each of them, all at once: they come back, and read it as they read everything
+    for (const { conn } of polled) conn.close(true)
+    windows = windows.filter((window) => !polled.includes(window))
+  }
   // what is sent to nobody would reach everybody
   if (windows.length > 0) hub.to(windows.map(({ id }) => id)).emit(name, notice as never)
 }
