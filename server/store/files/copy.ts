@@ -1,9 +1,9 @@
 import path from 'node:path'
-import { joinPath, lastSegment, parentPath } from '#common/paths.ts'
+import { folderLine, joinPath, lastSegment, parentPath } from '#common/paths.ts'
 import type { ContentPath, Fields } from '#common/records.ts'
 import { dev } from '../../log/dev-log.ts'
 import { asideIn, copyFlushed, copyIfRoom, copyInTurn } from '../disk/aside.ts'
-import { discard } from '../disk/patience.ts'
+import { discard, rename } from '../disk/patience.ts'
 import { demandShortRecord } from '../folders/fields.ts'
 import { followFolders } from '../folders/follow.ts'
 import { mediaMaker } from '../media-maker.ts'
@@ -36,14 +36,35 @@ export async function copyFile({
   const { retry, stay } = followFolders()
   const fields = await protectPassword(new_meta)
   return retry(path_to_meta, (path_to_meta) =>
-    stay(path_to_destination_folder, (path_to_destination_folder) =>
-      copyWith(fields, { path_to_meta, path_to_destination_folder, ...how }),
+    withCopyAside({ path_to_meta, path_to_destination_folder }, (bring) =>
+      stay(path_to_destination_folder, (path_to_destination_folder) =>
+        copyWith(fields, { path_to_meta, path_to_destination_folder, ...how }, bring),
+      ),
     ),
   )
 }
 
-async function copyWith(new_meta: Fields, copy: FileCopy): Promise<string> {
-  const meta_filename = await addCopy(copy, copyInTurn)
+/** Nobody can move a folder while something is put there. So a film is copied to the outermost, which never moves. */
+async function withCopyAside<Result>(
+  { path_to_meta, path_to_destination_folder }: FileCopy,
+  work: (bring: typeof copyFlushed) => Promise<Result>,
+): Promise<Result> {
+  const aside = asideIn(getPathToFolder(folderLine(path_to_destination_folder).at(-1)!))
+  const { $media_filename } = await readFileMeta(path_to_meta)
+  const media = $media_filename && getPathToMedia(parentPath(path_to_meta), $media_filename)
+  try {
+    if (media) await copyInTurn(media, aside)
+    // the file may show another one by now
+    return await work((source, place) =>
+      source === media ? rename(aside, place) : copyInTurn(source, place),
+    )
+  } finally {
+    await discard(aside)
+  }
+}
+
+async function copyWith(new_meta: Fields, copy: FileCopy, bring: typeof copyFlushed): Promise<string> {
+  const meta_filename = await addCopy(copy, bring)
   const path_to_meta = joinPath(copy.path_to_destination_folder, meta_filename)
   try {
     await inTurnOfFile(path_to_meta, () => changeFile({ path_to_meta, data: new_meta }))
