@@ -3,6 +3,7 @@ import type { Page } from 'playwright-core'
 import sharp from 'sharp'
 import { beforeAll, expect, test } from 'vitest'
 import { lastSegment } from '../../common/paths.ts'
+import { fresh } from '../support/api.ts'
 import { addressOf, useClass } from '../support/class.ts'
 import { addModule } from '../support/in-browser.ts'
 
@@ -41,6 +42,25 @@ test('people find a project by words, filters and the keyboard, and Back undoes 
   await page.getByRole('link', { name: 'Robots' }).focus()
   await page.keyboard.press('Enter')
   await page.waitForURL('**/+class/robots*')
+})
+
+test('Back asks before it takes along what somebody typed in a dialog', async () => {
+  const title = fresh('Snails')
+  await here.makeProject({ title })
+  const page = await here.visit('/+class', here.admin)
+  await page.getByRole('link', { name: title }).click()
+  await page.getByRole('heading', { name: title, level: 1 }).waitFor()
+  await page.getByRole('button', { name: 'Edit' }).first().click()
+  await page.keyboard.type(' in spring')
+  const goBack = () => page.evaluate('history.back()')
+  for (let press = 0; press < 2; press++) {
+    await goBack()
+    await page.getByText('You have unsaved changes.').waitFor()
+  }
+  await dialog(page).getByRole('button', { name: 'Save' }).click()
+  await page.getByRole('heading', { name: `${title} in spring` }).waitFor()
+  await goBack()
+  await page.waitForURL('**/+class')
 })
 
 test('an imported picture becomes a cover, cut to its frame, that others see at once', async () => {

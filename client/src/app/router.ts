@@ -13,6 +13,7 @@ import { loadPageAnew } from '@/core/page/late.ts'
 import { root } from '@/core/root.ts'
 import { toast } from '@/core/telling/toasts.ts'
 import { wait } from '@/core/values/wait.ts'
+import { askAboutChanges } from '@/kit/dialogs/open-frames.ts'
 import HomeView from './pages/HomeView.vue'
 
 declare module 'vue-router' {
@@ -84,6 +85,14 @@ export const router = createRouter({
     return saved ?? { top: 0, left: 0 }
   },
 })
+
+/** On phones, people press Back to close a dialog or the keyboard: what they typed may not go with the page. */
+let goes_back = false
+router.options.history.listen(() => {
+  goes_back = true
+  setTimeout(() => (goes_back = false))
+})
+router.beforeEach(() => !(goes_back && askAboutChanges()))
 
 /**
  * A page's own files are missed while the server can't be reached, or once it was updated. The browser doesn't ask for

@@ -2,7 +2,10 @@ import { computed, getCurrentInstance, onBeforeUnmount, onMounted, shallowReacti
 import { hub } from '@/core/hub.ts'
 
 /** The dialogs on screen, from the lowest to the one on top. */
-const frames = shallowReactive<{ marker: Node }[]>([])
+const frames = shallowReactive<{ marker: Node; askAboutChanges: () => boolean }[]>([])
+
+/** Lets the dialogs ask that hold unsaved changes. Answers whether there are any. */
+export const askAboutChanges = () => frames.some((frame) => frame.askAboutChanges())
 
 /** Whether a dialog is open that was placed in this element, however far away it is drawn. */
 export const hasOpenDialog = (element: Element) => frames.some(({ marker }) => element.contains(marker))
@@ -12,13 +15,14 @@ export const isInUse = (element: Element) =>
   element.contains(document.activeElement) || hasOpenDialog(element)
 
 /** Counts a dialog among the open ones for as long as its component lives, and gives the focus back after it. */
-export function useOpenFrame() {
+export function useOpenFrame(askAboutChanges = () => false) {
   const { vnode } = getCurrentInstance()!
   /** A dialog leaves a mark where it was placed. */
   const frame = {
     get marker() {
       return vnode.el as Node
     },
+    askAboutChanges,
   }
   let opener: Element | null = null
 
