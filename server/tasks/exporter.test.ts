@@ -149,16 +149,20 @@ test('nothing is made of a folder that went to where whoever asked has no right'
   await expect(task.start()).rejects.toThrow('not allowed')
 })
 
-test('no page shows who took the address of the folder that was meant', async () => {
-  const path_to_folder = `${project}/makes/diary`
-  const create = () => createFolder({ path_to_type: `${project}/makes`, data: { requested_slug: 'diary' } })
-  await create()
-  const instructions = { recipe: 'webpage' }
-  const task = new Exporter({ path_to_folder, folder_to_export_to: project, instructions })
-  await removeFolder({ path_to_folder })
-  await create()
-  await expect(task.start()).rejects.toThrow('not_found')
-})
+test.each([{ recipe: 'webpage' }, { recipe: 'stopmotion_animation', field: 'images_list' }])(
+  'no $recipe shows who took the address of the folder that was meant',
+  async (instructions) => {
+    const path_to_folder = `${project}/stopmotions/diary`
+    const data = { requested_slug: 'diary' }
+    const create = () => createFolder({ path_to_type: `${project}/stopmotions`, data })
+    await create()
+    const task = new Exporter({ path_to_folder, folder_to_export_to: project, instructions })
+    await removeFolder({ path_to_folder })
+    await create()
+    await expect(task.start()).rejects.toThrow('not_found')
+    await removeFolder({ path_to_folder })
+  },
+)
 
 test('what is under way when the server ends is neither stored nor told', async () => {
   const before = await getFilesCount({ path_to_folder: project })

@@ -90,12 +90,12 @@ export class Exporter {
         left_over.push(produced)
         return produced
       }
-      // A page that was read while its folder moved may lack something, where a film fails. Once it is removed, the page
+      // What was read from a folder while it moved may lack something, where another film fails. Once it is removed, it
       // would show who took its address.
-      const is_page = isPage(name)
+      const shows_folder = isPage(name) || this.instructions.field !== undefined
       const makeWhereItIs = () =>
-        this.#folders.retry(is_page ? this.path_to_folder : this.folder_to_export_to, make, {
-          even_if_done: is_page,
+        this.#folders.retry(shows_folder ? this.path_to_folder : this.folder_to_export_to, make, {
+          even_if_done: shows_folder,
         })
       const produced = await placesFor(this.instructions)(makeWhereItIs, () =>
         this.#tellStatus({ is_waiting: true }),
