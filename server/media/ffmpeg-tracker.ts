@@ -40,7 +40,7 @@ export interface ProbedStream {
 }
 
 export interface Probe {
-  format: { duration?: string; tags?: Record<string, string> }
+  format: { duration?: string; format_name?: string; tags?: Record<string, string> }
   streams: ProbedStream[]
 }
 

@@ -146,6 +146,12 @@ test('lengths are told with three digits', async () => {
   expect((await getVideoMetaData({ path: at('long.wav') })).duration).toBe(1230)
 })
 
+test('a bare sound that begins loudly is as long as it is', async () => {
+  const loud_first = "aevalsrc='lt(t,1)*random(0)|lt(t,1)*random(1)':d=20"
+  await film(at('bare.aac'), '-f', 'lavfi', '-i', loud_first, '-c:a', 'aac')
+  expect((await getVideoMetaData({ path: at('bare.aac') })).duration).toBeCloseTo(20, 0)
+})
+
 test('what a film says of itself does not weigh on those who see its folder', async () => {
   const words = 'a'.repeat(200_000)
   await writeFile(at('words.txt'), `;FFMETADATA1\nlocation=${words}\n[STREAM]\nwords=${words}\n`)

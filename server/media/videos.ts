@@ -93,9 +93,9 @@ function coloursOf(picture: Partial<ProbedStream> = {}) {
   return is_usual ? [USUAL_NAMES] : usualColours(matrix)
 }
 
-/** Recorders of browsers may write no length into the header; the last packet tells it. */
-async function lengthOf(path: string, format: Probe['format']): Promise<number> {
-  return Number(format.duration) > 0 ? Number(format.duration) : ffmpegTracker.lastMoment(path)
+/** Recorders may write no length into the header; the last packet tells it. Of bare AAC, a wrong one is guessed. */
+async function lengthOf(path: string, { duration, format_name }: Probe['format']): Promise<number> {
+  return Number(duration) > 0 && format_name !== 'aac' ? Number(duration) : ffmpegTracker.lastMoment(path)
 }
 
 /** What the transcoder writes as `30000/1001` or `64:45`. */
