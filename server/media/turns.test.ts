@@ -36,7 +36,7 @@ function workshop() {
     ends,
     told: () => ({ begun, most }),
     want: (line: string, minutes: number, is_known = false) =>
-      void workFor([line], () => inTurn(() => work(minutes, is_known))).then(
+      void workFor(['school', line], () => inTurn(() => work(minutes, is_known))).then(
         () => (ends[line] = Math.round((Date.now() - start) / minute)),
       ),
   }
@@ -105,7 +105,18 @@ test('who wants a second long job waits with it until others had their turn', as
   for (const line of [...people, ...people]) want(line, 60)
   want('eve', 1)
   await vi.advanceTimersByTimeAsync(6 * minute)
-  expect(ends).toEqual({ eve: 5 })
+  expect(ends).toEqual({ eve: 4 })
+})
+
+test('who wants a hundred long jobs keeps others waiting once', async () => {
+  const { want, ends } = workshop()
+  for (let n = 0; n < 100; n++) want('ada', 10)
+  for (let n = 0; n < 10; n++) {
+    want(`${n}`, 0.1)
+    await vi.advanceTimersByTimeAsync(3 * minute)
+  }
+  const [first, ...others] = Array.from({ length: 10 }, (_, n) => ends[n]! - 3 * n)
+  expect([first, Math.max(...others)]).toEqual([2, 1])
 })
 
 test('what a class makes is made once, in the order of its wishes', async () => {

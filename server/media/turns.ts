@@ -1,5 +1,5 @@
 import { AsyncLocalStorage } from 'node:async_hooks'
-import { limited } from '../store/disk/queues.ts'
+import { limited, lineNow } from '../store/disk/queues.ts'
 import { demandWanted, endingWith } from './aside.ts'
 
 /** Nearly all that a class makes is done by then, also on a slow laptop. */
@@ -38,16 +38,23 @@ export const runInTurn: InPlace = async (run) => {
 export function turns(places: number) {
   /** For all jobs, for long ones, and for the longest. */
   const kinds = [0, 1, 2].map((fewer) => limited(places - fewer))
-  /** Short ones, and since when they have had their place. */
-  const may_give_way = new Map<AbortController, number>()
+  /** Short ones, by who wants them, and since when they have had their place. */
+  const may_give_way = new Map<{ person?: string }, { end: AbortController; began: number }>()
+  /** Those that did, until they are done: some people want a hundred such. */
+  const gave_way = new Set<{ person?: string }>()
   setInterval(() => {
-    const [last, began = Infinity] = [...may_give_way].at(-1) ?? []
-    if (kinds[0]!.isWaitedFor() && Date.now() - began > SHORT_MS) last?.abort(1)
+    const [wish, job] = [...may_give_way].at(-1) ?? []
+    if (!wish || !job || !kinds[0]!.isWaitedFor()) return
+    const wants_long = wish.person && [...gave_way].some(({ person }) => person === wish.person)
+    if (Date.now() - job.began <= (wants_long ? LONG[0]! * 1000 : SHORT_MS)) return
+    gave_way.add(wish)
+    job.end.abort(1)
   }, 1000).unref()
   /** The longest hold memory and files also while others have their place: some are under way, one of a person. */
   const longest = limited(10, 1)
 
   return <Made>(make: () => Promise<Made>, onWait?: () => void): Promise<Made> => {
+    const wish = { person: lineNow()[1] }
     const inPlace = <Part>(kind: number, job: () => Promise<Part>): Promise<Part> =>
       kinds[kind]!(kind > 0 ? () => inPlace(kind - 1, job) : job, onWait)
 
@@ -58,9 +65,9 @@ export function turns(places: number) {
       }
       const end = new AbortController()
       function begin() {
-        if (kind === 0) may_give_way.set(end, Date.now())
+        if (kind === 0) may_give_way.set(wish, { end, began: Date.now() })
         const made = current.run({ kind, end }, () => endingWith(end.signal, make))
-        return made.finally(() => may_give_way.delete(end))
+        return made.finally(() => may_give_way.delete(wish))
       }
       try {
         return await inPlace(kind, begin)
@@ -69,6 +76,6 @@ export function turns(places: number) {
         return makeAs(end.signal.reason)
       }
     }
-    return makeAs(0)
+    return makeAs(0).finally(() => gave_way.delete(wish))
   }
 }
