@@ -269,6 +269,24 @@ test('files that are copied while both their projects move arrive at the new pla
   for (const file of files) expect(file).toMatchObject({ caption: 'copied', $content: 'text' })
 })
 
+test('a film that is copied while its space is removed leaves nothing behind', async () => {
+  const path_to_folder = `${projects}/trip`
+  await truncate(getPathToUserContent(path_to_folder, 'a.md'), 100_000_000)
+  const asides = async () =>
+    (await readdir(getPathToUserContent('spaces'), { recursive: true })).filter((name) =>
+      name.includes('.aside'),
+    )
+  const copying = copyFile({
+    path_to_meta: `${path_to_folder}/a.md.meta.txt`,
+    path_to_destination_folder: path_to_folder,
+  })
+  const refused = expect(copying).rejects.toMatchObject({ code: 'not_found' })
+  await vi.waitFor(async () => expect(await asides()).not.toEqual([]), { interval: 1 })
+  await removeFolder({ path_to_folder: 'spaces/s' })
+  await refused
+  expect(await asides()).toEqual([])
+})
+
 test('a file that is deleted for good while its project moves is in neither place', async () => {
   await make('spaces', 'other')
   await updateFolder({ path_to_folder: '.', data: { remove_permanently: true } })

@@ -1,13 +1,13 @@
 import path from 'node:path'
-import { folderLine, joinPath, lastSegment, parentPath } from '#common/paths.ts'
-import type { ContentPath, Fields } from '#common/records.ts'
+import { joinPath, lastSegment, parentPath } from '#common/paths.ts'
+import type { ContentPath, Fields, FileRecord } from '#common/records.ts'
 import { dev } from '../../log/dev-log.ts'
 import { asideIn, copyFlushed, copyIfRoom, copyInTurn } from '../disk/aside.ts'
 import { discard, rename } from '../disk/patience.ts'
 import { demandShortRecord } from '../folders/fields.ts'
 import { followFolders } from '../folders/follow.ts'
 import { mediaMaker } from '../media-maker.ts'
-import { getPathToFolder, getPathToMedia } from '../paths.ts'
+import { getPathToFolder, getPathToMedia, getPathToUserContent } from '../paths.ts'
 import { protectPassword, validateMeta } from '../records/fields.ts'
 import { inTurnOfFile } from '../records/turns.ts'
 import { schemaItemOf } from '../schema.ts'
@@ -35,36 +35,30 @@ export async function copyFile({
 }: FileCopy & { new_meta?: Fields }): Promise<string> {
   const { retry, stay } = followFolders()
   const fields = await protectPassword(new_meta)
-  return retry(path_to_meta, (path_to_meta) =>
-    withCopyAside({ path_to_meta, path_to_destination_folder }, (bring) =>
-      stay(path_to_destination_folder, (path_to_destination_folder) =>
-        copyWith(fields, { path_to_meta, path_to_destination_folder, ...how }, bring),
-      ),
-    ),
-  )
+  return retry(path_to_meta, async (path_to_meta) => {
+    const stored = await readFileMeta(path_to_meta)
+    const { $media_filename: media } = stored
+    // Nobody can move a folder while something is put there, so a film is copied to the outermost type, which never moves.
+    const aside = asideIn(getPathToUserContent(path_to_destination_folder.split('/')[0]!))
+    const bring = (_media: string, place: string) => rename(aside, place)
+    try {
+      if (media) await copyInTurn(getPathToMedia(parentPath(path_to_meta), media), aside)
+      return await stay(path_to_destination_folder, async (path_to_destination_folder) => {
+        await readFileMeta(path_to_meta) // what was removed meanwhile isn't copied
+        return copyWith(fields, { path_to_meta, path_to_destination_folder, ...how }, { stored, bring })
+      })
+    } finally {
+      await discard(aside)
+    }
+  })
 }
 
-/** Nobody can move a folder while something is put there. So a film is copied to the outermost, which never moves. */
-async function withCopyAside<Result>(
-  { path_to_meta, path_to_destination_folder }: FileCopy,
-  work: (bring: typeof copyFlushed) => Promise<Result>,
-): Promise<Result> {
-  const aside = asideIn(getPathToFolder(folderLine(path_to_destination_folder).at(-1)!))
-  const { $media_filename } = await readFileMeta(path_to_meta)
-  const media = $media_filename && getPathToMedia(parentPath(path_to_meta), $media_filename)
-  try {
-    if (media) await copyInTurn(media, aside)
-    // the file may show another one by now
-    return await work((source, place) =>
-      source === media ? rename(aside, place) : copyInTurn(source, place),
-    )
-  } finally {
-    await discard(aside)
-  }
-}
-
-async function copyWith(new_meta: Fields, copy: FileCopy, bring: typeof copyFlushed): Promise<string> {
-  const meta_filename = await addCopy(copy, bring)
+async function copyWith(
+  new_meta: Fields,
+  copy: FileCopy,
+  { stored, bring }: { stored: FileRecord; bring: typeof copyFlushed },
+): Promise<string> {
+  const meta_filename = await addCopy(copy, bring, { stored })
   const path_to_meta = joinPath(copy.path_to_destination_folder, meta_filename)
   try {
     await inTurnOfFile(path_to_meta, () => changeFile({ path_to_meta, data: new_meta }))
@@ -79,12 +73,13 @@ async function copyWith(new_meta: Fields, copy: FileCopy, bring: typeof copyFlus
 export async function addCopy(
   { path_to_meta, path_to_destination_folder, left_out = [], admit }: FileCopy,
   bring: typeof copyFlushed,
-  { keep_names = false }: { keep_names?: boolean } = {},
+  { keep_names = false, stored }: { keep_names?: boolean; stored?: FileRecord } = {},
 ): Promise<string> {
   const path_to_folder = parentPath(path_to_meta)
   const meta_filename = lastSegment(path_to_meta)
   const now = new Date()
-  const meta = { ...(await readFileMeta(path_to_meta)), $date_uploaded: now, $date_modified: now }
+  const record = stored ?? (await readFileMeta(path_to_meta))
+  const meta = { ...record, $date_uploaded: now, $date_modified: now }
   for (const name of left_out) delete (meta as Fields)[name]
   const { $media_filename: media_filename } = meta
   const destination = {
