@@ -190,6 +190,10 @@ test('what changes in a folder with its place has changed after a kill, wherever
   expect(await namesIn(moved)).not.toContain('removed.md')
   for (const odd of [{ from: '../x' }, { from: moved, to: '../x' }, { from: 5 }, {}]) await restart(odd)
   expect(await whereIs(trip, 0)).toBe(moved)
+  await restart({ number: undefined }, '\n')
+  const heard = heardNow()
+  await restart({ from: moved, to: trip }, '\n')
+  expect(await whereIs(moved, heard)).toBe(trip)
 })
 
 test('the server starts however often somebody has removed folders', async () => {

@@ -62,7 +62,9 @@ export async function init() {
   }
   departures.clear()
   last_number = 0
-  noted.forEach(remember)
+  // a line that somebody wrote by hand may have no number, or that of another
+  const isNext = ({ number }: Departure) => Number.isSafeInteger(number) && number > last_number
+  for (const departure of noted) if (isNext(departure)) remember(departure)
   for (const { to, changes } of noted) if (isLiving(to) && changes) await bringChanges(to, changes)
 }
 
