@@ -29,7 +29,6 @@ import { lastChangeOf, noteChange } from './last-changes.ts'
 import { lookAfterLines } from './lines.ts'
 import * as sessions from './sessions.ts'
 import { lastTold, remember } from './task-notices.ts'
-import { noteTold } from './telling.ts'
 import * as users from './users.ts'
 
 interface Known {
@@ -383,7 +382,6 @@ function tell(hub: Hub, room: string, name: keyof RoomNotices, notice: unknown) 
   )
   tellAll(hub, own, name, notice)
   tellAll(hub, others, name, for_all)
-  noteTold((own.length + others.length) * JSON.stringify(notice).length)
 }
 
 const windowsIn = (room: string): Window[] =>

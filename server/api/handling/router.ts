@@ -2,7 +2,6 @@ import type { NextFunction, Request, Response } from 'express'
 import { codeOf } from '#common/errors.ts'
 import type { Fields } from '#common/records.ts'
 import { dev } from '../../log/dev-log.ts'
-import { untilTold } from '../../live/telling.ts'
 import { notices } from '../../notices.ts'
 import { callerOf, personOf, type Caller } from '../../rights/credentials.ts'
 import { Refusal } from '../../rights/refusal.ts'
@@ -102,12 +101,7 @@ export function serve(routes: Route[]) {
           }
         }
         const call: Call = { place, caller, body: {}, length: 0, request, response, demand, next }
-        const closed = untilClosed(response)
-        void follow(call, closed)
-        if (method !== 'GET' && caller.person && request.is('application/json')) {
-          const is_short = Number(request.headers['content-length']) < 10_000
-          await untilTold(caller.person, is_short ? undefined : closed)
-        }
+        void follow(call, untilClosed(response))
         const answer = async () => {
           await demand()
           return handler(call)
