@@ -87,7 +87,8 @@ export class Exporter {
           typeof value === 'string' ? this.#now(value) : value,
         )
         const produced = await follow(this.#job(work_folder), instructions)
-        left_over.push(produced)
+        // pages come in a folder of their own
+        left_over.push(dirname(produced))
         return produced
       }
       // What was read from a folder while it moved may lack something, where another film fails. Once it is removed, it
