@@ -108,3 +108,10 @@ test.each(screens)('$screen can be read by everybody, whatever they read with', 
     [],
   )
 })
+
+test('tablets have room for the buttons of all work areas', async () => {
+  const viewport = { width: 768, height: 1024 }
+  const tablet = await here.visit(withPane('publish'), here.admin, { viewport, hasTouch: true })
+  for (const name of ['Close – Publish', 'Todo', 'Add – Discussions'])
+    await tablet.getByRole('button', { name, exact: true }).click({ trial: true })
+})
