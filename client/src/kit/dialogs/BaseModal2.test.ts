@@ -3,6 +3,7 @@ import { defineComponent, h, ref } from 'vue'
 import { hub } from '@/core/hub.ts'
 import { button, settle, show } from '../test-page.ts'
 import BaseModal2 from './BaseModal2.vue'
+import { askAboutChanges } from './open-frames.ts'
 
 let opened = 0
 hub.on('modal.is_opened', () => opened++)
@@ -69,6 +70,15 @@ test('offers to save the changes to a user who can', async () => {
   button('save')!.click()
   await settle()
   expect([onSave.mock.calls.length, dialogs(), is_open.value]).toEqual([1, 1, true])
+})
+
+test('of dialogs on each other, the one in sight asks first', async () => {
+  const [below, above] = [vi.fn(), vi.fn()]
+  await show(() => [below, above].map((onSave) => h(BaseModal2, { confirm_before_closing: true, onSave })))
+  expect(askAboutChanges()).toBe(true)
+  await settle()
+  button('save')!.click()
+  expect([below.mock.calls.length, above.mock.calls.length]).toEqual([0, 1])
 })
 
 test('stays when it may not be closed', async () => {

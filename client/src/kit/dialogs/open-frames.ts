@@ -4,8 +4,8 @@ import { hub } from '@/core/hub.ts'
 /** The dialogs on screen, from the lowest to the one on top. */
 const frames = shallowReactive<{ marker: Node; askAboutChanges: () => boolean }[]>([])
 
-/** Lets the dialogs ask that hold unsaved changes. Answers whether there are any. */
-export const askAboutChanges = () => frames.some((frame) => frame.askAboutChanges())
+/** Lets the uppermost dialog ask that holds unsaved changes. Answers whether there is one. */
+export const askAboutChanges = () => Boolean(frames.findLast((frame) => frame.askAboutChanges()))
 
 /** Whether a dialog is open that was placed in this element, however far away it is drawn. */
 export const hasOpenDialog = (element: Element) => frames.some(({ marker }) => element.contains(marker))
