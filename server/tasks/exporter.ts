@@ -94,12 +94,13 @@ export class Exporter {
       // What was read from a folder while it moved may lack something, where another film fails. Once it is removed, it
       // would show who took its address.
       const shows_folder = isPage(name) || this.instructions.field !== undefined
-      const makeWhereItIs = () =>
-        this.#folders.retry(shows_folder ? this.path_to_folder : this.folder_to_export_to, make, {
-          even_if_done: shows_folder,
-        })
-      const produced = await placesFor(this.instructions)(makeWhereItIs, () =>
-        this.#tellStatus({ is_waiting: true }),
+      // Each try takes its turn, or whoever moves a folder there and back would keep the places from everybody.
+      const makeInTurn = () =>
+        placesFor(this.instructions)(make, () => this.#tellStatus({ is_waiting: true }))
+      const produced = await this.#folders.retry(
+        shows_folder ? this.path_to_folder : this.folder_to_export_to,
+        makeInTurn,
+        { even_if_done: shows_folder },
       )
       if (ending) throw new Error('The server is stopping')
       return await this.#store(produced, name)
