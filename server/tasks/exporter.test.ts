@@ -10,6 +10,7 @@ import { runtime } from '../runtime.ts'
 import { getFilesCount } from '../store/file.ts'
 import { createFolder, moveFolder, removeFolder } from '../store/folder.ts'
 import { Exporter, onExit } from './exporter.ts'
+import { recipes } from './recipes.ts'
 import { addMedia, make, makeTestProject, project, runTask } from './test-project.ts'
 
 let clean: () => Promise<void>
@@ -116,6 +117,34 @@ test('films wait for their turn, and pictures pass them', async () => {
   const [waits, works] = [told.indexOf(`${last} waits`), told.indexOf(last)]
   expect(waits).toBeGreaterThan(-1)
   expect(told.slice(waits, works).some((word) => /^film .* ends$/.test(word))).toBe(true)
+})
+
+test('whoever moves folders there and back without end keeps nobody else waiting', async () => {
+  const lists = await Promise.all(
+    ['here', 'there'].map(async (slug) => {
+      await createFolder({ path_to_type: 'spaces', data: { requested_slug: slug } })
+      return `spaces/${slug}/projects`
+    }),
+  )
+  const end = 300
+  let tries = 0
+  vi.spyOn(recipes, 'webpage').mockImplementation(async ({ path_to_folder }) => {
+    const elsewhere = lists.find((list) => !path_to_folder.startsWith(list))!
+    if (tries++ < end) await moveFolder({ path_to_folder, path_to_destination_type: elsewhere })
+    throw new Error('moved')
+  })
+  const restless = Array.from({ length: 4 }, async (_, n) => {
+    await createFolder({ path_to_type: lists[0]!, data: { requested_slug: `p${n}` } })
+    const path_to_folder = `${lists[0]}/p${n}`
+    const instructions = { recipe: 'webpage' }
+    return new Exporter({ path_to_folder, folder_to_export_to: project, instructions }).start()
+  })
+  const ends = Promise.allSettled(restless)
+  await vi.waitFor(() => expect(tries).toBeGreaterThan(5))
+  await runTask({ recipe: 'optimize_media', base_media_path: mask })
+  expect(tries).toBeLessThan(end)
+  tries = end
+  await ends
 })
 
 test('a film whose project moves before all its parts were read is made at the new place', async () => {
