@@ -59,6 +59,7 @@ test('asks about unsaved changes, and Escape answers the question only', async (
 
   await press('Escape')
   button('discard_changes')!.click()
+  expect(askAboutChanges()).toBe(false)
   await press('')
   expect([is_open.value, opened]).toEqual([false, 0])
 })
