@@ -1,5 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { api } from '@/core/api.ts'
+import { askAboutChanges } from '../dialogs/open-frames.ts'
 import { button, settle, show } from '../test-page.ts'
 import StatusTag from './StatusTag.vue'
 import TagsField from './TagsField.vue'
@@ -78,4 +79,15 @@ test('a status that could not be saved shows as it is stored', async () => {
   expect(tag.get('select').element.value).toBe('draft')
   await tag.get('select').setValue('private')
   expect(updateMeta.mock.lastCall![0].new_meta).toEqual({ $status: 'private' })
+})
+
+test('a word that is only typed counts as a change, until it is let go', async () => {
+  await field('moon', () => {})
+  expect(askAboutChanges()).toBe(true)
+  await settle()
+  button('close_without_saving')!.click()
+  await new Promise((done) => setTimeout(done, 420))
+  button('edit')!.click()
+  await settle()
+  expect(askAboutChanges()).toBe(false)
 })
