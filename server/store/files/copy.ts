@@ -40,7 +40,8 @@ export async function copyFile({
     const { $media_filename: media } = stored
     // Nobody can move a folder while something is put there, so a film is copied to the outermost type, which never moves.
     const aside = asideIn(getPathToUserContent(path_to_destination_folder.split('/')[0]!))
-    const bring = (_media: string, place: string) => rename(aside, place)
+    const bring = (_media: string, place: string) =>
+      rename(aside, place).catch(() => copyIfRoom(aside, place)) // a space may lie on another disk
     try {
       if (media) await copyInTurn(getPathToMedia(parentPath(path_to_meta), media), aside)
       return await stay(path_to_destination_folder, async (path_to_destination_folder) => {
