@@ -291,6 +291,24 @@ test('a film that is copied while its space is removed leaves nothing behind', a
   expect(await asides()).toEqual([])
 })
 
+test('a text that waits to be copied while its project moves is never that of the next project there', async () => {
+  const trip = `${projects}/trip`
+  await make('spaces', 'other')
+  await make(projects, 'Films')
+  const path_to_destination_folder = `${projects}/films`
+  await importFile({ path_to_folder: path_to_destination_folder, req: upload('film.md', 'film') })
+  await truncate(getPathToUserContent(path_to_destination_folder, 'film.md'), 100_000_000)
+  const copy = (path_to_meta: string) => copyFile({ path_to_meta, path_to_destination_folder })
+  const films = Array.from({ length: 20 }, () => copy(`${path_to_destination_folder}/film.md.meta.txt`))
+  const copying = copy(`${trip}/a.md.meta.txt`)
+  await moveFolder({ path_to_folder: trip, path_to_destination_type: 'spaces/other/projects' })
+  await make(projects, 'Trip')
+  await importFile({ path_to_folder: trip, req: upload('a.md', 'of somebody else') })
+  const copied = await getFile({ path_to_meta: `${path_to_destination_folder}/${await copying}` })
+  expect(copied.$content).toBe('text')
+  await Promise.all(films)
+})
+
 test('a file that is deleted for good while its project moves is in neither place', async () => {
   await make('spaces', 'other')
   await updateFolder({ path_to_folder: '.', data: { remove_permanently: true } })

@@ -7,11 +7,17 @@ import type { Caller } from '../../rights/credentials.ts'
 import { admitsChange, demandOpenTopic } from '../../rights/messages.ts'
 import { own_fields } from '../../rights/shown.ts'
 import * as store from '../../store/file.ts'
-import { followFolders } from '../../store/folder.ts'
+import { followFolders, type Followed } from '../../store/folder.ts'
 import { action, named } from '../handling/action.ts'
 import { signed, unsigned } from './messages.ts'
 import { asRecord } from '../handling/router.ts'
 import { tellFileArrived, tellFileRemoved } from '../handling/tell.ts'
+
+interface Source {
+  path_to_meta: ContentPath
+  caller: Caller
+  folders: Followed
+}
 
 interface Copy {
   make: () => Promise<string>
@@ -22,11 +28,16 @@ interface Copy {
  * Removes a file that was copied. If somebody has changed it meanwhile, the copy lacks that, and is made anew: it holds
  * all, or the file stays.
  */
-async function move(source: { path_to_meta: ContentPath; caller: Caller }, copy: Copy): Promise<string> {
-  const { path_to_meta, caller } = source
+async function move(source: Source, copy: Copy): Promise<string> {
+  const { path_to_meta, caller, folders } = source
   await storeOpenTexts(path_to_meta)
-  // as a text: an archive may have brought a date that is none, which equals nothing
-  const lastChange = async () => JSON.stringify((await store.readFileMeta(path_to_meta)).$date_modified)
+  async function lastChange() {
+    // a classmate's photo may be there by now
+    if (folders.pathNow(path_to_meta) !== path_to_meta)
+      throw new CodedError('ENOENT', `${path_to_meta} has left its place`)
+    // as a text: an archive may have brought a date that is none, which equals nothing
+    return JSON.stringify((await store.readFileMeta(path_to_meta)).$date_modified)
+  }
   const known = await lastChange()
   const copied = await copy.make()
   try {
@@ -77,7 +88,7 @@ export const copyFile = action({
       const place = folders.pathNow(path_to_destination_folder)
       if (place) await store.takeBackCopy(joinPath(place, copied))
     }
-    const copied = moves ? await move({ path_to_meta, caller }, { make, remove }) : await make()
+    const copied = moves ? await move({ path_to_meta, caller, folders }, { make, remove }) : await make()
     return {
       answer: { meta_filename: copied },
       details: { path_to_folder, path_to_destination_folder, meta_filename },

@@ -1,4 +1,5 @@
 import path from 'node:path'
+import { CodedError } from '#common/errors.ts'
 import { joinPath, lastSegment, parentPath } from '#common/paths.ts'
 import type { ContentPath, Fields, FileRecord } from '#common/records.ts'
 import { dev } from '../../log/dev-log.ts'
@@ -33,20 +34,27 @@ export async function copyFile({
   new_meta = {},
   ...how
 }: FileCopy & { new_meta?: Fields }): Promise<string> {
-  const { retry, stay } = followFolders()
+  const { pathNow, retry, stay } = followFolders()
   const fields = await protectPassword(new_meta)
-  return retry(path_to_meta, async (path_to_meta) => {
-    const stored = await readFileMeta(path_to_meta)
+  return retry(path_to_meta, async (path_now) => {
+    const stored = await readFileMeta(path_now)
     const { $media_filename: media } = stored
     // Nobody can move a folder while something is put there, so a film is copied to the outermost type, which never moves.
     const aside = asideIn(getPathToUserContent(path_to_destination_folder.split('/')[0]!))
     const bring = (_media: string, place: string) =>
       rename(aside, place).catch(() => copyIfRoom(aside, place)) // a space may lie on another disk
     try {
-      if (media) await copyInTurn(getPathToMedia(parentPath(path_to_meta), media), aside)
+      if (media) await copyInTurn(getPathToMedia(parentPath(path_now), media), aside)
       return await stay(path_to_destination_folder, async (path_to_destination_folder) => {
-        await readFileMeta(path_to_meta) // what was removed meanwhile isn't copied
-        return copyWith(fields, { path_to_meta, path_to_destination_folder, ...how }, { stored, bring })
+        // another folder may have its address by now, with a photo of the same name
+        if (pathNow(path_to_meta) !== path_now)
+          throw new CodedError('ENOENT', `${path_now} has left its place`)
+        await readFileMeta(path_now) // what was removed meanwhile isn't copied
+        return copyWith(
+          fields,
+          { path_to_meta: path_now, path_to_destination_folder, ...how },
+          { stored, bring },
+        )
       })
     } finally {
       await discard(aside)
