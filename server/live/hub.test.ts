@@ -426,15 +426,19 @@ it('keeps a long text in memory once for all windows that hear of it', async () 
   expect(taken).toBeLessThan(100_000_000)
 })
 
-it('lets windows that read by requests ask for a long text themselves', async () => {
-  const [polled, other] = [await connect({}, undefined, 'polling'), await connect()]
-  for (const { client } of [polled, other]) await join(client, { room: project })
-  const lost = new Promise((resolve) => polled.client.on('disconnect', resolve))
-  const title = 'x'.repeat(200_000)
-  notices.emit('folderUpdated', project, { path_to_folder: project, changed_data: { title } })
+it('tells windows that read by requests of a long text, unless too much waits for them', async () => {
+  const { client, heard } = await connect({}, undefined, 'polling')
+  await join(client, { room: project })
+  const lost = new Promise((resolve) => client.on('disconnect', resolve))
+  const tellOf = (letters: number) => {
+    const changed_data = { title: 'x'.repeat(letters) }
+    notices.emit('folderUpdated', project, { path_to_folder: project, changed_data })
+  }
+  tellOf(200_000)
+  await expect.poll(() => heard).toEqual([['folderUpdated', project]])
+  expect(client.connected).toBe(true)
+  for (let n = 0; n < 60; n++) tellOf(1_000_000)
   await lost
-  expect(polled.heard).toEqual([])
-  await expect.poll(() => other.heard).toEqual([['folderUpdated', project]])
 })
 
 it('sends a school who is here in few bytes', async () => {

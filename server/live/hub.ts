@@ -42,6 +42,8 @@ interface Known {
   unanswered: number
   /** How many sweeps have found it with answers that it hadn't read. */
   behind: number
+  /** Letters of the notices that wait for its next request, if it hears by those. */
+  waiting: number
   /** How much had happened among those who are here when it got the list of them. */
   knows: number
 }
@@ -141,6 +143,7 @@ function greet(socket: Window) {
     rooms: new Set(),
     unanswered: 0,
     behind: 0,
+    waiting: 0,
     knows: Infinity,
   } satisfies Known)
 }
@@ -167,7 +170,7 @@ function welcome(socket: Window) {
   )
   socket.on('leaveUsers', () => leave(socket, users_room))
   // whoever reads by requests is between two of them most of the time
-  socket.conn.on('drain', () => (socket.data.behind = 0))
+  socket.conn.on('drain', () => (socket.data.behind = socket.data.waiting = 0))
   socket.on('disconnect', () => {
     for (const { name } of socket.data.rooms) leave(socket, name)
     sessions.removeSocketConnection(sessionID, userID)
@@ -387,15 +390,21 @@ function tell(hub: Hub, room: string, name: keyof RoomNotices, notice: unknown) 
 const windowsIn = (room: string): Window[] =>
   [...(rooms.get(room)?.windows ?? [])].flatMap(([socket, is_in]) => (is_in ? [socket] : []))
 
-/** Letters. */
-const longest_by_requests = 100_000
+/** Letters that wait for all windows together: each that hears by requests gets a copy of its own. */
+const most_by_requests = 50_000_000
+/** Letters for each, however many there are. */
+const few_by_requests = 100_000
 
 function tellAll(hub: Hub, windows: Window[], name: keyof (RoomNotices & PresenceNotices), notice: unknown) {
   const polled = windows.filter(({ conn }) => conn.transport.name === 'polling')
-  if (polled.length > 0 && JSON.stringify(notice).length > longest_by_requests) {
-    // it would be written for each of them, all at once: they come back, and read it as they read everything
-    for (const { conn } of polled) conn.close(true)
-    windows = windows.filter((window) => !polled.includes(window))
+  if (polled.length > 0) {
+    const { length } = JSON.stringify(notice)
+    const most = Math.max(few_by_requests, most_by_requests / hub.engine.clientsCount)
+    for (const { data } of polled) data.waiting += length
+    const full = new Set(polled.filter(({ data }) => data.waiting > most))
+    // they come back, and read all that as they read everything
+    for (const { conn } of full) conn.close(true)
+    windows = windows.filter((window) => !full.has(window))
   }
   // what is sent to nobody would reach everybody
   if (windows.length > 0) hub.to(windows.map(({ id }) => id)).emit(name, notice as never)
