@@ -71,6 +71,9 @@ export class Exporter {
 
   async #makeFile(): Promise<ContentPath> {
     const left_over: string[] = []
+    const clearUp = async () => {
+      for (const path of left_over.splice(0)) await discard(path)
+    }
     try {
       const name = String(this.instructions.recipe)
       const follow = Object.hasOwn(recipes, name) ? recipes[name] : undefined
@@ -81,6 +84,8 @@ export class Exporter {
         // It may have gone to where whoever asked may not read it.
         const place = this.#folders.pathNow(this.path_to_folder)
         if (place !== undefined) await this.admit?.(place)
+        // of an earlier try
+        await clearUp()
         const work_folder = await createUniqueFolderInCache(name)
         left_over.push(work_folder)
         const instructions = JSON.parse(JSON.stringify(this.instructions), (_name, value) =>
@@ -105,7 +110,7 @@ export class Exporter {
       if (ending) throw new Error('The server is stopping')
       return await this.#store(produced, name)
     } finally {
-      for (const path of left_over) await discard(path)
+      await clearUp()
     }
   }
 
