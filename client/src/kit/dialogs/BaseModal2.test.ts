@@ -52,6 +52,8 @@ test('takes the focus, closes on Escape and gives the focus back', async () => {
 
 test('asks about unsaved changes, and Escape answers the question only', async () => {
   const { is_open } = await screen({ confirm_before_closing: true })
+  const holdsPage = () => !window.dispatchEvent(new Event('beforeunload', { cancelable: true }))
+  expect(holdsPage()).toBe(true)
   await press('Escape')
   expect([dialogs(), opened]).toEqual([2, 2])
   await press('Escape')
@@ -59,7 +61,7 @@ test('asks about unsaved changes, and Escape answers the question only', async (
 
   await press('Escape')
   button('discard_changes')!.click()
-  expect(askAboutChanges()).toBe(false)
+  expect([askAboutChanges(), holdsPage()]).toEqual([false, false])
   await press('')
   expect([is_open.value, opened]).toEqual([false, 0])
 })
