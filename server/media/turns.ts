@@ -35,7 +35,7 @@ export const runInTurn: InPlace = async (run) => {
  * under whatever names. Of some work nobody can say how long it takes: while others wait and all places are held by such,
  * the last that began gives way, once, and begins anew when it is its turn again.
  */
-export function turns(places: number, short_ms = SHORT_MS) {
+export function turns(places: number) {
   /** For all jobs, for long ones, and for the longest. */
   const kinds = [0, 1, 2].map((fewer) => limited(places - fewer))
   /** Short ones, by who wants them, and since when they have had their place. */
@@ -46,7 +46,7 @@ export function turns(places: number, short_ms = SHORT_MS) {
     const [wish, job] = [...may_give_way].at(-1) ?? []
     if (!wish || !job || !kinds[0]!.isWaitedFor()) return
     const wants_long = wish.person && [...gave_way].some(({ person }) => person === wish.person)
-    if (Date.now() - job.began <= (wants_long ? LONG[0]! * 1000 : short_ms)) return
+    if (Date.now() - job.began <= (wants_long ? LONG[0]! * 1000 : SHORT_MS)) return
     gave_way.add(wish)
     job.end.abort(1)
   }, 1000).unref()

@@ -9,8 +9,8 @@ import { isPicture } from './recipes/optimize-media.ts'
  */
 const films = turns(1 + Math.max(2, Math.round(availableParallelism() / 4)))
 
-/** Pages and pictures take seconds, so they don't wait for films, nor long for pages that never end. */
-const others = turns(3, 60_000)
+/** Pages and pictures take seconds, so they don't wait for films. */
+const others = turns(3)
 
 const pages = ['pdf', 'png', 'webpage']
 
