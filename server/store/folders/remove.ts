@@ -10,6 +10,7 @@ import { removeTree } from '../disk/tree.ts'
 import { removeFolderArchives } from '../files/archives.ts'
 import { latestFirst } from '../files/bin.ts'
 import { readPatiently } from '../files/late-pictures.ts'
+import type { Admit } from '../files/place.ts'
 import { mediaMaker } from '../media-maker.ts'
 import { saveMetaAtPath } from '../meta-file.ts'
 import { binOf, folderOfType, getPathToFolder, getPathToType, getPathToUserContent } from '../paths.ts'
@@ -22,8 +23,6 @@ import { departure, type Leave } from './follow.ts'
 import { moveThumbs } from './move.ts'
 import { placeFolder } from './place.ts'
 import { getFolders, readFolderMeta } from './read.ts'
-
-type Admit = (path_to_folder: ContentPath) => Promise<void>
 
 /** Moves a folder to its type's bin, or deletes it when the instance keeps no bins. */
 export async function removeFolder({
