@@ -49,8 +49,12 @@ export async function removeFile({ path_to_meta, admit }: Removal): Promise<void
 }
 
 /** Deletes a file that lies in a bin. */
-export const removeFileForGood = (removal: Removal): Promise<void> =>
-  inTurnOfFile(removal.path_to_meta, () => deleteNow(removal))
+export async function removeFileForGood({ path_to_meta, admit }: Removal): Promise<void> {
+  await inTurnOfFile(path_to_meta, async () => {
+    await admit?.(parentPath(path_to_meta))
+    await deleteFile(path_to_meta, await readFileMeta(path_to_meta))
+  })
+}
 
 /** Deletes a copy that was only just made. Whoever let it show somebody's photo meanwhile only puts that into the bin. */
 export async function takeBackCopy(path_to_meta: ContentPath): Promise<void> {
@@ -62,11 +66,6 @@ export async function takeBackCopy(path_to_meta: ContentPath): Promise<void> {
     if (codeOf(error) !== 'changed_meanwhile') throw error
     return removeFile({ path_to_meta })
   })
-}
-
-async function deleteNow({ path_to_meta, admit }: Removal) {
-  await admit?.(parentPath(path_to_meta))
-  await deleteFile(path_to_meta, await readFileMeta(path_to_meta))
 }
 
 async function deleteFile(path_to_meta: ContentPath, { $media_filename }: FileRecord, name_in_bin?: string) {
