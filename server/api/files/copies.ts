@@ -32,9 +32,7 @@ async function move(source: Source, copy: Copy): Promise<string> {
   const { path_to_meta, caller, folders } = source
   await storeOpenTexts(path_to_meta)
   async function lastChange() {
-    // a classmate's photo may be there by now
-    if (folders.pathNow(path_to_meta) !== path_to_meta)
-      throw new CodedError('ENOENT', `${path_to_meta} has left its place`)
+    folders.demandThere(path_to_meta)
     // as a text: an archive may have brought a date that is none, which equals nothing
     return JSON.stringify((await store.readFileMeta(path_to_meta)).$date_modified)
   }

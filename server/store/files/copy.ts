@@ -1,5 +1,4 @@
 import path from 'node:path'
-import { CodedError } from '#common/errors.ts'
 import { joinPath, lastSegment, parentPath } from '#common/paths.ts'
 import type { ContentPath, Fields, FileRecord } from '#common/records.ts'
 import { dev } from '../../log/dev-log.ts'
@@ -34,7 +33,7 @@ export async function copyFile({
   new_meta = {},
   ...how
 }: FileCopy & { new_meta?: Fields }): Promise<string> {
-  const { pathNow, retry, stay } = followFolders()
+  const { demandThere, retry, stay } = followFolders()
   const fields = await protectPassword(new_meta)
   return retry(path_to_meta, async (path_now) => {
     const stored = await readFileMeta(path_now)
@@ -46,9 +45,7 @@ export async function copyFile({
     try {
       if (media) await copyInTurn(getPathToMedia(parentPath(path_now), media), aside)
       return await stay(path_to_destination_folder, async (path_to_destination_folder) => {
-        // another folder may have its address by now, with a photo of the same name
-        if (pathNow(path_to_meta) !== path_now)
-          throw new CodedError('ENOENT', `${path_now} has left its place`)
+        demandThere(path_to_meta, path_now)
         await readFileMeta(path_now) // what was removed meanwhile isn't copied
         return copyWith(
           fields,

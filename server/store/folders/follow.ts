@@ -76,11 +76,10 @@ export function changeInPlace<T>(
   change: () => Promise<T>,
   inTurn = inTurnOfFile,
 ): Promise<T> {
-  const start = heardNow()
+  const { demandThere } = followFolders()
   return inTurn(path_to_meta, async () => {
     for (let move; (move = moveOf(path_to_meta, { if_going: true }));) await move.over
-    if (placeNow(path_to_meta, start) !== path_to_meta)
-      throw new CodedError('ENOENT', `${path_to_meta} has left its place`)
+    demandThere(path_to_meta)
     return hold(changing, path_to_meta, change)
   })
 }
@@ -103,6 +102,11 @@ export function followFolders() {
   const start = heardNow()
 
   const pathNow = (path: ContentPath) => placeNow(path, start)
+
+  /** Another folder may have the address of one that has left, and a classmate's photo of the same name. */
+  function demandThere(path: ContentPath, place = path) {
+    if (pathNow(path) !== place) throw new CodedError('ENOENT', `${place} has left its place`)
+  }
 
   /** Does short work at the place where something is now; until it is done, nothing around it moves. */
   async function stay<T>(path: ContentPath, work: (path_now: ContentPath) => Promise<T>): Promise<T> {
@@ -137,7 +141,7 @@ export function followFolders() {
     }
   }
 
-  return { pathNow, stay, retry }
+  return { pathNow, demandThere, stay, retry }
 }
 
 export type Followed = ReturnType<typeof followFolders>
