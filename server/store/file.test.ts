@@ -1,5 +1,6 @@
 import { once } from 'node:events'
-import { access, readdir, readFile, rm, utimes, writeFile } from 'node:fs/promises'
+import type { StatsFs } from 'node:fs'
+import disk, { access, readdir, readFile, rm, utimes, writeFile } from 'node:fs/promises'
 import { setTimeout as wait } from 'node:timers/promises'
 import { stringify } from 'smol-toml'
 import { expect, test, vi } from 'vitest'
@@ -411,6 +412,22 @@ test('what names a removed file never shows a newer one', async () => {
     'image.jpg.meta.txt',
   )
   expect(await textOf(inFolder((await getFile({ path_to_meta })).$media_filename!))).toBe('cropped')
+})
+
+test('whoever removes what several files show leaves room on the disk', async () => {
+  await add('film.mp4', 'film')
+  const names = await Promise.all(
+    [1, 2, 3].map(
+      async () => (await importFile({ path_to_folder, req: sent({ caption: 'a' }) })).meta_filename,
+    ),
+  )
+  for (const name of names)
+    await updateFile({ path_to_meta: inFolder(name), data: { $media_filename: 'film.mp4' } })
+  vi.spyOn(disk, 'statfs').mockResolvedValue({ blocks: 500, bavail: 100, bsize: 1_048_576 } as StatsFs)
+  const remove = (name: string) => removeFile({ path_to_meta: inFolder(name) })
+  await remove(names[0]!)
+  await expect(remove(names[1]!)).rejects.toMatchObject({ code: 'ENOSPC' })
+  expect(await namesIn(inFolder('_bin'))).toEqual(['film.mp4', names[0]])
 })
 
 test("a copy that is taken back takes nobody else's photo with it", async () => {

@@ -102,12 +102,13 @@ export const copyInTurn: typeof copyFlushed = (source, destination) =>
 
 /**
  * Gives a file that is about to leave its place a second one, without copying it where the disk allows. One that has two
- * already is copied: they share their dates, by which a removed file is known.
+ * already is copied, if there is room: they share their dates, by which a removed file is known.
  */
 export async function linkOrCopy(source: string, destination: string): Promise<void> {
   const { nlink: places } = await stat(source)
+  if (places > 1) return copyIfRoom(source, destination)
   try {
-    if (places < 2) return await link(source, destination)
+    return await link(source, destination)
   } catch (error) {
     if (['ENOENT', 'EEXIST'].includes(codeOf(error))) throw error
   }
