@@ -1,6 +1,7 @@
 import {
   appendFile,
   mkdir,
+  open,
   readdir,
   readFile,
   rename,
@@ -397,6 +398,16 @@ test('a removed folder waits in the bin and comes back', async () => {
   expect(await namesIn(`${projects}/_bin`)).toEqual(['old'])
   for (const place of [path_to_folder, '.', 'spaces/_bin'])
     await expect(removeBinFolder({ path_to_folder_in_bin: place })).rejects.toThrow()
+})
+
+test('a project can be removed from a full disk, to make room', async () => {
+  const file = await open(getPathToUserContent('meta.txt'))
+  const refusal = Object.assign(new Error('full'), { code: 'ENOSPC' })
+  vi.spyOn(Object.getPrototypeOf(file), 'sync').mockRejectedValue(refusal)
+  await file.close()
+  await removeFolder({ path_to_folder: `${projects}/trip` })
+  await removeBinFolder({ path_to_folder_in_bin: `${projects}/_bin/trip` })
+  expect(await namesIn(`${projects}/_bin`)).toEqual([])
 })
 
 test('who may not empty the bin deletes nothing in it by removing a namesake', async () => {

@@ -51,9 +51,14 @@ export async function removeFolder({
     if (remove_permanently === true) return leave(undefined, () => takeAway(full_path))
 
     const now = new Date()
-    if (meta) await saveMetaAtPath({ relative_path: path_to_folder, meta: { ...meta, $date_modified: now } })
     // the purge goes by age
-    else await utimes(full_path, now, now)
+    await utimes(full_path, now, now)
+    // on a full disk, whoever removes something wants to make room
+    if (meta)
+      await saveMetaAtPath({
+        relative_path: path_to_folder,
+        meta: { ...meta, $date_modified: now },
+      }).catch(unless('ENOSPC'))
     const path_to_binned = await placeInBin(path_to_folder, admit)
     await removeTree(getPathToFolder(path_to_binned)).catch(unless('ENOENT'))
     await leave(path_to_binned, () => rename(full_path, getPathToFolder(path_to_binned), MOMENT_MS))
