@@ -249,7 +249,7 @@ it('whoever makes hundreds of accounts keeps nobody else from making one', async
   }
   const many = Array.from({ length: 100 }, (_, n) => signUpFrom(`2001:db8:1:2::${n}`))
   await expect.poll(() => made).toBeGreaterThan(0)
-  expect(await signUpFrom('2001:db8:1:3::1')).toBe(200)
+  expect(await signUpFrom('2001:db8:1:102::1')).toBe(200)
   expect(made).toBeLessThan(50)
   await Promise.all(many)
 })
@@ -333,7 +333,7 @@ it('a place whose password somebody guesses stays open for everybody else', asyn
       headers: { 'x-forwarded-for': address, authorization: JSON.stringify(credentials) },
     }).then(async (answer) => ((await answer.json()) as { code: string }).code)
   const general_password = 'sésame'
-  const [home, neighbour] = ['2001:db8:1:2::a', '2001:db8:1:2:ffff::b']
+  const [home, neighbour] = ['2001:db8:1:2::a', '2001:db8:1:ff:ffff::b']
   expect(await forwarded(home, { general_password, sessionID: 'a tablet' })).toBe('success')
 
   const guesses = Array.from({ length: 300 }, (_, pin) => forwarded(home, { general_password: `${pin}` }))
@@ -341,7 +341,7 @@ it('a place whose password somebody guesses stays open for everybody else', asyn
     200,
   )
   expect(await forwarded(neighbour, { general_password })).toBe('too_many_guesses')
-  expect(await forwarded('2001:db8:1:3::a', { general_password })).toBe('success')
+  expect(await forwarded('2001:db8:1:102::a', { general_password })).toBe('success')
   expect(await forwarded(home, { general_password, sessionID: 'a tablet' })).toBe('success')
   expect(await forwarded(home, { general_password, ...admin.credentials })).toBe('success')
   await expect.poll(() => forwarded(home, { general_password }), { timeout: 20_000 }).toBe('success')

@@ -105,7 +105,7 @@ export function addressOf(request: IncomingMessage): string {
   return is_proxy && isIP(told) ? told : address
 }
 
-/** The same for all devices of a household, which has billions of addresses of the newer kind. */
+/** The same for all devices of a household. Of the newer kind, providers give it 256 networks of billions of addresses. */
 export function householdOf(request: IncomingMessage): string {
   const address = addressOf(request)
     .replace(/%.*/, '')
@@ -117,7 +117,8 @@ export function householdOf(request: IncomingMessage): string {
     string[],
   ]
   const between = Array.from({ length: 8 - first.length - last.length }, () => '0')
-  return [...first, ...between, ...last].slice(0, 4).join(':')
+  const groups = [...first, ...between, ...last].slice(0, 4).map((group) => group.padStart(4, '0'))
+  return groups.join(':').slice(0, -2)
 }
 
 /** Proxies also write `"[fd00::1]:80"` and `10.0.0.1:80`. */
