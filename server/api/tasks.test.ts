@@ -13,10 +13,11 @@ test('tasks that wait for their turn fill no memory', async () => {
   await createFolder({ path_to_type: 'spaces', data: { requested_slug: 's', $contributors: 'everyone' } })
   const { promise: turn, reject: end } = Promise.withResolvers<never>()
   vi.spyOn(Exporter.prototype, 'start').mockReturnValue(turn)
-  const start = async (from: string) => {
+  const start = async (from: string, person?: string, length = 60_000_000) => {
     const json = vi.fn()
+    const body = { wish: 'x'.repeat(length) }
     const call = {
-      ...{ place: { path_to_folder: 'spaces/s' }, caller: { from }, body: { wish: 'x'.repeat(60_000_000) } },
+      ...{ place: { path_to_folder: 'spaces/s' }, caller: { from, person }, body },
       ...{ request: { get: () => undefined }, response: { json } },
     }
     await exportFolder(call as unknown as Call)
@@ -25,6 +26,15 @@ test('tasks that wait for their turn fill no memory', async () => {
   await start('here')
   await expect(start('here')).rejects.toMatchObject({ status: 429 })
   await start('elsewhere')
+
+  // neither long wishes nor thousands of short ones keep a classmate from theirs
+  for (const length of [4_000_000, 0])
+    await expect(
+      (async () => {
+        for (let n = 0; n < 5000; n++) await start('school', 'authors/eve', length)
+      })(),
+    ).rejects.toMatchObject({ status: 429 })
+  await start('school', 'authors/ada', 4_000_000)
   end(new Error('over'))
   await vi.waitFor(() => start('here'))
 })

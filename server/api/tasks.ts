@@ -5,7 +5,6 @@ import { dev } from '../log/dev-log.ts'
 import { journal } from '../log/journal.ts'
 import { publicAddress } from '../public-address.ts'
 import { admits, type Right } from '../rights/allow.ts'
-import { allowance } from '../rights/allowance.ts'
 import { demandOpenMedias, demandPresentMedias } from '../rights/medias.ts'
 import { Refusal } from '../rights/refusal.ts'
 import { withMedias } from '../store/disk/removed.ts'
@@ -26,7 +25,24 @@ interface Start {
 }
 
 /** In letters: what tasks are to do stays in memory until they end. Thirty endless films take a third. */
-const wishes = allowance({ free: 100_000_000, pause: 1 })
+const MOST = 100_000_000
+/** What a task takes besides, however little it is to do. */
+const EACH = 20_000
+
+interface Wish {
+  from: string
+  person?: ContentPath
+  length: number
+}
+const wishes = new Set<Wish>()
+
+/** Nobody takes more than they leave to others at the same address. */
+function demandRoomFor(wish: Wish) {
+  const near = [...wishes].filter(({ from }) => from === wish.from)
+  const own = near.filter(({ person }) => person === wish.person)
+  if ([...near, ...own, wish].reduce((sum, { length }) => sum + length, 0) <= MOST) return
+  throw new Refusal(429, 'record_too_long', 'The tasks that wait take too much memory')
+}
 
 /** Answers with the task's id at once; its room tells those who follow it how it goes, also who comes after its end. */
 async function startTask(call: Call, { event, finish, right, ...wish }: Start) {
@@ -45,9 +61,10 @@ async function startTask(call: Call, { event, finish, right, ...wish }: Start) {
   // What is printed leads readers to where people are, and not to where the server finds itself.
   const public_address = publicAddress(request.get('origin'))
   const instructions = { ...wish.instructions, additional_meta, public_address }
-  const { length } = JSON.stringify(instructions)
-  if (!wishes.take(caller.from, length))
-    throw new Refusal(429, 'record_too_long', 'The tasks that wait take too much memory')
+  const { from, person } = caller
+  const waiting = { from, person, length: EACH + JSON.stringify(instructions).length }
+  demandRoomFor(waiting)
+  wishes.add(waiting)
   const task = new Exporter({ ...wish, path_to_folder, instructions, admit })
   const about = event === 'export' ? { folder_to_export_to: wish.folder_to_export_to } : {}
   const tell = (outcome: string, details: Fields) =>
@@ -66,7 +83,7 @@ async function startTask(call: Call, { event, finish, right, ...wish }: Start) {
       dev.error(`Failed to ${event === 'export' ? 'export file' : 'generate preview'}: ${error_message}`)
       tell('error', { error_message })
     } finally {
-      wishes.giveBack(caller.from, length)
+      wishes.delete(waiting)
     }
   }
   tell('started', about)
