@@ -71,6 +71,16 @@ test('a small file that unfolds into too many pixels is refused', async () => {
   await expect(made).rejects.toMatchObject({ code: 'image_too_large' })
 })
 
+test('a small AVIF that takes gigabytes while it is decoded is refused', async () => {
+  const avif = await sharp(at('small.png')).avif().toBuffer()
+  const size = avif.indexOf('ispe') + 8
+  avif.writeUInt32BE(9000, size)
+  avif.writeUInt32BE(9000, size + 4)
+  await writeFile(at('bomb.jpg'), avif)
+  const made = makeImageFromPath({ full_path: at('bomb.jpg'), new_path: at('never'), resolution: 50 })
+  await expect(made).rejects.toMatchObject({ code: 'image_too_large' })
+})
+
 test('a drawing shows no other file', async () => {
   await photo(at('secret.png'), { colour: 'red' })
   const inside = '<image href="secret.png" width="100" height="50"/>'

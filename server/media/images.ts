@@ -42,17 +42,20 @@ type ImageMetadata = Pick<Metadata, 'format' | 'width' | 'height' | 'autoOrient'
 export async function checkImage(full_media_path: string): Promise<ImageMetadata> {
   const metadata = await getImageMetadata({ full_media_path })
   demandSize(metadata)
-  if (unfolded(metadata) > MOST_BYTES)
+  // phones' photos take more for a moment, in places of their own
+  if (unfolded(metadata) * (metadata.compression === 'hevc' ? 4 : 1) > MOST_BYTES)
     throw new CodedError('image_too_large', 'This picture would take too much memory')
   return metadata
 }
 
 /** The bytes that a picture takes at once. Those that come line by line count as if they came whole. */
-function unfolded({ format, width, height, channels = 4, depth, isProgressive }: ImageMetadata): number {
+function unfolded(metadata: ImageMetadata): number {
+  const { format, compression, width, height, channels = 4, depth, isProgressive } = metadata
   if (format === 'svg') return 0
   // The lines of a plain photo come already reduced, while a progressive one keeps two bytes for each value.
   if (format === 'jpeg') return isProgressive ? width * height * 3 * 2 : 0
-  return width * height * channels * (depth === 'ushort' ? 2 : 1)
+  // the decoder of AVIF keeps several copies: 6 kB took 4 GB
+  return width * height * channels * (depth === 'ushort' ? 2 : 1) * (compression === 'av1' ? 5 : 1)
 }
 
 function demandSize({ width, height }: { width: number; height: number }) {
