@@ -78,6 +78,19 @@ test('siblings keep their unique values', () => {
   expect([check('atelier'), check('')]).toEqual(['atelier', ''])
 })
 
+test('one more of thousands with the same title is soon named', () => {
+  const siblings_folders = Array.from({ length: 10_000 }, (_, n) => ({ name: n ? `a-${n}` : 'a' }))
+  const { user: before } = process.threadCpuUsage()
+  const named = checkFieldUniqueness({
+    fields,
+    meta: { name: 'a' },
+    siblings_folders,
+    handle_duplicates: 'correct',
+  })
+  expect(named).toEqual({ name: 'a-10000' })
+  expect(process.threadCpuUsage().user - before).toBeLessThan(1_000_000)
+})
+
 test('names', () => {
   expect(['Éléphant & co.', '', '日本', '_a.b/c', 'Nul', 'x'.repeat(300)].map(slug)).toEqual([
     'elephant-and-co',

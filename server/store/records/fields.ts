@@ -1,4 +1,3 @@
-import { isDeepStrictEqual } from 'node:util'
 import { CodedError } from '#common/errors.ts'
 import type { Fields } from '#common/records.ts'
 import type { FieldDeclaration } from '#common/schema.ts'
@@ -103,12 +102,9 @@ export function checkFieldUniqueness({
 }): Fields {
   const checked = { ...meta }
   for (const name of uniqueFieldsIn({ fields, meta })) {
-    const compared = (value: unknown) => (typeof value === 'string' ? asSeen(value) : value)
-    const taken = siblings_folders.map((sibling) => compared(sibling[name]))
-    const isTaken = (value: unknown) => {
-      const wished = compared(value)
-      return taken.some((other) => isDeepStrictEqual(other, wished))
-    }
+    const asCompared = (value: unknown) => JSON.stringify(typeof value === 'string' ? asSeen(value) : value)
+    const taken = new Set(siblings_folders.map((sibling) => asCompared(sibling[name])))
+    const isTaken = (value: unknown) => taken.has(asCompared(value))
     if (!isTaken(meta[name])) continue
     if (handle_duplicates === 'throw')
       throw new CodedError(
