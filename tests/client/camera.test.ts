@@ -5,7 +5,8 @@ import sharp from 'sharp'
 import { expect, test } from 'vitest'
 import type { ContentPath, Fields, FileRecord } from '../../common/records.ts'
 import { createEffects } from '../../client/src/capture/effects/effects.ts'
-import { useClass } from '../support/class.ts'
+import { fresh, signUp } from '../support/api.ts'
+import { addressOf, useClass } from '../support/class.ts'
 import { addModule } from '../support/in-browser.ts'
 
 const here = useClass()
@@ -166,6 +167,21 @@ test('a photo that the server refuses is still there', async () => {
   // The button had to wait for the camera's first picture.
   const { channels } = await sharp(path.join(here.server.content, project, $media_filename!)).stats()
   expect(channels[1]!.mean).toBeGreaterThan(50)
+})
+
+test('whoever logs out and then stays for a photo can still save it', async () => {
+  const project = await here.makeProject()
+  const name = fresh('mia')
+  const mia = await signUp(here.server.url, name)
+  const page = await here.visit(addressOf(project, { type: 'capture' }), mia, phone)
+  await press(page, 'Take a photo')
+  await page.getByRole('button', { name: 'Save', exact: true }).waitFor()
+  await page.getByRole('banner').getByTitle(name).tap()
+  const asks = page.waitForEvent('dialog')
+  await press(page, 'log out')
+  await (await asks).dismiss()
+  await press(page, 'Save')
+  await mediaOf(project)
 })
 
 test('tablets that know no WebM record as well', async () => {
