@@ -262,6 +262,16 @@ test('whose login ends where everybody may write goes on as a visitor', async ()
   expect(await page.getByRole('alert').allTextContents()).toEqual([])
 })
 
+test('whoever closes a question writes on where they were', async () => {
+  await here.admin.patch(`pages/${story.place}`, { $admins: 'everyone' })
+  const page = await write()
+  await loseLogin(page)
+  await page.keyboard.press('Escape')
+  await page.locator('.ql-editor:focus').waitFor()
+  await page.keyboard.type(' Look!')
+  await expect.poll(stored).toBe('The sea. It is deep. Look!')
+})
+
 test('what a script changes in a text stays beside the words of a visitor whose login has ended, and of friends', async () => {
   await here.admin.patch(`pages/${story.place}`, { $admins: 'everyone' })
   const page = await write()
