@@ -1,3 +1,4 @@
+import { writeFileSync } from 'node:fs'
 import {
   appendFile,
   mkdir,
@@ -398,6 +399,21 @@ test('a removed folder waits in the bin and comes back', async () => {
   expect(await namesIn(`${projects}/_bin`)).toEqual(['old'])
   for (const place of [path_to_folder, '.', 'spaces/_bin'])
     await expect(removeBinFolder({ path_to_folder_in_bin: place })).rejects.toThrow()
+})
+
+test('nobody waits for a new project while a large one in the bin makes way for its namesake', async () => {
+  const path_to_folder = `${projects}/trip`
+  for (let n = 0; n < 10_000; n++) writeFileSync(getPathToUserContent(path_to_folder, `${n}.jpg`), '')
+  await removeFolder({ path_to_folder })
+  await make(projects, 'Trip')
+  const done: string[] = []
+  let making: Promise<unknown> | undefined
+  const admit = async () => void (making ??= make(projects, 'Other').then(() => done.push('made')))
+  await removeFolder({ path_to_folder, admit })
+  done.push('removed')
+  await making
+  expect(done).toEqual(['made', 'removed'])
+  expect(await namesIn(`${projects}/_bin/trip`)).toEqual(['meta.txt'])
 })
 
 test('a project can be removed from a full disk, to make room', async () => {

@@ -60,7 +60,8 @@ export async function removeFolder({
         meta: { ...meta, $date_modified: now },
       }).catch(unless('ENOSPC'))
     const path_to_binned = await placeInBin(path_to_folder, admit)
-    await removeTree(getPathToFolder(path_to_binned)).catch(unless('ENOENT'))
+    const namesake = [getPathToFolder(path_to_binned), getPathToUserContent('thumbs', path_to_binned)]
+    for (const place of namesake) await takeAway(place).catch(unless('ENOENT'))
     await leave(path_to_binned, () => rename(full_path, getPathToFolder(path_to_binned), MOMENT_MS))
     await moveThumbs(path_to_folder, path_to_binned)
   }
