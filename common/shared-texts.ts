@@ -43,8 +43,9 @@ export function fileOfSharedText(id: string): ContentPath | undefined {
   }
 }
 
-interface Piece {
+export interface Piece {
   insert?: string | Record<string, unknown>
+  retain?: number | Record<string, unknown>
   delete?: number
   attributes?: Record<string, unknown>
 }
@@ -101,10 +102,21 @@ const parts_of_editor = new Set(
     ' ',
   ),
 )
+/** More than the editor has. Each is copied to all letters that it is for, and thousands would take all time and memory. */
+const most_formats = 20
 function isLook(attributes: Look) {
-  for (const name in attributes) if (parts_of_editor.has(name)) return false
+  let formats = 0
+  for (const name in attributes) {
+    const is_plain = attributes[name] === null || typeof attributes[name] !== 'object'
+    if (!is_plain || parts_of_editor.has(name) || ++formats > most_formats) return false
+  }
   return true
 }
+
+const isLength = (value: unknown) => value === undefined || (Number.isSafeInteger(value) && Number(value) > 0)
+/** Whether an editor may have made a piece of a change. What is no length reads differently once it was written out. */
+export const isPiece = (piece: Piece | null) =>
+  isLook(piece?.attributes) && isLength(piece?.retain) && isLength(piece?.delete)
 
 /** The type of the documents, for either half's own copy of the delta library. */
 export function richText<Text extends Delta<Text>>(Delta: DeltaLibrary<Text>) {
@@ -113,9 +125,9 @@ export function richText<Text extends Delta<Text>>(Delta: DeltaLibrary<Text>) {
   function asText(delta: Text): Text {
     // editors would end the line before a media by themselves, and all later places differ
     const endsLine = (piece?: Piece) => typeof piece?.insert !== 'string' || piece.insert.endsWith('\n')
-    const fits = ({ insert, attributes }: Piece, place: number) =>
-      (typeof insert === 'string' || (isEmbed(insert) && endsLine(delta.ops[place - 1]))) &&
-      isLook(attributes)
+    const fits = (piece: Piece, place: number) =>
+      (typeof piece.insert === 'string' || (isEmbed(piece.insert) && endsLine(delta.ops[place - 1]))) &&
+      isPiece(piece)
     if (delta.ops.every(fits)) return delta
     throw new Error('The change does not fit the text')
   }

@@ -119,6 +119,16 @@ const create = (doc: Doc, text: string) =>
   outcome((answer) => doc.create(new Delta().insert(text) as never, 'rich-text', answer))
 const type = (doc: Doc, index: number, text: string, by?: string) =>
   outcome((answer) => doc.submitOp({ ...new Delta().retain(index).insert(text), by } as never, {}, answer))
+/** Why a change isn't taken that no editor sends. */
+function refusal({ connection, id }: Doc, v: number | null, ops: object[]) {
+  connection.send({ a: 'op', c: shared_texts, d: id, v, seq: 1, x: {}, op: { ops } })
+  return new Promise<unknown>((resolve) =>
+    connection.on(
+      'receive',
+      ({ data }) => 'error' in data && resolve((data.error as { code?: string }).code),
+    ),
+  )
+}
 const textOf = (doc: Doc) => new Delta(doc.data).ops.map(({ insert }) => insert).join('')
 
 describe('a shared text', () => {
@@ -427,6 +437,16 @@ describe('nothing that somebody sends ends the relay:', () => {
     )
     expect(await once(socket, 'close').then(([code]) => code)).toBe(4413)
   })
+
+  it.each([
+    ['thousands of attributes for each letter', Object.fromEntries(Array(3000).fill(1).entries())],
+    ['an attribute that holds thousands', { list: Array(3000).fill(1) }],
+  ])('%s', async (_what, attributes) => {
+    const { doc } = await edit()
+    const letters = Array.from({ length: 3000 }, (_, n) => ({ insert: 'a', attributes: { color: n } }))
+    await outcome((answer) => doc.create(new Delta(letters) as never, 'rich-text', answer))
+    expect(await refusal(doc, doc.version, [{ retain: 3000, attributes }])).toBe('not_allowed')
+  })
 })
 
 it('changes are kept up to a limit, and whoever is further behind reads the text anew', async () => {
@@ -448,16 +468,11 @@ it('a change of many pieces is refused when many others came before it, for it w
   const { doc } = await edit()
   await create(doc, `${'x'.repeat(3000)}\n`)
   const late = (await edit()).doc
-  const patches = new Delta()
-  for (let n = 0; n < 1500; n++) patches.retain(1, { bold: true }).retain(1)
+  const patches = Array.from({ length: 3000 }, (_, n) => ({ retain: 1, attributes: { bold: n % 2 > 0 } }))
   const behind = late.version!
   doc.preventCompose = true
   await Promise.all(Array.from({ length: 300 }, () => type(doc, 0, 'y')))
-  late.connection.send({ a: 'op', c: shared_texts, d: doc.id, v: behind, seq: 1, x: {}, op: patches })
-  const refused = new Promise((resolve) =>
-    late.connection.on('receive', ({ data }) => 'error' in data && resolve(data.error)),
-  )
-  expect(await refused).toMatchObject({ code: 'changed_meanwhile' })
+  expect(await refusal(late, behind, patches)).toBe('changed_meanwhile')
 })
 
 it('requests pass between the many changes of a text that is long to work on', async () => {

@@ -11,6 +11,7 @@ import {
   closings,
   fileOfSharedText,
   heard_query,
+  isPiece,
   longest_body,
   relay_path,
   relay_query,
@@ -115,8 +116,9 @@ export function serverRTC(server: Server) {
   const relay = new ShareDB({ db: texts })
   relay.use('receive', admitOwnDocument)
   relay.use('submit', ({ id, op }, next) => {
-    const pieces = 'op' in op ? piecesOf(op.op).length : 0
-    if (texts.wayOf(id, op.v, pieces) <= longest_way) return next()
+    const pieces = 'op' in op ? piecesOf(op.op) : []
+    if (!pieces.every(isPiece)) return next(new CodedError('not_allowed', 'No editor makes such a change'))
+    if (texts.wayOf(id, op.v, pieces.length) <= longest_way) return next()
     next(new CodedError('changed_meanwhile', 'The text has changed too much since'))
   })
   relay.use('commit', ({ agent, snapshot, op }, next) => {

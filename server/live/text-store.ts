@@ -4,7 +4,7 @@ import ShareDB, { type Snapshot } from 'sharedb'
 import { CodedError } from '#common/errors.ts'
 import { isWithin } from '#common/paths.ts'
 import type { ContentPath } from '#common/records.ts'
-import { fileOfSharedText, richText, type Change } from '#common/shared-texts.ts'
+import { fileOfSharedText, richText, type Change, type Piece } from '#common/shared-texts.ts'
 import { digestOf, type TextLog } from './text-log.ts'
 
 export const type = richText(quillDelta.default)
@@ -39,7 +39,7 @@ const all_histories = 8 * longest_history
 const shortest_piece = '{"retain":1}'.length
 
 /** Whatever somebody sent in the place of a text or a change. */
-export function piecesOf(text: unknown): unknown[] {
+export function piecesOf(text: unknown): (Piece | null)[] {
   const pieces = (text as { ops?: unknown } | null | undefined)?.ops
   return Array.isArray(pieces) ? pieces : []
 }
