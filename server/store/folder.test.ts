@@ -4,7 +4,7 @@ import { expect, test, vi } from 'vitest'
 import type { Fields } from '#common/records.ts'
 import { runtime } from '../runtime.ts'
 import { workFor } from './disk/queues.ts'
-import { importFile } from './file.ts'
+import { importFile, updateFile } from './file.ts'
 import {
   copyFolder,
   createFolder,
@@ -131,6 +131,10 @@ test('a preview is shown while it can be read', async () => {
   const changed = await updateFolder({ path_to_folder, data: { $preview: meta_filename } })
   expect(changed.$preview).toMatchObject({ $credits: 'me', $path: `${path_to_folder}/${meta_filename}` })
   expect((await getFolder({ path_to_folder })).$preview).toMatchObject({ $credits: 'me' })
+  // every list would carry it
+  const path_to_meta = `${path_to_folder}/${meta_filename}`
+  await updateFile({ path_to_meta, data: { $credits: 'me'.repeat(50_000) } })
+  expect(await getFolder({ path_to_folder })).not.toHaveProperty('$preview')
 
   for (const secret of ['../../authors/a/meta.txt', 'meta.txt'])
     expect(await updateFolder({ path_to_folder, data: { $preview: secret } })).not.toHaveProperty('$preview')

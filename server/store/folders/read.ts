@@ -198,7 +198,10 @@ export async function getFolderCover({
   }
 }
 
-/** The file that stands for its folder; nothing when it can't be read. */
+/** In characters: a picture, or a text that is kept with its record. Lists carry the previews of all folders. */
+const longest_preview = 50_000
+
+/** The file that stands for its folder; nothing when it can't be read, or is too long. */
 export async function getFolderPreview({
   path_to_folder,
   $preview,
@@ -208,7 +211,8 @@ export async function getFolderPreview({
 }): Promise<FileRecord | '' | undefined> {
   if (!$preview) return $preview === '' ? '' : undefined
   try {
-    return await getRecord({ path_to_meta: fileOfFolder(path_to_folder, $preview) })
+    const file = await getRecord({ path_to_meta: fileOfFolder(path_to_folder, $preview) })
+    return JSON.stringify(file).length > longest_preview ? undefined : file
   } catch {
     return undefined
   }
