@@ -345,3 +345,38 @@ test.each([0, 400])(
     expect((await stored()).length).toBeGreaterThan('The sea.'.length + 20)
   },
 )
+
+test.each(['ana', 'ben'])(
+  'what ana typed in a field and in a chat until her login ended is hers when %s logs in',
+  async (next) => {
+    const project = await here.makeProject()
+    const talk = { title: project, requested_slug: 'talk', $status: 'public', linked_project_path: project }
+    await here.admin.post('chats/_create', { ...talk, $admins: 'everyone' })
+    const page = await here.visit('/')
+    listenToQuestions(page)
+    await logIn(page, ana)
+    await page.goto(here.server.url + addressOf(project, { type: 'chats' }))
+    const openTalk = () => page.getByRole('button', { name: project }).click()
+    await openTalk()
+    await page.locator('._messageInput .ql-editor').click()
+    await page.keyboard.type('Who feeds the hens?')
+    await page.getByRole('button', { name: 'Add', exact: true }).first().click()
+    await page.locator('[role=dialog] .ql-editor:focus').waitFor()
+    await page.keyboard.type('All about our hens.')
+
+    const other = await page.context().newPage()
+    await other.goto(`${here.server.url}/_api2/authors`)
+    await other.evaluate(() => localStorage.removeItem('tokenpath'))
+    await page.getByText('You are no longer logged in').waitFor()
+    const is_back = page.waitForEvent('load')
+    await logIn(other, next === 'ana' ? ana : await signUp(here.server.url, next))
+    await is_back
+    const { description } = (await here.admin.get(project)).body
+    await openTalk()
+    await page.locator('._messageInput .ql-editor').waitFor()
+    const message = await page.locator('._messageInput .ql-editor').innerText()
+    expect([description, message.trim()]).toEqual(
+      next === 'ana' ? ['<p>All about our hens.</p>', 'Who feeds the hens?'] : [undefined, ''],
+    )
+  },
+)

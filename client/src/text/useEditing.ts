@@ -7,9 +7,9 @@ import { hub, onHub } from '@/core/hub.ts'
 import { in_hand } from '@/core/page/in-hand.ts'
 import { loadLate, part_is_missing } from '@/core/page/late.ts'
 import { explain } from '@/core/telling/explain.ts'
+import { tellRefusal } from '@/core/telling/refused-texts.ts'
 import { toast } from '@/core/telling/toasts.ts'
 import type { Session, SessionOptions } from './editor/session.ts'
-import { tellRefusal } from './refused-texts.ts'
 
 interface Options {
   can_edit: () => boolean

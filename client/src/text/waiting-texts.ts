@@ -6,7 +6,7 @@ import { closings } from '#common/shared-texts.ts'
 import { api } from '@/core/api.ts'
 import { loadLate } from '@/core/page/late.ts'
 import { isMissing } from '@/core/telling/missing.ts'
-import { tellRefusal } from './refused-texts.ts'
+import { tellRefusal } from '@/core/telling/refused-texts.ts'
 import type { SaveFormat } from './stored-markup.ts'
 
 /** A text whose page went before it could be stored. It waits in this browser for its writer. */

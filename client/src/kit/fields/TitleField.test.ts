@@ -1,5 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { api } from '@/core/api.ts'
+import { refused_texts } from '@/core/telling/refused-texts.ts'
 import { toasts } from '@/core/telling/toasts.ts'
 import { button, settle, show } from '../test-page.ts'
 import TitleField from './TitleField.vue'
@@ -89,4 +90,35 @@ test('people who may not edit can only read', async () => {
   const title = await field({ content: '', can_edit: false })
   await title.get('.u-instructions').trigger('click')
   expect([title.get('.u-instructions').text(), button('add'), input()]).toEqual(['-', undefined, null])
+})
+
+test('words whose screen goes are shown to their writer, unless they are stored or were let go', async () => {
+  const open = async () => {
+    const title = await field({ content: 'Robots' })
+    button('edit')!.click()
+    await settle()
+    await type('Robots <b>and</b> more')
+    return title
+  }
+  const cancelled = await open()
+  button('cancel')!.click()
+  cancelled.unmount()
+  for (const is_refused of [false, true]) {
+    let answer = () => {}
+    updateMeta.mockImplementation(
+      () =>
+        new Promise((resolve, reject) => {
+          answer = () => (is_refused ? reject({ code: 'not_allowed' }) : resolve({} as never))
+        }),
+    )
+    const title = await open()
+    button('save')!.click()
+    await settle()
+    title.unmount()
+    await settle()
+    expect(refused_texts.value).toEqual([])
+    answer()
+    await settle()
+  }
+  expect(refused_texts.value.map(({ text }) => text)).toEqual(['Robots and more'])
 })

@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import type { Fields, FileRecord } from '#common/records.ts'
 import { api } from '@/core/api.ts'
+import { refused_texts } from '@/core/telling/refused-texts.ts'
 import { button, settle, show } from '@/kit/test-page.ts'
 import BatchEditInformationsModal from './BatchEditInformationsModal.vue'
 import DuplicateMediaModal from './DuplicateMediaModal.vue'
@@ -97,4 +98,15 @@ test('captions and places of many medias are emptied together', async () => {
   expect(updateMeta.mock.calls.map(([{ path, new_meta }]) => [path, new_meta])).toEqual(
     selected_medias.map(({ $path }) => [$path, { caption: '', $location: {} }]),
   )
+})
+
+test('captions whose screen goes are shown to their writer, unless they were let go', async () => {
+  for (const is_let_go of [true, false]) {
+    const props = { selected_medias: [media('1')], keywords_suggestions: [] }
+    const view = await show(BatchEditInformationsModal, props)
+    view.findComponent({ name: 'CollaborativeEditor3' }).vm.$emit('input', '<p>Hens</p><p>eat</p>')
+    if (is_let_go) button('cancel')!.click()
+    view.unmount()
+  }
+  expect(refused_texts.value.map(({ text }) => text)).toEqual(['Hens\neat'])
 })

@@ -3,11 +3,12 @@ import { ref } from 'vue'
 import { isWithin } from '#common/paths.ts'
 import type { ContentPath } from '#common/records.ts'
 import { closings } from '#common/shared-texts.ts'
-import { hub } from '@/core/hub.ts'
-import { t, type MessageKey } from '@/core/i18n/index.ts'
-import { saveBeforeReload } from '@/core/page/late.ts'
-import { closeToast, toast, toasts } from '@/core/telling/toasts.ts'
-import { wait } from '@/core/values/wait.ts'
+import { hub } from '../hub.ts'
+import { t, type MessageKey } from '../i18n/index.ts'
+import { saveBeforeReload } from '../page/late.ts'
+import { withoutTags } from '../values/strings.ts'
+import { wait } from '../values/wait.ts'
+import { closeToast, toast, toasts } from './toasts.ts'
 
 /** What nobody stores any more, for its writer to copy. */
 export const refused_texts = ref<{ why: string; text: string }[]>([])
@@ -53,4 +54,10 @@ async function tell({ code, path, unstored }: Refusal) {
     refused_texts.value.push({ why, text: unstored.trim() })
     for (const { id, message } of [...toasts]) if (message === why) closeToast(id)
   } else if (!refused_texts.value.some((told) => told.why === why)) toast.error(why, { delay: 8000 })
+}
+
+/** For a dialog that goes with its screen while somebody types there: a right or a login has ended, or a photo went. */
+export function tellUnsaved(markup: string) {
+  const unstored = withoutTags(markup.replaceAll('</p>', '\n</p>'))
+  if (unstored.trim()) tellRefusal({ code: closings.not_allowed, path: '', unstored })
 }
