@@ -4,7 +4,7 @@ import disk, { access, readdir, readFile, rm, utimes, writeFile } from 'node:fs/
 import { setTimeout as wait } from 'node:timers/promises'
 import { stringify } from 'smol-toml'
 import { expect, test, vi } from 'vitest'
-import type { Fields } from '#common/records.ts'
+import type { Fields, FileInfos } from '#common/records.ts'
 import {
   addFileToFolder,
   copyFile,
@@ -166,6 +166,17 @@ test('a list never waits for a picture that is still being made, and tells of it
   expect(await told).toEqual([path_to_folder, { path_to_folder, path_to_meta, changed_data: { $thumbs } }])
   expect(await whole).toMatchObject({ $thumbs })
   expect(await getFiles({ path_to_folder })).toMatchObject([{ caption: 'c', $thumbs }])
+})
+
+test('a list waits a moment for a film that is slow to tell how long it is, and tells of it later', async () => {
+  await add('a.mp4')
+  forgetFile(inFolder('a.mp4.meta.txt'))
+  const { promise, resolve } = Promise.withResolvers<FileInfos>()
+  vi.spyOn(mediaMaker, 'getInfosForFile').mockReturnValueOnce(promise)
+  expect(await lookAtFiles(path_to_folder)).toMatchObject([{ $infos: {} }])
+  const told = once(notices, 'fileUpdated')
+  resolve({ duration: 60 })
+  expect((await told)[1]).toMatchObject({ changed_data: { $infos: { duration: 60 } } })
 })
 
 test('who sends a link or reads a public page gets an answer while the pictures of others take their time', async () => {

@@ -2,6 +2,7 @@ import { readdir } from 'node:fs/promises'
 import { setTimeout as wait } from 'node:timers/promises'
 import { isChat, joinPath, lastSegment, parentPath } from '#common/paths.ts'
 import type { ContentPath, FileInfos, FileRecord, Thumbs } from '#common/records.ts'
+import { inBackground } from '../../log/background.ts'
 import { dev } from '../../log/dev-log.ts'
 import { notices } from '../../notices.ts'
 import { placeForLong } from '../disk/long-texts.ts'
@@ -181,7 +182,7 @@ async function readFileRecord(path_to_meta: ContentPath): Promise<FileRecord> {
   const [content, thumbs, infos] = await Promise.all([
     readShortText(file),
     media_type && thumbsNow(path_to_meta, media),
-    readInfos(media),
+    infosNow(path_to_meta, media),
   ])
   if (content !== undefined) file.$content = content
   if (media_type && thumbs !== false) file.$thumbs = thumbs
@@ -197,6 +198,18 @@ async function readInfos(media: Media) {
   }
 }
 
+/** One film of 700 kB takes ten seconds to tell how long it is, in which nobody would see its folder: that comes later. */
+async function infosNow(path_to_meta: ContentPath, media: Media): Promise<FileInfos> {
+  const infos = readInfos(media)
+  if (media.media_type !== 'video' && media.media_type !== 'audio') return infos
+  const now = await Promise.race([infos, wait(1000, undefined, { ref: false })])
+  if (!now) {
+    const told = infos.then(($infos) => tellMade(path_to_meta, { $infos }))
+    inBackground(`the length of ${path_to_meta}`, told)
+  }
+  return now ?? {}
+}
+
 async function makeThumbs(media: Media): Promise<Made> {
   try {
     return await mediaMaker.makeThumbForMedia(media)
@@ -210,12 +223,14 @@ type Made = Thumbs | 'no_preview' | false
 
 const thumbsNow = (path_to_meta: ContentPath, media: Media) =>
   picturesNow<Made>(path_to_meta, makeThumbs(media), ($thumbs) => {
-    if (!$thumbs) return
-    forgetFile(path_to_meta)
-    const path_to_folder = parentPath(path_to_meta)
-    const changed_data = { $thumbs }
-    notices.emit('fileUpdated', path_to_folder, { path_to_folder, path_to_meta, changed_data })
+    if ($thumbs) tellMade(path_to_meta, { $thumbs })
   })
+
+function tellMade(path_to_meta: ContentPath, changed_data: Partial<FileRecord>) {
+  forgetFile(path_to_meta)
+  const path_to_folder = parentPath(path_to_meta)
+  notices.emit('fileUpdated', path_to_folder, { path_to_folder, path_to_meta, changed_data })
+}
 
 /** The position that a camera wrote into its picture stands for the one nobody gave. */
 function withInfos(file: FileRecord, { gps, ...infos }: FileInfos): FileRecord {
