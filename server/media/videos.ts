@@ -13,8 +13,13 @@ const DAY = 86_400
 /** Leaves room for everything else while many videos arrive at once. */
 const screenshotJob = limited(Math.ceil(availableParallelism() / 2))
 
+/** To look into a film of 700 kB may take ten seconds and a gigabyte, and somebody may send thirty. */
+const looking = limited(2)
+
 /** Size, length and streams of a video or a sound. */
-export async function getVideoMetaData({ path }: { path: string }): Promise<FileInfos> {
+export const getVideoMetaData = ({ path }: { path: string }) => looking(() => lookInto(path))
+
+async function lookInto(path: string): Promise<FileInfos> {
   const { format, streams } = await ffmpegTracker.ffprobe(path)
   const infos: FileInfos = { ...displayedSize(streams), streams }
 
