@@ -1,3 +1,4 @@
+import { setTimeout as wait } from 'node:timers/promises'
 import { expect, test } from 'vitest'
 import { lastSegment } from '../../common/paths.ts'
 import { signUp } from '../support/api.ts'
@@ -38,6 +39,39 @@ test('what is sent while answers get lost is there once, and nobody is told that
   expect((await contents(`chats/${title}`)).sort()).toEqual(['<p>ants</p>', '<p>bees</p>'])
   expect(await contents(project)).toEqual(['green'])
   wire.remove()
+})
+
+test('who talks on while messages are on their way finds each of them, and what could not be sent before the next', async () => {
+  await here.admin.patch('', { enable_chats: true })
+  const project = await here.makeProject()
+  const title = lastSegment(project)
+  const topic = { title, requested_slug: title, $status: 'public', $admins: 'everyone' }
+  await here.admin.post('chats/_create', { ...topic, linked_project_path: project })
+  const page = await here.visit(addressOf(project, { type: 'chats' }), await signUp(here.server.url, 'tom'))
+  await page.getByRole('article').getByRole('button', { name: title }).click()
+  await page.locator('._messageInput [contenteditable]').click()
+
+  let is_broken = false
+  await page.route('**/_upload', async (route) => {
+    await wait(500)
+    await (is_broken ? route.abort('addressunreachable') : route.continue())
+  })
+  for (const message of ['bees', 'ants']) {
+    await page.keyboard.type(message)
+    await page.keyboard.press('Enter')
+  }
+  for (const message of ['bees', 'ants']) await page.getByRole('article').getByText(message).waitFor()
+
+  is_broken = true
+  await page.keyboard.type('wasps')
+  await page.keyboard.press('Enter')
+  await page.keyboard.type('fl')
+  await page.getByText('It is still in the field').waitFor()
+  await page.keyboard.type('ies')
+  expect(await page.locator('._messageInput [contenteditable] p').allTextContents()).toEqual([
+    'wasps',
+    'flies',
+  ])
 })
 
 test('a text that moves to another chapter while the line breaks ends up there, whole', async () => {

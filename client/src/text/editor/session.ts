@@ -10,7 +10,7 @@ import type { SaveFormat } from '../stored-markup.ts'
 import { createEditor } from './create-editor.ts'
 import type { EnterHandler } from './keys.ts'
 import { changeBetween, mergeTexts } from './merge-texts.ts'
-import { SharedText } from './shared-text.ts'
+import { LOAD, SharedText } from './shared-text.ts'
 import { TextSaver } from './text-saver.ts'
 
 export interface SessionOptions {
@@ -190,7 +190,9 @@ export function createSession(host: HTMLElement, options: SessionOptions) {
     /** The stored text has changed. While others write in the editor too, it has their words before they are stored. */
     async follow(stored: string) {
       if (!saver) {
-        if (stored !== editor.write()) editor.load(stored)
+        // A new text would send the cursor of whoever is typing to its beginning.
+        if (stored !== editor.write())
+          quill.updateContents(changeBetween(quill.getContents(), editor.read(stored)), LOAD)
         known = editor.write()
       } else if (shared) {
         if (await shared.isInTouch()) saver.learn(stored)
