@@ -1,6 +1,6 @@
 import { codeOf } from '#common/errors.ts'
-import { folderLine, isAccount, parentPath, ROOT } from '#common/paths.ts'
-import type { ContentPath, Fields, FolderRecord } from '#common/records.ts'
+import { folderLine, parentPath, ROOT } from '#common/paths.ts'
+import type { ContentPath, FolderRecord } from '#common/records.ts'
 import { canOpen, whyAdmin, whyContribute, whyCreate, type Reason, type Standing } from '#common/rights.ts'
 import type { SchemaItem } from '#common/schema.ts'
 import { readFolderMeta } from '../store/folders/read.ts'
@@ -40,13 +40,6 @@ export async function demandRight(right: Right, where: Where) {
 export const admits = (right: Right, caller: Caller) => async (path_to_folder: ContentPath) => {
   await demandVisit(caller)
   await demandRight(right, { path_to_folder, person: caller.person })
-}
-
-/** The same for new fields of a folder. Whoever a thief named in an account would stay its administrator for good. */
-export const admitsFields = (fields: Fields, caller: Caller) => async (path_to_folder: ContentPath) => {
-  await admits('admin', caller)(path_to_folder)
-  if (isAccount(path_to_folder) && ('$admins' in fields || '$contributors' in fields))
-    await demandRight('admin', { path_to_folder: ROOT, person: caller.person })
 }
 
 /** The same for the right to add a folder of a type. */

@@ -1,23 +1,49 @@
-import { ROOT } from '#common/paths.ts'
-import type { ContentPath } from '#common/records.ts'
-import { may, policyOf } from './allow.ts'
+import { isAccount, parentPath, ROOT } from '#common/paths.ts'
+import type { ContentPath, Fields } from '#common/records.ts'
+import { readFolderMeta } from '../store/folders/read.ts'
+import { admits, demandRight, may, policyOf } from './allow.ts'
 import { allowance } from './allowance.ts'
 import type { Caller } from './credentials.ts'
 import { demandSignupPassword } from './instance-passwords.ts'
 import { Refusal } from './refusal.ts'
 
-/** A large school signs up in a morning, and nobody makes tens of thousands. People read of the pause, too. */
-const additions = allowance({ free: 1000, pause: 60_000 })
-
 /**
- * Lets somebody add an account or a topic, however it comes about: their lists are open to strangers, and every page
- * loads them. To be asked once for each, before the work begins.
+ * In bytes: the lists of people and topics are open to strangers, and every page loads them. A large school signs up in a
+ * morning, and then one person a minute. People read of the pause, too.
  */
-export async function demandAddition(path_to_type: ContentPath, signup_password: unknown, caller: Caller) {
-  const policy = policyOf(path_to_type)
-  if (!policy) return
-  if (policy === 'everyone') await demandSignupPassword(signup_password, caller)
+const additions = allowance({ free: 1_000_000, pause: 60 })
+/** What a record takes besides what somebody writes into it. */
+const bare = 500
+
+const lengthOf = (value: unknown) => Buffer.byteLength(JSON.stringify(value ?? ''))
+
+/** Lets somebody add an account or a topic, however it comes about. To be asked before the work begins. */
+export async function demandAddition(path_to_type: ContentPath, fields: Fields, caller: Caller) {
+  if (policyOf(path_to_type) === 'everyone') await demandSignupPassword(fields.signup_password, caller)
+  await demandRoom(path_to_type, fields, caller)
+}
+
+/** Lets somebody make such a list longer by new fields, of a new record or of a folder that is in it. */
+export async function demandRoom(
+  path_to_type: ContentPath,
+  fields: Fields,
+  caller: Caller,
+  path_to_folder?: ContentPath,
+) {
+  if (!policyOf(path_to_type)) return
   if (await may('admin', { path_to_folder: ROOT, person: caller.person })) return
-  if (!additions.take(`${path_to_type} ${caller.from}`))
-    throw new Refusal(429, 'too_many_additions', `Too many new ${path_to_type} from one address`)
+  const stored: Fields = path_to_folder ? await readFolderMeta(path_to_folder) : {}
+  let bytes = path_to_folder ? 0 : bare
+  for (const name of Object.keys(fields))
+    bytes += Math.max(0, lengthOf(fields[name]) - lengthOf(stored[name]))
+  if (!additions.take(`${path_to_type} ${caller.from}`, bytes))
+    throw new Refusal(429, 'too_many_additions', `Too much new in ${path_to_type} from one address`)
+}
+
+/** `admits` for new fields of a folder. Whoever a thief named in an account would stay its administrator for good. */
+export const admitsFields = (fields: Fields, caller: Caller) => async (path_to_folder: ContentPath) => {
+  await admits('admin', caller)(path_to_folder)
+  if (isAccount(path_to_folder) && ('$admins' in fields || '$contributors' in fields))
+    await demandRight('admin', { path_to_folder: ROOT, person: caller.person })
+  await demandRoom(parentPath(path_to_folder), fields, caller, path_to_folder)
 }

@@ -203,17 +203,25 @@ describe('secrets', () => {
 // last, since nobody signs up from here for a minute
 it('nobody fills the list of people, whichever way the accounts come about', async () => {
   await admin.patch('', { signup_password: '' })
-  const eve = await signUp(server.url, 'eve')
+  const presentation = 'x'.repeat(2000)
+  const eve = await signUp(server.url, 'eve', { presentation })
   const zip = (await eve.get('authors/eve.zip')).body as Buffer<ArrayBuffer>
-  await Promise.all(Array.from({ length: 1010 }, () => stranger.post('authors/_create', { group: [] })))
+  await Promise.all(
+    Array.from({ length: 1010 }, () => stranger.post('authors/_create', { group: [], presentation })),
+  )
 
   const before = (await admin.get('authors')).body.length
   const ways = [
-    stranger.post('authors/_create', { name: 'one more' }),
+    stranger.post('authors/_create', { name: 'one more', presentation }),
     stranger.upload('authors/_import', 'eve.zip', zip, { name: 'one more' }),
+    eve.patch('authors/eve', { presentation: presentation.repeat(3) }),
   ]
   for (const { body } of await Promise.all(ways)) expect(body.code).toBe('too_many_additions')
-  expect((await admin.get('authors')).body).toHaveLength(before)
+  const { body: people } = await admin.get('authors')
+  expect(people).toHaveLength(before)
+  // thirty tablets load it at once, over one line
+  expect(JSON.stringify(people).length).toBeLessThan(1_200_000)
+  expect((await eve.patch('authors/eve', { presentation: 'short' })).status).toBe(200)
   // what administrators make is not counted
   expect((await admin.post('authors/_create', { name: 'Fay' })).status).toBe(200)
 })

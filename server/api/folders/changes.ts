@@ -3,9 +3,9 @@ import type { ContentPath } from '#common/records.ts'
 import { inBackground } from '../../log/background.ts'
 import { dev } from '../../log/dev-log.ts'
 import { demandAdministrator, inTurnOfAdmins, lastAdministratorAmong } from '../../rights/administrators.ts'
-import { admits, admitsFields, admitsNew, may } from '../../rights/allow.ts'
+import { admits, admitsNew, may } from '../../rights/allow.ts'
 import { demandOpenMedia } from '../../rights/medias.ts'
-import { demandAddition } from '../../rights/open-lists.ts'
+import { admitsFields, demandAddition, demandRoom } from '../../rights/open-lists.ts'
 import { Refusal } from '../../rights/refusal.ts'
 import { shownTo } from '../../rights/shown.ts'
 import { endFormerLoginsOf, endLogins, noteGiven } from '../../rights/tokens.ts'
@@ -26,8 +26,8 @@ export const createFolder = action({
   async run(call) {
     const { place, caller, body } = call
     const { path_to_type } = place
-    const { signup_password, ...data } = body
-    await demandAddition(path_to_type, signup_password, caller)
+    const { signup_password: _given, ...data } = body
+    await demandAddition(path_to_type, body, caller)
     const new_folder_slug = await store.createFolder({
       path_to_type,
       data,
@@ -63,9 +63,10 @@ export const importFolder = action({
       path_to_type,
       req: request,
       is_believed: await may('admin', { path_to_folder: ROOT, person: caller.person }),
-      async admit(path_to_type, fields) {
+      async admit(path_to_type, { form, meta }) {
         await admitsNew(caller)(path_to_type)
-        if (fields) await demandAddition(path_to_type, fields.signup_password, caller)
+        if (form) await demandAddition(path_to_type, form, caller)
+        if (meta) await demandRoom(path_to_type, meta, caller)
       },
     })
     const folder = await store.getFolder({ path_to_folder: path_to_new_folder })

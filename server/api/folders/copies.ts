@@ -2,8 +2,8 @@ import { CodedError } from '#common/errors.ts'
 import { folderAbove, isAccount, lastSegment, parentPath, ROOT } from '#common/paths.ts'
 import type { ContentPath, Fields } from '#common/records.ts'
 import { notices } from '../../notices.ts'
-import { admits, admitsFields, admitsNew, may, mayOpen } from '../../rights/allow.ts'
-import { demandAddition } from '../../rights/open-lists.ts'
+import { admits, admitsNew, may, mayOpen } from '../../rights/allow.ts'
+import { admitsFields, demandAddition } from '../../rights/open-lists.ts'
 import { Refusal } from '../../rights/refusal.ts'
 import { endFormerLoginsOf } from '../../rights/tokens.ts'
 import * as store from '../../store/folder.ts'
@@ -36,11 +36,13 @@ async function copy(
   const { path_to_folder } = call.place
   // a second one would open with the password that somebody knew, and tell the mail address
   if (isAccount(path_to_folder)) throw new Refusal(403, 'not_allowed', 'Accounts are not copied')
-  await demandAddition(path_to_destination_type, undefined, call.caller)
+  const new_meta = { ...asRecord(call.body.new_meta), ...added }
+  const stored = await store.readFolderMeta(path_to_folder)
+  await demandAddition(path_to_destination_type, { ...stored, ...new_meta }, call.caller)
   return store.copyFolder({
     path_to_source_folder: path_to_folder,
     path_to_destination_type,
-    new_meta: { ...asRecord(call.body.new_meta), ...added },
+    new_meta,
     is_copy_or_move,
     ...how,
     async admit(path_to_type, path_to_folder) {

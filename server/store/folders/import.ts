@@ -45,8 +45,8 @@ export async function importFolder({
 }: {
   path_to_type: ContentPath
   req: IncomingMessage
-  /** Refuses an archive by the fields that came with it and, once it is unpacked, by where it lands. */
-  admit?: (path_to_type: ContentPath, fields?: Fields) => Promise<void>
+  /** Refuses an archive by the form that it came with and, once it is unpacked, by its fields and where it lands. */
+  admit?: (path_to_type: ContentPath, fields: { form?: Fields; meta?: Fields }) => Promise<void>
   /** Whether the archive may say who changed what. */
   is_believed?: boolean
 }): Promise<ContentPath> {
@@ -64,7 +64,7 @@ export async function importFolder({
       throw error
     })
     const { user_additional_meta } = form
-    await admit(path_to_type, user_additional_meta)
+    await admit(path_to_type, { form: user_additional_meta })
     const largest = upload_max_file_size_in_mo * MO
     const unfold = async (entries: ArchiveEntry[]) => {
       const { meta, top } = findFolder(entries, isOpenToVisitors(path_to_type) ? longest_records : Infinity)
@@ -81,11 +81,9 @@ export async function importFolder({
         await unpack(entries, aside, top)
         await forgetOthers(aside, people, is_believed)
         const place = async (path_to_type: ContentPath) => {
-          await admit(path_to_type)
-          await storeContent({
-            full_path: path.join(aside, FOLDER_META),
-            meta: await cleaned(fields, path_to_type, name),
-          })
+          const meta = await cleaned(fields, path_to_type, name)
+          await admit(path_to_type, { meta })
+          await storeContent({ full_path: path.join(aside, FOLDER_META), meta })
           return placeFolder(aside, { path_to_type, mode: 'create', wished: requestedSlug(name) })
         }
         return stay(path_to_type, (path_to_type) => inTurnOfType(path_to_type, () => place(path_to_type)))
