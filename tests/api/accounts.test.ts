@@ -81,12 +81,19 @@ describe('a lost password', () => {
     expect(await reset(first, 'new', 'authors/admin')).toEqual({ code: 'token_path_mismatch' })
     expect(await reset(cleo.credentials.token!, 'new')).toEqual({ code: 'token_purpose_mismatch' })
 
-    const results = await Promise.all([reset(first, 'new'), reset(first, 'stolen')])
-    expect(results).toEqual([{ status: 'ok' }, { code: 'token_does_not_exist' }])
+    // either may be ready first
+    const passwords = ['new', 'other']
+    const results = await Promise.all(passwords.map((password) => reset(first, password)))
+    expect(results).toContainEqual({ status: 'ok' })
+    expect(results).toContainEqual({ code: 'token_does_not_exist' })
+    if (results[1].status) passwords.reverse()
+    const [set, refused] = passwords
     expect(await reset(second, 'stolen')).toEqual({ code: 'token_does_not_exist' })
     expect(await check(cleo)).toBe('token_does_not_exist')
-    await login(server.url, 'authors/cleo', 'new')
-    await expect(login(server.url, 'authors/cleo', 'secret')).rejects.toThrow('wrong')
+    const again = await login(server.url, 'authors/cleo', set)
+    for (const password of [refused, 'secret'])
+      await expect(login(server.url, 'authors/cleo', password)).rejects.toThrow('wrong')
+    await again.patch('authors/cleo', { $password: 'new' })
   })
 
   it('needs one address, and a corrected one gets its mail at once', async () => {
