@@ -1,6 +1,7 @@
 import { beforeEach, expect, it, vi } from 'vitest'
 import { api } from '@/core/api.ts'
 import { toasts } from '@/core/telling/toasts.ts'
+import { askAboutChanges } from '@/kit/dialogs/open-frames.ts'
 import { button, settle, show } from '@/kit/test-page.ts'
 import ImageSelect from './ImageSelect.vue'
 
@@ -21,7 +22,12 @@ it('keeps the chosen image until it is saved', async () => {
   const dialog = await show(ImageSelect, { path: 'spaces/s' })
   await paste()
   expect(toasts.map(({ kind }) => kind)).toEqual(['error'])
+  expect(askAboutChanges()).toBe(false)
   await paste(photo)
+  expect(askAboutChanges()).toBe(true)
+  await settle()
+  button('continue_editing')!.click()
+  await settle()
   updateCover.mockRejectedValueOnce({ code: 'not_allowed' })
   button('save')!.click()
   await settle()
