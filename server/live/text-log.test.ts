@@ -18,8 +18,21 @@ test('a text is kept over two weeks of holidays, and goes once nobody waits for 
   log.write('a', [{ v: 2 }])
   expect(log.read('a')).toEqual([{ v: 1 }, { v: 2 }])
   await left(15)
-  expect(log.has('a')).toBe(true)
+  expect(log.lengthOf('a')).toBeGreaterThan(0)
   await left(17)
-  await vi.waitFor(() => expect(log.has('a')).toBe(false))
+  await vi.waitFor(() => expect(log.lengthOf('a')).toBe(0))
   await rm(parent, { recursive: true })
+})
+
+test('the oldest texts go before all together fill the disk', async () => {
+  const folder = await mkdtemp(path.join(tmpdir(), 'tresk-test-'))
+  const log = new TextLog(folder)
+  vi.spyOn(log as unknown as { room: () => number }, 'room').mockReturnValue(10_000)
+  const names = Array.from({ length: 20 }, (_, n) => `text-${n}`)
+  for (const name of names) {
+    log.write(name, ['x'.repeat(2000)], 'anew')
+    await vi.waitFor(async () => expect((await readdir(folder)).length).toBeLessThan(9))
+    expect(log.lengthOf(name)).toBeGreaterThan(0)
+  }
+  await rm(folder, { recursive: true })
 })

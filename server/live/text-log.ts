@@ -6,6 +6,7 @@ import {
   readdirSync,
   readFileSync,
   renameSync,
+  statfsSync,
   statSync,
   utimesSync,
   writeFileSync,
@@ -33,6 +34,8 @@ function nameOf(path: ContentPath): string {
 
 /** Longer than two weeks of holidays. */
 const longest_absence = 16 * 24 * 3_600_000
+/** Bytes. */
+const most_together = 2_000_000_000
 
 /**
  * Notes shared texts on the disk, each in a file: as it was at some time, and line by line what happened since. Nothing
@@ -40,6 +43,8 @@ const longest_absence = 16 * 24 * 3_600_000
  */
 export class TextLog {
   private readonly folder: string
+  /** Bytes since it was last tidied. */
+  private written = 0
 
   constructor(folder: string) {
     this.folder = folder
@@ -62,26 +67,33 @@ export class TextLog {
     }
   }
 
-  /** Somebody may have cleared up the caches. */
-  has = (id: string) => existsSync(this.file(id))
+  /** Nothing once somebody has cleared up the caches. */
+  lengthOf = (id: string) => statSync(this.file(id), { throwIfNoEntry: false })?.size ?? 0
 
-  /** Answers with the length of what was written: nothing where the disk is full. */
-  write(id: string, lines: unknown[], how: 'anew' | 'on' = 'on'): number {
+  /** Where the disk is full, the text is not noted. */
+  write(id: string, lines: unknown[], how: 'anew' | 'on' = 'on') {
     const text = lines.map((line) => `${JSON.stringify(line)}\n`).join('')
     try {
       mkdirSync(this.folder, { recursive: true })
       if (how === 'on') appendFileSync(this.file(id), text)
       else writeFileSync(this.file(id), text)
-      return text.length
+      this.written += text.length
+      if (this.written > this.room() / 2) this.tidy()
     } catch (error) {
       dev.logverbose(`The shared text ${id} is not noted:`, error)
       this.forget(id)
-      return 0
     }
   }
 
+  /** For all texts: whoever writes in thousands of long ones would fill the disk, where nobody sees it. */
+  private room(): number {
+    const { blocks, bavail, bsize } = statfsSync(this.folder)
+    // some network drives don't tell how large they are
+    return blocks ? Math.min(most_together, (bavail * bsize) / 2) : most_together
+  }
+
   forget(id: string) {
-    this.empty(() => (this.has(id) ? [this.file(id)] : []))
+    this.empty(() => (this.lengthOf(id) ? [this.file(id)] : []))
   }
 
   /** Whoever makes another folder there must not read what was written in this one. */
@@ -115,15 +127,17 @@ export class TextLog {
     }
   }
 
-  /** To be called now and then: the clean-up of the caches takes folders that rested for a day. */
+  /** To be called now and then; the oldest go first. The clean-up of the caches takes folders that rested for a day. */
   tidy() {
     if (!existsSync(this.folder)) return
+    this.written = 0
     const now = new Date()
     utimesSync(this.folder, now, now)
-    for (const name of readdirSync(this.folder)) {
-      const file = path.join(this.folder, name)
-      if (statSync(file).mtimeMs < now.getTime() - longest_absence)
+    const files = readdirSync(this.folder).map((name) => path.join(this.folder, name))
+    const known = files.map((file) => ({ file, ...statSync(file) }))
+    let room = this.room()
+    for (const { file, size, mtimeMs } of known.sort((one, other) => other.mtimeMs - one.mtimeMs))
+      if ((room -= size) < 0 || mtimeMs < now.getTime() - longest_absence)
         inBackground('removing a shared text', discard(file))
-    }
   }
 }

@@ -20,6 +20,7 @@ import { cache } from '../store/records/memory.ts'
 import { makeTestContent } from '../store/testing/content.ts'
 import { placeOfLog } from './text-log.ts'
 import { serverRTC, storeOpenTexts } from './text-relay.ts'
+import { type as shared_type } from './text-store.ts'
 
 /** What another program holds for a moment. */
 const held = vi.hoisted(() => new Set<string>())
@@ -500,6 +501,21 @@ it('requests pass between the many changes of a text that is long to work on', a
     longest = Math.max(longest, performance.now() - last)
   }
   expect(longest).toBeLessThan((performance.now() - began) / 3)
+})
+
+it('a long text that rests is read without making all its changes once more', async () => {
+  const { doc } = await edit()
+  await create(doc, `${'x'.repeat(1_000_000)}\n`)
+  doc.preventCompose = true
+  await Promise.all(Array.from({ length: 100 }, () => type(doc, 0, 'y')))
+  await leaveAll()
+  sweep()
+  const repeated = vi.spyOn(shared_type, 'apply')
+  const text = textOf((await edit()).doc)
+  const { length } = repeated.mock.calls
+  repeated.mockRestore()
+  expect(text).toHaveLength(1_000_101)
+  expect(length).toBeLessThan(30)
 })
 
 describe('writers', () => {

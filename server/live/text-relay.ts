@@ -30,7 +30,7 @@ import { onChangedRights } from './changed-rights.ts'
 import { onPolledSocket, type Arrivals } from './polled-sockets.ts'
 import { refusalFor, storedText, try_again_later } from './text-admission.ts'
 import { placeOfLog, TextLog } from './text-log.ts'
-import { isLonger, piecesOf, TextStore, type } from './text-store.ts'
+import { lengthOf, piecesOf, TextStore, type } from './text-store.ts'
 import { hold, longest_message, most_messages, release, type Unread } from './unread.ts'
 
 interface Writer {
@@ -124,7 +124,7 @@ export function serverRTC(server: Server) {
   relay.use('commit', ({ agent, snapshot, op }, next) => {
     // a change that fits each of many pieces is repeated for each
     const [text, change] = [snapshot?.data, 'op' in op && op.op]
-    if (!isLonger(text, longest_body) && !isLonger(change, longest_message)) return next()
+    if (lengthOf(text, longest_body) + lengthOf(change, longest_message) < Infinity) return next()
     agent.custom.end(closings.too_long)
     next(new CodedError('text_too_long', 'The text would be too long to be saved'))
   })
@@ -188,6 +188,7 @@ export function serverRTC(server: Server) {
     )
     if (await refuse(writer)) return
     if (await hasMoved(request.url!)) return end(writer, closings.removed)
+    await inFairTurn(writer, () => texts.get(id))
     const text = await storedText(id)
     if (text === undefined) return end(writer, try_again_later)
     // their right may have ended meanwhile

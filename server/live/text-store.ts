@@ -1,4 +1,5 @@
 import { randomInt } from 'node:crypto'
+import { LRUCache } from 'lru-cache'
 import quillDelta from 'quill-delta'
 import ShareDB, { type Snapshot } from 'sharedb'
 import { CodedError } from '#common/errors.ts'
@@ -15,8 +16,14 @@ interface Operation {
   op?: Change
 }
 
+/** What the log holds: whole texts, changes, and what was stored. */
+type Line = Snapshot | Operation | { stored: string }
+const isText = (line: Line): line is Snapshot => 'data' in line
+
 interface SharedDocument {
   snapshot: Snapshot
+  /** The length of the text. */
+  text_length: number
   /** The version of the first of its operations. */
   first: number
   operations: Operation[]
@@ -25,8 +32,8 @@ interface SharedDocument {
   length: number
   /** What was last stored of the text, as a digest. */
   stored?: string
-  /** The length of its log. */
-  noted: number
+  /** How much text the changes were made to that the log holds since it last held the text as a whole. */
+  repeated: number
 }
 
 /**
@@ -35,6 +42,10 @@ interface SharedDocument {
  */
 const longest_history = 8_000_000
 const all_histories = 8 * longest_history
+/** One person may have hundreds of texts open, each as long as a book. */
+const all_texts = 150_000_000
+/** Whoever reads the log makes its changes once more, while everybody waits. */
+const most_repeated = 20_000_000
 
 const shortest_piece = '{"retain":1}'.length
 
@@ -45,22 +56,26 @@ export function piecesOf(text: unknown): (Piece | null)[] {
 }
 
 /**
- * Tells whether a text or a change, written out, is longer than that. Written out as a whole it might not fit into the
- * memory: the same long attribute may stand at each of its letters.
+ * The length of a text or a change, written out, or infinity when it is longer than `most`. Written out as a whole it
+ * might not fit into the memory: the same long attribute may stand at each of its letters.
  */
-export function isLonger(text: unknown, most: number): boolean {
+export function lengthOf(text: unknown, most = Infinity): number {
   let length = 0
-  return piecesOf(text).some((piece) => (length += JSON.stringify(piece).length) > most)
+  const is_longer = piecesOf(text).some((piece) => (length += JSON.stringify(piece).length) > most)
+  return is_longer ? Infinity : length
 }
 
 type Answer<Value> = (error: Error | null, value?: Value) => void
 
 /**
- * The documents that people write now, or wrote a moment ago; all others rest in the log. A document goes on for as long
- * as the stored text is the one that came from it.
+ * The documents that people write now, or wrote a moment ago; all others rest in the log, and so does what is only open
+ * where many have long ones. A document goes on for as long as the stored text is the one that came from it.
  */
 export class TextStore extends ShareDB.DB {
-  private readonly documents = new Map<string, SharedDocument>()
+  private readonly documents = new LRUCache<string, SharedDocument>({
+    maxSize: all_texts,
+    sizeCalculation: ({ text_length }) => text_length + 1,
+  })
   private readonly log: TextLog
 
   constructor(log: TextLog) {
@@ -70,17 +85,19 @@ export class TextStore extends ShareDB.DB {
 
   /** To be called for the first who comes: whoever changed the file meanwhile did not see the document. */
   open(id: string, text: string) {
-    if (this.get(id).stored !== digestOf(text)) this.forget(id)
-    this.noteStored(id, text)
+    const stored = digestOf(text)
+    if (this.get(id).stored === stored) return
+    this.forget(id)
+    this.get(id).stored = stored
   }
 
-  /** Takes note of what is stored of a text that people write now. */
+  /** Takes note of what is stored of a text that people write, or wrote a moment ago. */
   noteStored(id: string, text: string) {
-    const document = this.get(id)
+    const document = this.documents.get(id)
     const stored = digestOf(text)
-    if (document.stored === stored) return
-    document.stored = stored
-    if (document.noted) document.noted += this.log.write(id, [{ stored }])
+    if (document?.stored === stored) return
+    if (document) document.stored = stored
+    if (this.log.lengthOf(id)) this.log.write(id, [{ stored }])
   }
 
   forget(id: string) {
@@ -100,13 +117,13 @@ export class TextStore extends ShareDB.DB {
   }
 
   private restWithin(path_to_folder: ContentPath) {
-    for (const id of this.documents.keys())
+    for (const id of [...this.documents.keys()])
       if (isWithin(fileOfSharedText(id)!, path_to_folder)) this.documents.delete(id)
   }
 
   /** Leaves to the log what nobody edits. */
   rest(isEdited: (id: string) => boolean) {
-    for (const id of this.documents.keys()) if (!isEdited(id)) this.documents.delete(id)
+    for (const id of [...this.documents.keys()]) if (!isEdited(id)) this.documents.delete(id)
   }
 
   /** How many pieces must be compared before a change to an older version of a text fits the newest one. */
@@ -116,10 +133,13 @@ export class TextStore extends ShareDB.DB {
     return missed.reduce((way, length) => way + pieces + length / shortest_piece, 0)
   }
 
-  private get(id: string): SharedDocument {
+  /** Reading a long one from the log takes a moment. */
+  get(id: string): SharedDocument {
     const known = this.documents.get(id)
     if (known) return known
-    const document = this.read(id) ?? this.begin(id)
+    const noted = this.read(id)
+    if (!noted) this.log.forget(id)
+    const document = noted ?? this.begin(id)
     this.documents.set(id, document)
     return document
   }
@@ -131,21 +151,25 @@ export class TextStore extends ShareDB.DB {
   private begin(id: string): SharedDocument {
     const v = randomInt(2 ** 47)
     const snapshot = { id, v, type: null, data: undefined, m: null }
-    return { snapshot, first: v, operations: [], lengths: [], length: 0, noted: 0 }
+    return { snapshot, text_length: 0, first: v, operations: [], lengths: [], length: 0, repeated: 0 }
   }
 
   private read(id: string): SharedDocument | undefined {
-    const [snapshot, ...lines] = this.log.read(id) as [Snapshot?, ...(Operation | { stored: string })[]]
-    if (!snapshot) return undefined
-    const document = { ...this.begin(id), snapshot, first: snapshot.v }
-    for (const line of lines)
+    const lines = this.log.read(id) as Line[]
+    const place_of_text = lines.findLastIndex(isText)
+    if (place_of_text < 0) return undefined
+    const snapshot = lines[place_of_text] as Snapshot
+    const document = { ...this.begin(id), snapshot, first: (lines[0] as Snapshot).v }
+    for (const [place, line] of lines.entries()) {
       if ('stored' in line) document.stored = line.stored
-      else {
-        if (line.op) snapshot.data = type.apply(snapshot.data, line.op)
-        snapshot.v = line.v + 1
-        this.keep(document, line)
-      }
-    document.noted = document.length
+      if ('stored' in line || isText(line)) continue
+      this.keep(document, line)
+      if (place < place_of_text) continue
+      if (line.op) snapshot.data = type.apply(snapshot.data, line.op)
+      snapshot.v = line.v + 1
+    }
+    document.text_length = lengthOf(snapshot.data)
+    document.repeated = (lines.length - place_of_text) * document.text_length
     return document
   }
 
@@ -188,13 +212,19 @@ export class TextStore extends ShareDB.DB {
     _options: unknown,
     answer: Answer<boolean>,
   ) {
-    const document = this.get(id)
-    if (operation.v !== document.snapshot.v) return answer(null, false)
-    document.snapshot = snapshot
+    const former = this.get(id)
+    if (operation.v !== former.snapshot.v) return answer(null, false)
+    const text_length = lengthOf(snapshot.data)
+    const noted = this.log.lengthOf(id)
+    const begins_anew = !noted || noted > longest_history
+    const repeated = former.repeated + text_length
+    const is_much = repeated > most_repeated
+    if (begins_anew) this.log.write(id, [snapshot, { stored: former.stored }], 'anew')
+    else this.log.write(id, is_much ? [operation, snapshot] : [operation])
+    const document = { ...former, snapshot, text_length, repeated: begins_anew || is_much ? 0 : repeated }
     this.keep(document, operation)
-    if (document.noted && document.noted < longest_history && this.log.has(id))
-      document.noted += this.log.write(id, [operation])
-    else document.noted = this.log.write(id, [snapshot, { stored: document.stored }], 'anew')
+    // measures it anew
+    this.documents.set(id, document)
     answer(null, true)
   }
 
