@@ -10,6 +10,7 @@ import {
   createFolder,
   getFolder,
   getFolders,
+  lookAtFolders,
   getFoldersBySlugs,
   getFoldersCount,
   updateFolder,
@@ -139,6 +140,19 @@ test('a preview is shown while it can be read', async () => {
   for (const secret of ['../../authors/a/meta.txt', 'meta.txt'])
     expect(await updateFolder({ path_to_folder, data: { $preview: secret } })).not.toHaveProperty('$preview')
   expect(await getFolder({ path_to_folder })).not.toHaveProperty('$preview')
+})
+
+test('nobody fills the list that a whole class opens', async () => {
+  await makeSpace()
+  const path_to_type = 'spaces/space/projects'
+  const make = (title: string, description: string) =>
+    createFolder({ path_to_type, data: { title, description, requested_slug: title } })
+  await make('trip', 'Our trip. '.repeat(500))
+  for (let n = 0; n < 10; n++) await make(`long-${n}`, 'x'.repeat(190_000))
+  const listed = await lookAtFolders(path_to_type)
+  expect(JSON.stringify(listed).length).toBeLessThan(1_100_000)
+  expect(new Set(listed.map(({ title }) => title)).size).toBe(11)
+  expect(listed.find(({ title }) => title === 'trip')).toHaveProperty('description')
 })
 
 test('lists leave out what is hidden or holds no record', async () => {

@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs'
 import { readdir } from 'node:fs/promises'
 import { CodedError, codeOf, type ErrorCode } from '#common/errors.ts'
-import { joinPath, parentPath, ROOT } from '#common/paths.ts'
+import { joinPath, lastSegment, parentPath, ROOT } from '#common/paths.ts'
 import type { ContentPath, Cover, Fields, FileRecord, FolderRecord } from '#common/records.ts'
 import type { SchemaItem } from '#common/schema.ts'
 import { inBackground } from '../../log/background.ts'
@@ -24,7 +24,7 @@ import {
   getPathToUserContent,
   isFolderSlug,
 } from '../paths.ts'
-import { cache } from '../records/memory.ts'
+import { cache, textOf } from '../records/memory.ts'
 import { maskPassword, withNames } from '../records/fields.ts'
 import { folderKey, forgetFolder } from '../records/forget.ts'
 import { parseAndCheckSchema, schemaItemOf } from '../schema.ts'
@@ -53,9 +53,27 @@ export function getFolders({ path_to_type }: { path_to_type: ContentPath }): Pro
   return eachFolder(path_to_type, (path_to_folder) => getFolder({ path_to_folder }))
 }
 
-/** The same for those who only look at them. */
-export const lookAtFolders = (path_to_type: ContentPath): Promise<Readonly<FolderRecord>[]> =>
-  eachFolder(path_to_type, (path) => cache.look(folderAt(path)))
+/** In characters: thirty tablets behind one line load it in 5 seconds. A year of a class's projects is below. */
+const longest_list = 1_000_000
+
+/**
+ * The same for those who only look at them. A whole class opens its list of projects at once: where that would be too long,
+ * the longest records come without their long fields, which the project itself shows.
+ */
+export async function lookAtFolders(path_to_type: ContentPath): Promise<Readonly<FolderRecord>[]> {
+  const folders = await eachFolder(path_to_type, (path) => cache.look(folderAt(path)))
+  if (lastSegment(path_to_type) !== 'projects') return folders
+  let left = longest_list
+  const whole = new Set<object>()
+  for (const folder of folders.toSorted((one, other) => textOf(one).length - textOf(other).length))
+    if ((left -= textOf(folder).length) >= 0) whole.add(folder)
+  return folders.map((folder) => (whole.has(folder) ? folder : withoutLongFields(folder)))
+}
+
+const withoutLongFields = (folder: Readonly<FolderRecord>) =>
+  Object.fromEntries(
+    Object.entries(folder).filter(([, value]) => JSON.stringify([value]).length < 1000),
+  ) as Fields as FolderRecord
 
 async function eachFolder<Folder extends Readonly<FolderRecord>>(
   path_to_type: ContentPath,
