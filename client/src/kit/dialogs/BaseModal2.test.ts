@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { defineComponent, h, ref } from 'vue'
 import { hub } from '@/core/hub.ts'
+import { in_hand } from '@/core/page/in-hand.ts'
 import { button, settle, show } from '../test-page.ts'
 import BaseModal2 from './BaseModal2.vue'
 import { askAboutChanges } from './open-frames.ts'
@@ -64,6 +65,20 @@ test('asks about unsaved changes, and Escape answers the question only', async (
   expect([askAboutChanges(), holdsPage()]).toEqual([false, false])
   await press('')
   expect([is_open.value, opened]).toEqual([false, 0])
+})
+
+test('keeps a page that has moved on the screen for as long as it holds changes', async () => {
+  const has_changes = ref(false)
+  const dialog = () => h(BaseModal2, { confirm_before_closing: has_changes.value })
+  const view = await show(defineComponent(() => dialog))
+  const held = [in_hand.value]
+  for (const has of [true, false, true]) {
+    has_changes.value = has
+    await settle()
+    held.push(in_hand.value)
+  }
+  view.unmount()
+  expect([...held, in_hand.value]).toEqual([0, 1, 0, 1, 0])
 })
 
 test('offers to save the changes to a user who can', async () => {
