@@ -57,12 +57,12 @@ export function getFolders({ path_to_type }: { path_to_type: ContentPath }): Pro
 const longest_list = 1_000_000
 
 /**
- * The same for those who only look at them. A whole class opens its list of projects at once: where that would be too long,
- * the longest records come without their long fields, which the project itself shows.
+ * The same for those who only look at them. A whole class opens its spaces and projects at once: where a list would be too
+ * long, its longest records come without their long fields, which the space or project itself shows.
  */
 export async function lookAtFolders(path_to_type: ContentPath): Promise<Readonly<FolderRecord>[]> {
   const folders = await eachFolder(path_to_type, (path) => cache.look(folderAt(path)))
-  if (lastSegment(path_to_type) !== 'projects') return folders
+  if (!['spaces', 'projects'].includes(lastSegment(path_to_type))) return folders
   let left = longest_list
   const whole = new Set<object>()
   for (const folder of folders.toSorted((one, other) => textOf(one).length - textOf(other).length))
