@@ -5,6 +5,7 @@ import { createServer, type IncomingMessage, type Server } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import path from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
+import { createDeflateRaw, type DeflateRaw } from 'node:zlib'
 import { io, type Socket } from 'socket.io-client'
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { WebSocket } from 'ws'
@@ -441,7 +442,8 @@ it('tells windows that read by requests of a long text, unless too much waits fo
   await lost
 })
 
-it('sends a school who is here in few bytes', async () => {
+it('sends a school who is here in few bytes, and keeps no memory for it', async () => {
+  const ended = vi.spyOn(Object.getPrototypeOf(createDeflateRaw()) as DeflateRaw, 'close')
   const { port } = server.address() as AddressInfo
   const socket = new WebSocket(`ws://localhost:${port}/socket.io/?EIO=4&transport=websocket`)
   const answer = once(socket, 'upgrade') as Promise<[IncomingMessage]>
@@ -456,6 +458,8 @@ it('sends a school who is here in few bytes', async () => {
     })
   })
   const received = (await answer)[0].socket.bytesRead
+  // what has packed it takes 300 kB
+  await vi.waitFor(() => expect(ended).toHaveBeenCalled(), 10_000)
   socket.terminate()
   ids.forEach(userLeft)
   expect(list.length).toBeGreaterThan(100_000)

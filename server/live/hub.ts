@@ -81,7 +81,7 @@ const rooms = new Map<string, Room>()
 
 /**
  * Lists of who is here, which are much alike inside, travel packed: those of a school that comes back over a slow line would
- * fill it until all windows take themselves for lost, and come back again. No window keeps memory for it.
+ * fill it until all windows take themselves for lost, and come back again.
  */
 const packed = {
   threshold: 10_000,
@@ -433,6 +433,15 @@ async function closeRooms(path_to_folder: ContentPath, windows?: Window[]) {
   await sideBySide(judged_anew, judge, 100)
 }
 
+/** What has packed a list would stay for as long as the window is open: 300 kB for each of thousands. */
+function endPacking({ transport }: Socket['conn']) {
+  type Packing = { _deflate?: { close: () => void } | null }
+  const { socket } = transport as { socket?: { _extensions?: Record<string, Packing> } }
+  const packing = socket?._extensions?.['permessage-deflate']
+  packing?._deflate?.close()
+  if (packing) packing._deflate = null
+}
+
 const longest_behind = 6
 
 /**
@@ -441,8 +450,10 @@ const longest_behind = 6
  */
 function sweep(hub: Hub) {
   for (const { conn, data } of hub.sockets.sockets.values())
-    if (conn.transport.writable) data.behind = 0
-    else if (++data.behind > longest_behind) conn.close(true)
+    if (conn.transport.writable) {
+      data.behind = 0
+      endPacking(conn)
+    } else if (++data.behind > longest_behind) conn.close(true)
   const connected = new Set([...hub.sockets.sockets.values()].map((socket) => socket.data.userID))
   for (const id of users.allIds()) if (!connected.has(id)) tellLeft(id)
 }
