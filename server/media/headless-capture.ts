@@ -24,6 +24,9 @@ export const patience = {
 /** A page that has said "not ready" will say more. A book of hundreds of pages takes minutes. */
 const patience_with_unready = { screenshot: 60_000, print: 600_000 }
 
+/** Enough for posters. The browser hands pictures over as texts, and one with five times as many took two gigabytes. */
+const MOST_PIXELS = 30_000_000
+
 /** Each is a browser of its own. Hundreds of links may want their picture, and folders take turns. */
 const screenshots = limited(2)
 const browsers = new Set<Browser>()
@@ -66,7 +69,8 @@ export async function exportToPDFOrImage({
   reportProgress(5)
   return inBrowser({ url, limit_ms: patience.print, late }, async (browser, allowMoreTime) => {
     reportProgress(10)
-    const { page, untilReady } = await openPage(browser, { viewport: bw_pagesize })
+    const deviceScaleFactor = Math.min(2, Math.sqrt(MOST_PIXELS / (bw_pagesize.width * bw_pagesize.height)))
+    const { page, untilReady } = await openPage(browser, { viewport: bw_pagesize, deviceScaleFactor })
     reportProgress(30)
     await page.goto(url, { waitUntil: 'domcontentloaded', timeout: 0 })
     reportProgress(45)

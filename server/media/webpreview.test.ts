@@ -128,6 +128,12 @@ test('a picture of a page has two pixels for each of its own, and looks as in pr
   expect(await colourAt(path, 300, 300)).toEqual([0, 0, 255])
 })
 
+test('a picture of a huge page has no more pixels than the memory takes', async () => {
+  const size = { layout_mode: 'screen', document_width: 6000, document_height: 6000 } as const
+  const path = await exportToPDFOrImage({ ...book().print, ...size, recipe: 'png' })
+  expect(await sharp(path).metadata()).toMatchObject({ width: 5477, height: 5477 })
+})
+
 test('a page that says "not ready" is waited for beyond the usual limit, and the progress moves meanwhile', async () => {
   const { print, steps } = book()
   // a busy machine takes seconds until the page has said its first word
