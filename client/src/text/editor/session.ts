@@ -190,9 +190,13 @@ export function createSession(host: HTMLElement, options: SessionOptions) {
     /** The stored text has changed. While others write in the editor too, it has their words before they are stored. */
     async follow(stored: string) {
       if (!saver) {
-        // A new text would send the cursor of whoever is typing to its beginning.
-        if (stored !== editor.write())
-          quill.updateContents(changeBetween(quill.getContents(), editor.read(stored)), LOAD)
+        if (stored !== editor.write()) {
+          // Whoever is typing goes on behind what came in at their cursor.
+          const cursor = quill.hasFocus() && quill.getSelection()
+          const change = changeBetween(quill.getContents(), editor.read(stored))
+          quill.updateContents(change, LOAD)
+          if (cursor) quill.setSelection(change.transformPosition(cursor.index), 0, 'silent')
+        }
         known = editor.write()
       } else if (shared) {
         if (await shared.isInTouch()) saver.learn(stored)
