@@ -169,6 +169,31 @@ test('a photo that the server refuses is still there', async () => {
   expect(channels[1]!.mean).toBeGreaterThan(50)
 })
 
+test.each(['Login', 'Create an account'])('a photo is kept while whoever took it uses "%s"', async (way) => {
+  const name = fresh(way === 'Login' ? 'noa' : 'lou')
+  if (way === 'Login') await signUp(here.server.url, name)
+  const project = await here.makeProject()
+  const page = await openCamera(project)
+  const questions: string[] = []
+  page.on('dialog', (question) => {
+    questions.push(question.type())
+    question.accept()
+  })
+  await press(page, 'Take a photo')
+  await page.getByRole('button', { name: 'Save', exact: true }).waitFor()
+  await page.getByRole('banner').getByRole('button', { name: 'Login' }).tap()
+  await page.getByRole('dialog').getByText(way, { exact: true }).first().tap()
+  await page.getByLabel('Name or nickname').fill(name)
+  if (way === 'Login') await page.getByRole('dialog').getByRole('button', { name }).tap()
+  await page.getByLabel('Password', { exact: true }).fill('secret')
+  await page.keyboard.press('Enter')
+  await page.getByRole('banner').getByTitle(name).waitFor()
+  await page.getByRole('dialog').waitFor({ state: 'detached' })
+  await press(page, 'Save')
+  const { $authors } = await mediaOf(project)
+  expect([$authors, questions]).toEqual([[expect.stringMatching(/^authors\/(noa|lou)/)], []])
+})
+
 test('whoever logs out and then stays for a photo can still save it', async () => {
   const project = await here.makeProject()
   const name = fresh('mia')

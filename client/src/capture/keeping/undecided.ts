@@ -11,6 +11,9 @@ const undecided = new Map<CapturedItem, { release: () => void; since: number }>(
 export const awaitDecision = (item: CapturedItem) =>
   undecided.set(item, { release: holdPage(), since: Date.now() })
 
+/** Whether something would go with the page that its maker may still want to save. */
+export const hasUndecided = () => undecided.size > 0
+
 export const takenAt = (item: CapturedItem) => undecided.get(item)?.since
 
 export function settle(item: CapturedItem) {
