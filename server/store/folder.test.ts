@@ -150,7 +150,7 @@ test('nobody fills the list that a whole class opens', async () => {
   await make('trip', 'Our trip. '.repeat(500))
   for (let n = 0; n < 10; n++) await make(`long-${n}`, 'x'.repeat(190_000))
   const listed = await lookAtFolders(path_to_type)
-  expect(JSON.stringify(listed).length).toBeLessThan(1_100_000)
+  expect(JSON.stringify(listed).length).toBeLessThan(1_000_000)
   expect(new Set(listed.map(({ title }) => title)).size).toBe(11)
   expect(listed.find(({ title }) => title === 'trip')).toHaveProperty('description')
 })

@@ -57,22 +57,23 @@ export function getFolders({ path_to_type }: { path_to_type: ContentPath }): Pro
 const longest_list = 1_000_000
 
 /**
- * The same for those who only look at them. A whole class opens its spaces and projects at once: where a list would be too
- * long, its longest records come without their long fields, which the space or project itself shows.
+ * The same for those who only look at them. A whole class opens its spaces and projects at once, so no field takes more
+ * than a fiftieth of the room that is left: the space or project itself shows it.
  */
-export async function lookAtFolders(path_to_type: ContentPath): Promise<Readonly<FolderRecord>[]> {
-  const folders = await eachFolder(path_to_type, (path) => cache.look(folderAt(path)))
-  if (!['spaces', 'projects'].includes(lastSegment(path_to_type))) return folders
-  let left = longest_list
-  const whole = new Set<object>()
-  for (const folder of folders.toSorted((one, other) => textOf(one).length - textOf(other).length))
-    if ((left -= textOf(folder).length) >= 0) whole.add(folder)
-  return folders.map((folder) => (whole.has(folder) ? folder : withoutLongFields(folder)))
+export function lookAtFolders(path_to_type: ContentPath): Promise<Readonly<FolderRecord>[]> {
+  let left = ['spaces', 'projects'].includes(lastSegment(path_to_type)) ? longest_list : Infinity
+  return eachFolder(path_to_type, async (path) => {
+    const folder = await cache.look(folderAt(path))
+    const longest = Math.max(500, left / 50)
+    const shown = textOf(folder).length > longest ? withoutLongFields(folder, longest) : folder
+    left -= textOf(shown).length
+    return shown
+  })
 }
 
-const withoutLongFields = (folder: Readonly<FolderRecord>) =>
+const withoutLongFields = (folder: Readonly<FolderRecord>, longest: number) =>
   Object.fromEntries(
-    Object.entries(folder).filter(([, value]) => JSON.stringify([value]).length < 1000),
+    Object.entries(folder).filter(([, value]) => JSON.stringify([value]).length <= longest),
   ) as Fields as FolderRecord
 
 async function eachFolder<Folder extends Readonly<FolderRecord>>(
