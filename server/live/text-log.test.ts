@@ -18,9 +18,9 @@ test('a text is kept over two weeks of holidays, and goes once nobody waits for 
   log.write('a', [{ v: 2 }])
   expect(log.read('a')).toEqual([{ v: 1 }, { v: 2 }])
   await left(15)
-  expect(log.lengthOf('a')).toBeGreaterThan(0)
+  expect(log.has('a')).toBe(true)
   await left(17)
-  await vi.waitFor(() => expect(log.lengthOf('a')).toBe(0))
+  await vi.waitFor(() => expect(log.has('a')).toBe(false))
   await rm(parent, { recursive: true })
 })
 

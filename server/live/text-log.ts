@@ -54,12 +54,10 @@ export class TextLog {
     return path.join(this.folder, `${nameOf(fileOfSharedText(id)!)}.jsonl`)
   }
 
-  /** Nothing from before the machine started: a power cut takes the last lines away. */
   read(id: string): unknown[] {
-    const file = this.file(id)
     try {
-      if (!existsSync(file) || statSync(file).mtimeMs < Date.now() - uptime() * 1000) return []
-      const lines = readFileSync(file, 'utf8').split('\n').filter(Boolean)
+      if (!this.lengthOf(id)) return []
+      const lines = readFileSync(this.file(id), 'utf8').split('\n').filter(Boolean)
       return lines.map((line) => JSON.parse(line))
     } catch (error) {
       dev.logverbose(`The shared text ${id} starts anew:`, error)
@@ -67,8 +65,16 @@ export class TextLog {
     }
   }
 
-  /** Nothing once somebody has cleared up the caches. */
-  lengthOf = (id: string) => statSync(this.file(id), { throwIfNoEntry: false })?.size ?? 0
+  has = (id: string) => existsSync(this.file(id))
+
+  /**
+   * Somebody may have cleared up the caches, and nothing counts from before the machine started: a power cut takes the last
+   * lines away.
+   */
+  lengthOf(id: string): number {
+    const found = statSync(this.file(id), { throwIfNoEntry: false })
+    return found && found.mtimeMs > Date.now() - uptime() * 1000 ? found.size : 0
+  }
 
   /** Where the disk is full, the text is not noted. */
   write(id: string, lines: unknown[], how: 'anew' | 'on' = 'on') {
@@ -93,7 +99,7 @@ export class TextLog {
   }
 
   forget(id: string) {
-    this.empty(() => (this.lengthOf(id) ? [this.file(id)] : []))
+    this.empty(() => (this.has(id) ? [this.file(id)] : []))
   }
 
   /** Whoever makes another folder there must not read what was written in this one. */
@@ -134,7 +140,11 @@ export class TextLog {
     const now = new Date()
     utimesSync(this.folder, now, now)
     const files = readdirSync(this.folder).map((name) => path.join(this.folder, name))
-    const known = files.map((file) => ({ file, ...statSync(file) }))
+    // some are just being removed
+    const known = files.flatMap((file) => {
+      const found = statSync(file, { throwIfNoEntry: false })
+      return found ? [{ file, size: found.size, mtimeMs: found.mtimeMs }] : []
+    })
     let room = this.room()
     for (const { file, size, mtimeMs } of known.sort((one, other) => other.mtimeMs - one.mtimeMs))
       if ((room -= size) < 0 || mtimeMs < now.getTime() - longest_absence)

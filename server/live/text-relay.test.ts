@@ -1,5 +1,5 @@
 import { once } from 'node:events'
-import { cp, mkdir, rm, writeFile } from 'node:fs/promises'
+import { cp, mkdir, readdir, rm, utimes, writeFile } from 'node:fs/promises'
 import { createServer, type Server } from 'node:http'
 import { createConnection, type AddressInfo } from 'node:net'
 import path from 'node:path'
@@ -202,6 +202,17 @@ describe('a shared text', () => {
     await restart()
     await store(`${project}/poem.txt`, 'Thrice')
     cache.deleteBelow({ path: project })
+    expect((await edit()).doc.type).toBeNull()
+  })
+
+  it('begins anew after a power cut, though somebody has saved it since', async () => {
+    const { doc } = await edit()
+    await create(doc, 'Old words\n')
+    await leaveAll()
+    sweep()
+    const [file] = await readdir(placeOfLog())
+    await utimes(path.join(placeOfLog(), file!), 0, 0)
+    notices.emit('textStored', poem, 'Once', true)
     expect((await edit()).doc.type).toBeNull()
   })
 

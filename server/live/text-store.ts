@@ -137,9 +137,7 @@ export class TextStore extends ShareDB.DB {
   get(id: string): SharedDocument {
     const known = this.documents.get(id)
     if (known) return known
-    const noted = this.read(id)
-    if (!noted) this.log.forget(id)
-    const document = noted ?? this.begin(id)
+    const document = this.read(id) ?? this.begin(id)
     this.documents.set(id, document)
     return document
   }
@@ -216,7 +214,7 @@ export class TextStore extends ShareDB.DB {
     if (operation.v !== former.snapshot.v) return answer(null, false)
     const text_length = lengthOf(snapshot.data)
     const noted = this.log.lengthOf(id)
-    const begins_anew = !noted || noted > longest_history
+    const begins_anew = !former.snapshot.type || !noted || noted > longest_history
     const repeated = former.repeated + text_length
     const is_much = repeated > most_repeated
     if (begins_anew) this.log.write(id, [snapshot, { stored: former.stored }], 'anew')
