@@ -1,11 +1,15 @@
+import { createWriteStream } from 'node:fs'
 import { readFile } from 'node:fs/promises'
 import { totalmem } from 'node:os'
+import { dirname } from 'node:path'
+import { pipeline } from 'node:stream/promises'
 import { setTimeout as wait } from 'node:timers/promises'
-import type { Browser, BrowserContextOptions } from 'playwright-core'
+import type { Browser, BrowserContextOptions, CDPSession } from 'playwright-core'
 import { codeOf, CodedError, type ErrorRecord } from '#common/errors.ts'
 import { dev } from '../log/dev-log.ts'
 import { maskSecrets } from '../log/secrets.ts'
 import { runtime, type PageCapture, type PagePrinting } from '../runtime.ts'
+import { whileThereIsRoom } from '../store/disk/free-space.ts'
 import { limited } from '../store/disk/queues.ts'
 import { createUniqueFilenameInCache } from '../store/disk/work-folder.ts'
 import { demandWanted, untilUnwanted, writeAside } from './aside.ts'
@@ -70,7 +74,8 @@ export async function exportToPDFOrImage({
   return inBrowser({ url, limit_ms: patience.print, late }, async (browser, allowMoreTime) => {
     reportProgress(10)
     const deviceScaleFactor = Math.min(2, Math.sqrt(MOST_PIXELS / (bw_pagesize.width * bw_pagesize.height)))
-    const { page, untilReady } = await openPage(browser, { viewport: bw_pagesize, deviceScaleFactor })
+    const options = { viewport: bw_pagesize, deviceScaleFactor }
+    const { page, session, untilReady } = await openPage(browser, options)
     reportProgress(30)
     await page.goto(url, { waitUntil: 'domcontentloaded', timeout: 0 })
     reportProgress(45)
@@ -84,11 +89,29 @@ export async function exportToPDFOrImage({
     allowMoreTime(2 * patience_with_unready.print)
     await whileMoving({ from: 70, to: 100, reportProgress }, async () => {
       if (recipe === 'png') return page.screenshot({ path, clip: { x: 0, y: 0, ...bw_pagesize } })
-      return page.pdf({ path, printBackground: true, width: `${width}mm`, height: `${height}mm`, pageRanges })
+      return print(session, path, { paperWidth: inInches(width), paperHeight: inInches(height), pageRanges })
     })
     reportProgress(100)
     return path
   })
+}
+
+/** Of millimetres with 3.78 pixels each, so that pages fill their sheets. */
+const inInches = (mm: number) => (mm * 3.78) / 96
+
+/** Writes a print piece by piece: the library would hold all of it, and one of 500 MB took 1.3 GB. */
+async function print(session: CDPSession, path: string, sheets: object) {
+  const no_margins = { marginTop: 0, marginBottom: 0, marginLeft: 0, marginRight: 0 }
+  const wish = { transferMode: 'ReturnAsStream', printBackground: true, ...no_margins, ...sheets } as const
+  const { stream: handle = '' } = await session.send('Page.printToPDF', wish)
+  async function* read() {
+    for (let is_whole = false; !is_whole;) {
+      const { data, eof, base64Encoded } = await session.send('IO.read', { handle, size: 1_048_576 })
+      yield Buffer.from(data, base64Encoded ? 'base64' : 'utf8')
+      is_whole = eof
+    }
+  }
+  await pipeline(read, whileThereIsRoom(dirname(path)), createWriteStream(path))
 }
 
 interface Part {
@@ -270,7 +293,7 @@ async function openPage(browser: Browser, options: BrowserContextOptions, last_w
     dev.log(`${last_word ? 'ready' : 'no word'} after ${Date.now() - began}ms`)
   }
 
-  return { page, untilReady }
+  return { page, session, untilReady }
 }
 
 interface PageWindow {
