@@ -4,6 +4,8 @@ import type { AddressInfo } from 'node:net'
 import { setTimeout as pause } from 'node:timers/promises'
 import express from 'express'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { placeForLong, withLongTexts } from '../../store/disk/long-texts.ts'
+import { workFor } from '../../store/disk/queues.ts'
 import { importFile } from '../../store/file.ts'
 import { createFolder, updateFolder } from '../../store/folder.ts'
 import { mediaMaker } from '../../store/media-maker.ts'
@@ -49,6 +51,35 @@ test('nobody waits behind their own wishes for what is said after they were thro
   await pause(200)
   await updateFolder({ path_to_folder: topic, data: { $status: 'private' } })
   expect((await Promise.all(wishes)).map(({ status }) => status).sort()).toEqual([401, 401, 401])
+})
+
+test('a long batch of folders waits for its place in memory, and a short one for nobody', async () => {
+  const description = 'x'.repeat(190_000)
+  const folder_slugs = ['a', 'b', 'c', 'd', 'e', 'f']
+  for (const requested_slug of folder_slugs)
+    await createFolder({
+      path_to_type: `${space}/projects`,
+      data: { requested_slug, $status: 'public', description },
+    })
+  const { promise: over, resolve: leave } = Promise.withResolvers<void>()
+  const others = ['ana', 'ben'].map((name) =>
+    workFor([name], () => withLongTexts(() => placeForLong(2_000_000).then(() => over))),
+  )
+  let is_there = false
+  const long = open(`${space}/projects/_getfolders`, {
+    method: 'POST',
+    headers: { 'content-type': 'application/json' },
+    body: JSON.stringify({ folder_slugs, no_files: true }),
+  }).then((answer) => {
+    is_there = true
+    return answer.json()
+  })
+  expect((await open('spaces')).status).toBe(200)
+  await pause(300)
+  expect(is_there).toBe(false)
+  leave()
+  expect(await long).toMatchObject({ folders: { length: 6 } })
+  await Promise.all(others)
 })
 
 test.each([

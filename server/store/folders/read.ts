@@ -8,6 +8,7 @@ import { inBackground } from '../../log/background.ts'
 import { dev } from '../../log/dev-log.ts'
 import { notices } from '../../notices.ts'
 import { getFolderSize } from '../disk/folder-size.ts'
+import { placeForLong } from '../disk/long-texts.ts'
 import { isOutOfReach, reading } from '../disk/out-of-reach.ts'
 import { isArriving } from '../disk/removed.ts'
 import { giveWay, sideBySide } from '../disk/slices.ts'
@@ -111,6 +112,7 @@ export async function getFoldersBySlugs({
 }): Promise<{ folders: FolderRecord[]; failed: { folder_slug: string; code: ErrorCode }[] }> {
   dev.logfunction({ path_to_type, folder_slugs, detailed, no_files })
   const room = roomOfAnswer()
+  let length = 0
   interface Read {
     folder_slug: string
     folder?: FolderRecord
@@ -122,6 +124,8 @@ export async function getFoldersBySlugs({
       await giveWay()
       if (!(await can_read_folder({ path_to_folder }))) return { folder_slug, code: 'folder_private' }
       const folder = await getFolder({ path_to_folder, detailed })
+      length += textOf(folder).length
+      await placeForLong(length)
       if (!no_files) folder.$files = await getRecords({ path_to_folder, room })
       return { folder_slug, folder }
     } catch (error) {
