@@ -148,11 +148,16 @@ test('nobody fills the list that a whole class opens', async () => {
   const make = (title: string, description: string) =>
     createFolder({ path_to_type, data: { title, description, requested_slug: title } })
   await make('trip', 'Our trip. '.repeat(500))
-  for (let n = 0; n < 10; n++) await make(`long-${n}`, 'x'.repeat(190_000))
+  for (let n = 0; n < 80; n++) await make(`long-${n}`, 'x'.repeat(19_000))
+  const $admins = Array.from({ length: 100 }, (_, n) => `authors/pupil-${n}`)
+  const path_to_folder = `${path_to_type}/long-79`
+  await updateFolder({ path_to_folder, admin_meta: { $admins } })
   const listed = await lookAtFolders(path_to_type)
   expect(JSON.stringify(listed).length).toBeLessThan(1_000_000)
-  expect(new Set(listed.map(({ title }) => title)).size).toBe(11)
+  expect(new Set(listed.map(({ title }) => title)).size).toBe(81)
   expect(listed.find(({ title }) => title === 'trip')).toHaveProperty('description')
+  // or nobody would know who may open it
+  expect(listed.find(({ $path }) => $path === path_to_folder)).toMatchObject({ $admins })
 })
 
 test('lists leave out what is hidden or holds no record', async () => {
@@ -229,11 +234,8 @@ test('numbered types never give a number twice', async () => {
 
 test('records stay short, since every look at a list carries them all', async () => {
   const space = `spaces/${await makeSpace()}`
-  for (const [path_to_type, longest] of [
-    ['authors', 20_000],
-    ['chats', 20_000],
-    [`${space}/projects`, 200_000],
-  ] as const) {
+  const longest = 20_000
+  for (const path_to_type of ['authors', 'chats', `${space}/projects`]) {
     const data = { name: 'Ana', title: 'Ana', $location: { latitude: 1, longitude: 2 } }
     const path_to_folder = `${path_to_type}/${await createFolder({ path_to_type, data })}`
     const long = (length: number) => ({ $location: { places: 'ü'.repeat(length / 2) } })

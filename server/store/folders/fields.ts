@@ -34,11 +34,11 @@ export async function cleanFields({
   return checkFieldUniqueness({ fields, meta: valid, siblings_folders, handle_duplicates })
 }
 
-/** In bytes. Every look at a list carries the records of all that is in it, and one could hold a library. */
-const longest_record = 200_000
+/** In bytes. Every look at a list carries the records of all that is in it. */
+const longest_in_list = 20_000
 
-/** Any account may add people and topics, and every page loads the lists of them. */
-const longest_in_open_list = 20_000
+/** A caption may hold a long interview. */
+const longest_file = 200_000
 
 /** As long as a title, a date or a status may be. */
 const short_field = 1000
@@ -51,8 +51,7 @@ const short_field = 1000
 export function demandShortRecord(path_to_list: ContentPath, meta: Fields, stored: Fields = {}) {
   const depth = path_to_list.split('/').length
   if (depth > 4) return
-  const is_open_list = depth % 2 === 1 && schemaItemOf(path_to_list).$can_be_created_by !== undefined
-  const longest = is_open_list ? longest_in_open_list : longest_record
+  const longest = depth % 2 === 1 ? longest_in_list : longest_file
   if (lengthOf(meta) <= longest) return
   const hasGrown = (name: string) => lengthOf(meta[name]) > Math.max(short_field, lengthOf(stored[name]))
   if (Object.keys(meta).some(hasGrown))

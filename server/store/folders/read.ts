@@ -65,16 +65,20 @@ export function lookAtFolders(path_to_type: ContentPath): Promise<Readonly<Folde
   let left = ['spaces', 'projects'].includes(lastSegment(path_to_type)) ? longest_list : Infinity
   return eachFolder(path_to_type, async (path) => {
     const folder = await cache.look(folderAt(path))
-    const longest = Math.max(500, left / 50)
-    const shown = textOf(folder).length > longest ? withoutLongFields(folder, longest) : folder
+    const shown = textOf(folder).length > left / 50 ? withoutLongFields(folder, left / 50) : folder
     left -= textOf(shown).length
     return shown
   })
 }
 
+/** Pages find out by the people in a record whether to show it, and they show its cover. */
+const least = (field: string) => (field.startsWith('$') ? 5000 : 500)
+
 const withoutLongFields = (folder: Readonly<FolderRecord>, longest: number) =>
   Object.fromEntries(
-    Object.entries(folder).filter(([, value]) => JSON.stringify([value]).length <= longest),
+    Object.entries(folder).filter(
+      ([field, value]) => JSON.stringify([value]).length <= Math.max(least(field), longest),
+    ),
   ) as Fields as FolderRecord
 
 async function eachFolder<Folder extends Readonly<FolderRecord>>(
