@@ -128,7 +128,8 @@ export async function getFoldersBySlugs({
       await giveWay()
       if (!(await can_read_folder({ path_to_folder }))) return { folder_slug, code: 'folder_private' }
       const folder = await getFolder({ path_to_folder, detailed })
-      length += textOf(folder).length
+      // its text isn't kept yet: its files are still missing
+      length += JSON.stringify(folder).length
       await placeForLong(length)
       if (!no_files) folder.$files = await getRecords({ path_to_folder, room })
       return { folder_slug, folder }
