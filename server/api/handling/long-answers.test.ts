@@ -54,8 +54,8 @@ test('nobody waits behind their own wishes for what is said after they were thro
 })
 
 test('a long batch of folders waits for its place in memory, and a short one for nobody', async () => {
-  const description = 'x'.repeat(190_000)
-  const folder_slugs = ['a', 'b', 'c', 'd', 'e', 'f']
+  const description = 'x'.repeat(19_000)
+  const folder_slugs = Array.from({ length: 60 }, (_, n) => `p${n}`)
   for (const requested_slug of folder_slugs)
     await createFolder({
       path_to_type: `${space}/projects`,
@@ -78,7 +78,7 @@ test('a long batch of folders waits for its place in memory, and a short one for
   await pause(300)
   expect(is_there).toBe(false)
   leave()
-  expect(await long).toMatchObject({ folders: { length: 6 } })
+  expect(await long).toMatchObject({ folders: { length: 60 } })
   await Promise.all(others)
 })
 
