@@ -20,7 +20,8 @@ const press = (page: Page, name: string) => page.getByRole('button', { name, exa
 /** The one media of a project, once it is there and the server has looked into it. */
 async function mediaOf(project: string) {
   const read = async (): Promise<FileRecord[]> => (await here.admin.get(project)).body.$files
-  await expect.poll(async () => (await read()).map(({ $infos }) => Boolean($infos))).toEqual([true])
+  // until then they are an empty record
+  await expect.poll(async () => (await read()).map(({ $infos }) => Boolean($infos?.size))).toEqual([true])
   return (await read())[0]!
 }
 
@@ -110,7 +111,7 @@ test('a film goes on when the tablet is turned, and plays everywhere', async () 
       context.fillRect(0, 0, 640, 640)
     }
     setInterval(draw, 30)
-    window.turn = () => Object.assign(camera, { width: 360, height: 640 })
+    const turn = () => Object.assign(camera, { width: 360, height: 640 })
     const { mediaDevices } = navigator
     const open = mediaDevices.getUserMedia.bind(mediaDevices)
     mediaDevices.getUserMedia = async ({ video, audio }) => {
@@ -125,12 +126,15 @@ test('a film goes on when the tablet is turned, and plays everywhere', async () 
     window.MediaRecorder = class extends Recorder {
       static isTypeSupported = (type) => Recorder.isTypeSupported(known(type))
       constructor(stream, options) { super(stream, { ...options, mimeType: known(options.mimeType) }) }
+      start(piece) {
+        super.start(piece)
+        // by the page's own clock: from outside it may come two seconds late
+        setTimeout(turn, 2000)
+      }
     }
   `)
   await page.reload()
   await press(page, 'Record video')
-  await page.getByText('2 sec').waitFor()
-  await page.evaluate('turn()')
   await page.getByText('6 sec').waitFor()
   await press(page, 'Stop recording')
   await press(page, 'Save')
