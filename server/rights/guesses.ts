@@ -4,8 +4,15 @@ import { allowance } from './allowance.ts'
 import { Refusal } from './refusal.ts'
 
 /** A class has its slips. The sentence that people read names the pause as well. */
-export const slips = () => allowance({ free: 50, pause: 5000 })
+const slips = () => allowance({ free: 50, pause: 5000 })
 const guesses = slips()
+
+/**
+ * Which browser has given which password, as long as it is the same: so nobody waits there for those who guess at the same
+ * address. Whoever stole a login could still guess by it.
+ */
+const given = new LRUCache<number, true>({ max: 20_000 })
+const guesses_of_known = slips()
 
 /**
  * The tests under way, since two classes may log in to one account at eight o'clock, and those of wrong passwords: whoever
@@ -23,22 +30,29 @@ const tooMany = () => new Refusal(429, 'too_many_guesses', 'Too many wrong passw
 export async function guess({
   of,
   from,
+  browser = '',
   submitted,
   stored,
   isRight,
-  allowed = guesses,
+  is_known = false,
 }: {
   /** Whose password it is. */
   of: string
   /** The household that it comes from. */
   from: string
+  /** What only that browser knows, if it has something. */
+  browser?: string
   submitted: string
   /** What is known of wrong ones ends with it. */
   stored: string
   isRight: () => boolean | Promise<boolean>
-  allowed?: ReturnType<typeof slips>
+  /** Whether it has given this password before, as somebody else remembers. */
+  is_known?: boolean
 }): Promise<boolean> {
-  const whom = `${of} ${from}`
+  const own = markOf(browser, stored)
+  is_known ||= given.has(own)
+  const whom = `${of} ${from} ${is_known ? browser : ''}`
+  const allowed = is_known ? guesses_of_known : guesses
   const mark = markOf(whom, submitted, stored)
   const known = tests.get(mark)
   if (known) return known
@@ -49,6 +63,7 @@ export async function guess({
   let is_wrong = false
   try {
     is_wrong = !(await test)
+    if (!is_wrong && browser) given.set(own, true)
     return !is_wrong
   } finally {
     if (!is_wrong) {

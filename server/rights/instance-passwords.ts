@@ -1,19 +1,10 @@
-import { LRUCache } from 'lru-cache'
 import { ROOT } from '#common/paths.ts'
 import { readFolderMeta } from '../store/folders/read.ts'
 import { personOf, type Caller, type Credentials } from './credentials.ts'
-import { guess, slips } from './guesses.ts'
+import { guess } from './guesses.ts'
 import { Refusal } from './refusal.ts'
 import { sameSecret } from './secrets.ts'
 import { hasGiven, noteGiven } from './tokens.ts'
-
-/**
- * The password that each browser has given, so that visitors don't wait for those who guess at the same address. Logins
- * remember theirs also after a restart.
- */
-const given = new LRUCache<string, string>({ max: 20_000 })
-/** Whoever stole a login could try the next password by it. They keep nobody waiting but its owner, at the same address. */
-const slips_of_known = slips()
 
 /** As text, since somebody who writes it into the file by hand may give a number. */
 async function readPassword(name: 'general_password' | 'signup_password'): Promise<string> {
@@ -34,20 +25,21 @@ export async function demandInstancePassword(caller: Caller) {
   if (!caller.general_password)
     throw new Refusal(401, 'no_general_password_submitted', 'General password missing')
   const { general_password: submitted, from, token = '', sessionID = '' } = caller
-  const isRight = () => sameSecret(submitted, general_password)
-  const knows_it = hasGiven(token, general_password)
-    ? token
-    : given.get(sessionID) === general_password && sessionID
-  // visitors who guess keep nobody waiting who is logged in, even if the password has just changed
-  const of = personOf(caller) ? 'place for people' : 'place'
-  const about = { from, submitted, stored: general_password, isRight }
-  const is_right = await guess(
-    knows_it ? { ...about, of: knows_it, allowed: slips_of_known } : { ...about, of },
-  )
+  // logins remember it also after a restart
+  const is_known = hasGiven(token, general_password)
+  const is_right = await guess({
+    // visitors who guess keep nobody waiting who is logged in, even if the password has just changed
+    of: personOf(caller) ? 'place for people' : 'place',
+    from,
+    browser: is_known ? token : sessionID,
+    submitted,
+    stored: general_password,
+    isRight: () => sameSecret(submitted, general_password),
+    is_known,
+  })
   if (!is_right)
     throw new Refusal(401, 'submitted_general_password_is_wrong', 'Submitted general password is wrong')
   noteGiven(token, general_password)
-  if (sessionID) given.set(sessionID, general_password)
 }
 
 export const hasGeneralPassword = async () => (await readPassword('general_password')) !== ''

@@ -11,8 +11,8 @@ useTestContent(async () => {
 })
 
 const path_to_folder = 'authors/ana'
-const signIn = (submitted_password: string, from = '10.0.0.1') =>
-  login({ path_to_folder, submitted_password, from }).then(
+const signIn = (submitted_password: string, from = '10.0.0.1', browser?: string) =>
+  login({ path_to_folder, submitted_password, from, browser }).then(
     () => 'in',
     ({ code }) => code as string,
   )
@@ -38,6 +38,22 @@ test('whoever guesses soon gets no further, and keeps nobody else out', async ()
   expect(await signIn('guess', 'here')).toBe('submitted_password_is_wrong')
   expect(await signIn('a', 'here')).toBe('too_many_guesses')
   clock.mockRestore()
+})
+
+test('a neighbour who guesses without a pause keeps no owner out of a browser that knows the way', async () => {
+  expect(await signIn('a', 'wifi', 'her tablet')).toBe('in')
+  const guess = (browser?: string) =>
+    Promise.all(Array.from({ length: 60 }, (_, pin) => signIn(`${pin}`, 'wifi', browser)))
+  await guess()
+  expect(await signIn('a', 'wifi')).toBe('too_many_guesses')
+  expect(await signIn('a', 'wifi', 'his tablet')).toBe('too_many_guesses')
+  expect(await signIn('a', 'wifi', 'her tablet')).toBe('in')
+  expect(await guess('her tablet')).toContain('too_many_guesses')
+
+  // whoever knew the former password guesses like everybody
+  await updateFolder({ path_to_folder, data: { $password: 'b' } })
+  expect(await signIn('b', 'wifi', 'her tablet')).toBe('too_many_guesses')
+  await updateFolder({ path_to_folder, data: { $password: 'a' } })
 })
 
 test('the same wrong password counts once, until it is the right one', async () => {

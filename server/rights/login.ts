@@ -10,11 +10,13 @@ export async function login({
   path_to_folder,
   submitted_password,
   from,
+  browser,
 }: {
   path_to_folder: ContentPath
   submitted_password: string
   /** The household that it comes from. */
   from: string
+  browser?: string
 }): Promise<string> {
   const { $password } = await readFolderMeta(path_to_folder)
   if (!$password) throw new CodedError('no_password_for_folder', "Folder doesn't have password")
@@ -26,7 +28,8 @@ export async function login({
     (await test()) &&
     // it may have been changed meanwhile, by somebody who wants all others out
     (await readFolderMeta(path_to_folder)).$password === $password
-  if (!(await guess({ of: path_to_folder, from, submitted: submitted_password, stored, isRight })))
+  const guessed = { of: path_to_folder, from, browser, submitted: submitted_password, stored, isRight }
+  if (!(await guess(guessed)))
     throw new CodedError('submitted_password_is_wrong', "Submitted password doesn't match")
   return stored
 }

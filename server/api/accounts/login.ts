@@ -16,7 +16,8 @@ export const loginToFolder = action({
     dev.logapi({ path_to_folder })
     response.set('Cache-Control', 'no-store')
     const submitted_password = typeof body.$password === 'string' ? body.$password : ''
-    const password = await login({ path_to_folder, submitted_password, from: caller.from })
+    const { from, sessionID: browser } = caller
+    const password = await login({ path_to_folder, submitted_password, from, browser })
     if (path_to_folder === first_account) dev.hideRequests(false)
     const token = createAndStoreToken({ path_to_folder, password })
     dev.logpackets(`Successfully logged in to folder ${path_to_folder}`)
