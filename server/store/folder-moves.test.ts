@@ -606,6 +606,17 @@ test('an archive gives rights to nobody who is not here, and speaks for others o
   }
 })
 
+test('a backup of longer records comes back, by somebody who administers the place', async () => {
+  const zip = Buffer.from(
+    await zipOf({ 'meta.txt': `description = "${'Our trip. '.repeat(2500)}"` }),
+    'latin1',
+  )
+  const bring = (is_believed: boolean) =>
+    importFolder({ path_to_type: projects, req: upload('trip.zip', zip), is_believed })
+  expect((await getFolder({ path_to_folder: await bring(true) })).description).toHaveLength(25_000)
+  await expect(bring(false)).rejects.toMatchObject({ code: 'record_too_long' })
+})
+
 test('a clock that jumped empties no bin', async () => {
   const binned = getPathToUserContent('spaces/_bin/kept')
   const day = 86_400_000

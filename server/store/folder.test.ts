@@ -123,6 +123,11 @@ test('an update answers with what changed', async () => {
     $path: '.',
   })
   expect((await readMetaFile('meta.txt')).tresk_version).toBe('10')
+  // it is in no list, and may name a whole school
+  const $contributors = Array.from({ length: 1000 }, (_, n) => `authors/maximilian-${n}`)
+  expect(await updateFolder({ path_to_folder: '.', data: { $contributors } })).toMatchObject({
+    $contributors,
+  })
 })
 
 test('a preview is shown while it can be read', async () => {

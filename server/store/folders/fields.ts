@@ -51,7 +51,8 @@ const short_field = 1000
 export function demandShortRecord(path_to_list: ContentPath, meta: Fields, stored: Fields = {}) {
   const depth = path_to_list.split('/').length
   if (depth > 4) return
-  const longest = depth % 2 === 1 ? longest_in_list : longest_file
+  const is_in_list = depth % 2 === 1 && path_to_list !== ROOT
+  const longest = is_in_list ? longest_in_list : longest_file
   if (lengthOf(meta) <= longest) return
   const hasGrown = (name: string) => lengthOf(meta[name]) > Math.max(short_field, lengthOf(stored[name]))
   if (Object.keys(meta).some(hasGrown))

@@ -47,7 +47,7 @@ export async function importFolder({
   req: IncomingMessage
   /** Refuses an archive by the form that it came with and, once it is unpacked, by its fields and where it lands. */
   admit?: (path_to_type: ContentPath, fields: { form?: Fields; meta?: Fields }) => Promise<void>
-  /** Whether the archive may say who changed what. */
+  /** Whether the archive may say who changed what, and hold records as long as they once could be. */
   is_believed?: boolean
 }): Promise<ContentPath> {
   dev.logfunction({ path_to_type })
@@ -82,6 +82,8 @@ export async function importFolder({
         await forgetOthers(aside, people, is_believed)
         const place = async (path_to_type: ContentPath) => {
           const meta = await cleaned(fields, path_to_type, name)
+          // of a backup, which was written when records could be longer, nobody could shorten them
+          if (!is_believed) demandShortRecord(path_to_type, meta)
           await admit(path_to_type, { meta })
           await storeContent({ full_path: path.join(aside, FOLDER_META), meta })
           return placeFolder(aside, { path_to_type, mode: 'create', wished: requestedSlug(name) })
@@ -195,6 +197,5 @@ async function cleaned(fields: Fields, path_to_type: ContentPath, name: string):
   const has_title = 'title' in (schemaItemOf(path_to_type).fields ?? {})
   const meta = has_title ? { ...fields, title: `Import – ${fields.title || name}` } : fields
   const kept = await cleanFields({ meta, path_to_type, handle_duplicates: 'correct' })
-  demandShortRecord(path_to_type, kept)
   return newFolderMeta(kept, path_to_type)
 }
