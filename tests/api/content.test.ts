@@ -206,6 +206,11 @@ describe('folders', () => {
     await expect
       .poll(async () => (await admin.get(project)).body.$list_of_remixes?.toSorted())
       .toEqual(paths.toSorted())
+    // also by hundreds, who leave room for the words of its own people
+    await admin.patch(project, { $list_of_remixes: Array(300).fill(`${to}/projects/${'x'.repeat(20)}`) })
+    const latest = (await remix(`${to}/projects`)).body.remix_folder_path
+    await expect.poll(async () => (await admin.get(project)).body.$list_of_remixes.at(-1)).toBe(latest)
+    expect((await admin.patch(project, { description: 'Our trip. '.repeat(1000) })).status).toBe(200)
     await admin.patch(project, { $status: 'private' })
     expect(await remix(`${to}/projects`)).toMatchObject({ status: 401, body: { code: 'folder_private' } })
   })

@@ -170,6 +170,9 @@ async function demandRemixable(path_to_folder: ContentPath) {
   if ($can_be_remixed !== true) throw new CodedError('source_folder_not_open_to_remix')
 }
 
+/** The latest that a project names. Its record must have room for the words of its own people, however many remix it. */
+const most_remixes = 50
+
 export const remixFolder = action({
   event: 'remix_folder',
   about: named('path_to_folder'),
@@ -196,7 +199,9 @@ export const remixFolder = action({
         const changed = await store.updateFolder({
           path_to_folder: $is_remix_of,
           admin_meta: ({ $list_of_remixes: others }) => ({
-            $list_of_remixes: [...(Array.isArray(others) ? others : []), remix_folder_path],
+            $list_of_remixes: [...(Array.isArray(others) ? others : []), remix_folder_path].slice(
+              -most_remixes,
+            ),
           }),
         })
         tellFolderUpdated($is_remix_of, changed)
