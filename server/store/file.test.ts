@@ -179,6 +179,15 @@ test('a list waits a moment for a film that is slow to tell how long it is, and 
   expect((await told)[1]).toMatchObject({ changed_data: { $infos: { duration: 60 } } })
 })
 
+test('a list of fifty such films waits no longer than for one', async () => {
+  for (let n = 0; n < 50; n++) await add(`${n}.mp4`)
+  cache.init()
+  vi.spyOn(mediaMaker, 'getInfosForFile').mockReturnValue(new Promise(() => {}))
+  const began = performance.now()
+  expect(await lookAtFiles(path_to_folder)).toHaveLength(50)
+  expect(performance.now() - began).toBeLessThan(5000)
+})
+
 test('who sends a link or reads a public page gets an answer while the pictures of others take their time', async () => {
   await add('a.jpg')
   await add('b.jpg')

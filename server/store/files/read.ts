@@ -1,5 +1,5 @@
 import { readdir } from 'node:fs/promises'
-import { setTimeout as wait } from 'node:timers/promises'
+import { setImmediate as nextRound, setTimeout as wait } from 'node:timers/promises'
 import { isChat, joinPath, lastSegment, parentPath } from '#common/paths.ts'
 import type { ContentPath, FileInfos, FileRecord, Thumbs } from '#common/records.ts'
 import { inBackground } from '../../log/background.ts'
@@ -51,14 +51,17 @@ export async function getFileNow(file: Named): Promise<FileRecord> {
 }
 
 /** What lists hold of a file: long texts are not there yet. */
-export async function getRecord({ path_to_meta }: Named): Promise<FileRecord> {
-  return cache.read(fileAt(path_to_meta))
+export async function getRecord({ path_to_meta }: Named, moment?: Promise<unknown>): Promise<FileRecord> {
+  return cache.read(fileAt(path_to_meta, moment))
 }
 
-const fileAt = (path_to_meta: ContentPath) => ({
+const fileAt = (path_to_meta: ContentPath, moment?: Promise<unknown>) => ({
   key: path_to_meta,
-  fromDisk: () => readFileRecord(path_to_meta),
+  fromDisk: () => readFileRecord(path_to_meta, moment),
 })
+
+/** For films that are slow to tell how long they are. All of a list share one, or hundreds would take a minute. */
+const aSecond = () => wait(1000, undefined, { ref: false })
 
 /** The record with all its thumbnails, however long they take, or with those that are there `in_time`. */
 export async function getWithPictures(file: Named, in_time?: Promise<unknown>): Promise<FileRecord> {
@@ -122,12 +125,13 @@ async function eachFile<File extends Readonly<FileRecord>>(
   room = roomOfAnswer(),
 ) {
   const names = await getMetasInFolder(path_to_folder)
+  const moment = aSecond()
   const files = await sideBySide(names, async (name) => {
     const path_to_meta = joinPath(path_to_folder, name)
     try {
       if (room.left < 0) return outOfReach(path_to_meta) as File
       if (!cache.kept(path_to_meta)) await giveWay()
-      const file = await cache.look(fileAt(path_to_meta))
+      const file = await cache.look(fileAt(path_to_meta, moment))
       room.left -= textOf(file).length
       await placeForLong(LONGEST_CONTENT - room.left)
       return await read(path_to_meta, file)
@@ -166,7 +170,7 @@ export async function readFileMeta(path_to_meta: ContentPath): Promise<FileRecor
   return meta
 }
 
-async function readFileRecord(path_to_meta: ContentPath): Promise<FileRecord> {
+async function readFileRecord(path_to_meta: ContentPath, moment?: Promise<unknown>): Promise<FileRecord> {
   const file = withNames(maskPassword(await readFileMeta(path_to_meta)))
   file.$path = path_to_meta
   const { $media_filename: media_filename, $type: media_type } = file
@@ -182,7 +186,7 @@ async function readFileRecord(path_to_meta: ContentPath): Promise<FileRecord> {
   const [content, thumbs, infos] = await Promise.all([
     readShortText(file),
     media_type && thumbsNow(path_to_meta, media),
-    infosNow(path_to_meta, media),
+    infosNow(path_to_meta, media, moment),
   ])
   if (content !== undefined) file.$content = content
   if (media_type && thumbs !== false) file.$thumbs = thumbs
@@ -199,10 +203,14 @@ async function readInfos(media: Media) {
 }
 
 /** One film of 700 kB takes ten seconds to tell how long it is, in which nobody would see its folder: that comes later. */
-async function infosNow(path_to_meta: ContentPath, media: Media): Promise<FileInfos> {
+async function infosNow(
+  path_to_meta: ContentPath,
+  media: Media,
+  moment: Promise<unknown> = aSecond(),
+): Promise<FileInfos> {
   const infos = readInfos(media)
   if (media.media_type !== 'video' && media.media_type !== 'audio') return infos
-  const now = await Promise.race([infos, wait(1000, undefined, { ref: false })])
+  const now = await Promise.race([infos, moment.then(() => nextRound())])
   if (!now) {
     const told = infos.then(($infos) => tellMade(path_to_meta, { $infos }))
     inBackground(`the length of ${path_to_meta}`, told)

@@ -239,7 +239,8 @@ export async function getFolderPreview({
 }): Promise<FileRecord | '' | undefined> {
   if (!$preview) return $preview === '' ? '' : undefined
   try {
-    const file = await getRecord({ path_to_meta: fileOfFolder(path_to_folder, $preview) })
+    // a list of projects waits for nothing that films have to tell
+    const file = await getRecord({ path_to_meta: fileOfFolder(path_to_folder, $preview) }, Promise.resolve())
     return JSON.stringify(file).length > longest_preview ? undefined : file
   } catch {
     return undefined
