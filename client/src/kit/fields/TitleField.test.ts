@@ -1,5 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { api } from '@/core/api.ts'
+import { loadPageAnew } from '@/core/page/late.ts'
 import { refused_texts } from '@/core/telling/refused-texts.ts'
 import { toasts } from '@/core/telling/toasts.ts'
 import { button, settle, show } from '../test-page.ts'
@@ -8,6 +9,7 @@ import TitleField from './TitleField.vue'
 const updateMeta = vi.spyOn(api, 'updateMeta')
 
 beforeEach(() => {
+  refused_texts.value = []
   updateMeta.mockReset()
   updateMeta.mockResolvedValue({ status: 'ok', changed_data: {} })
 })
@@ -121,4 +123,24 @@ test('words whose screen goes are shown to their writer, unless they are stored 
     await settle()
   }
   expect(refused_texts.value.map(({ text }) => text)).toEqual(['Robots and more'])
+})
+
+test.each([
+  { who: 'its writer', person: 'ana', requests: 1, stays: false },
+  { who: 'its writer, once others wrote there,', person: 'ana', is_changed: true, requests: 1, stays: true },
+  { who: 'somebody else', person: 'ben', requests: 0, stays: true },
+])('after a login of $who a field has sent $requests', async ({ person, is_changed, requests, stays }) => {
+  vi.spyOn(location, 'reload').mockReturnValue()
+  vi.spyOn(api, 'getFolder').mockResolvedValue({ $path: 'spaces/a', title: 'of Ben' })
+  if (is_changed) updateMeta.mockRejectedValueOnce({ code: 'changed_meanwhile' })
+  api.tokenpath.token_path = 'ana'
+  const title = await field({ content: 'Robots' })
+  button('edit')!.click()
+  await settle()
+  await type('of Ana')
+  api.tokenpath.token_path = person
+  await loadPageAnew()
+  expect([updateMeta.mock.calls.length, input() !== null]).toEqual([requests, stays])
+  button('cancel')?.click()
+  title.unmount()
 })
