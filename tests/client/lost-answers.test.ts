@@ -60,9 +60,14 @@ test('who talks on while messages are on their way finds each of them, and what 
     await page.keyboard.type(message)
     await page.keyboard.press('Enter')
   }
+  const elsewhere = page.getByRole('link', { name: 'Class' }).first()
+  await elsewhere.focus()
   for (const message of ['bees', 'ants']) await page.getByRole('article').getByText(message).waitFor()
+  await wait(500)
+  expect(await elsewhere.evaluate((link) => link.matches(':focus'))).toBe(true)
 
   is_broken = true
+  await page.locator('._messageInput [contenteditable]').click()
   await page.keyboard.type('wasps')
   await page.keyboard.press('Enter')
   await page.keyboard.type('fl')
