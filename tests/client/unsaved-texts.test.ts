@@ -189,7 +189,7 @@ test('words of a text that was removed before the next login can be copied after
   const words = page.getByRole('dialog').getByText('The sea. It is deep.')
   await words.waitFor()
   await wait(3000) // who has logged in gets the page anew
-  expect(await words.isVisible()).toBe(true)
+  expect([await words.isVisible(), await page.getByRole('dialog').count()]).toEqual([true, 1])
   const is_back = page.waitForEvent('load')
   await page.keyboard.press('Escape')
   await is_back
