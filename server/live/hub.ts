@@ -134,7 +134,7 @@ function admitOneWindow(connection: Socket['conn']) {
 
 function greet(socket: Window) {
   const credentials = credentialsOf(socket.handshake.auth, socket.request)
-  credentials.sessionID = sessions.getOrCreate(credentials.sessionID)
+  credentials.sessionID = sessions.getOrCreate(credentials.sessionID, credentials.from)
   dev.logsockets('initSessionID')
   Object.assign(socket.data, {
     sessionID: credentials.sessionID,

@@ -13,6 +13,8 @@ export function allowance({ free, pause }: { free: number; pause: number }) {
       full_at.set(whom, next)
       return true
     },
+    /** Whether it has taken anything lately, be it nothing at all. */
+    knows: (whom: string) => full_at.has(whom),
     giveBack: (whom: string, amount = 1) => full_at.set(whom, (full_at.get(whom) ?? 0) - amount * pause),
   }
 }

@@ -8,11 +8,12 @@ const slips = () => allowance({ free: 50, pause: 5000 })
 const guesses = slips()
 
 /**
- * Which browser has given which password, as long as it is the same: so nobody waits there for those who guess at the same
- * address. Whoever stole a login could still guess by it.
+ * Of each browser that has given a password, as long as it is the same: so nobody waits there for those who guess at the same
+ * address. Whoever holds it could still guess by it.
  */
-const given = new LRUCache<number, true>({ max: 20_000 })
 const guesses_of_known = slips()
+/** Whoever made up thousands of browsers would have those of all others forgotten. */
+const newcomers = allowance({ free: 5000, pause: 60_000 })
 
 /**
  * The tests under way, since two classes may log in to one account at eight o'clock, and those of wrong passwords: whoever
@@ -26,16 +27,7 @@ const markOf = (...texts: string[]) =>
 
 const tooMany = () => new Refusal(429, 'too_many_guesses', 'Too many wrong passwords from one address')
 
-/** Tests a password, unless its sender has tried too many others: then it fails at once, whatever the password. */
-export async function guess({
-  of,
-  from,
-  browser = '',
-  submitted,
-  stored,
-  isRight,
-  is_known = false,
-}: {
+interface Guess {
   /** Whose password it is. */
   of: string
   /** The household that it comes from. */
@@ -46,13 +38,20 @@ export async function guess({
   /** What is known of wrong ones ends with it. */
   stored: string
   isRight: () => boolean | Promise<boolean>
-  /** Whether it has given this password before, as somebody else remembers. */
-  is_known?: boolean
-}): Promise<boolean> {
-  const own = markOf(browser, stored)
-  is_known ||= given.has(own)
-  const whom = `${of} ${from} ${is_known ? browser : ''}`
-  const allowed = is_known ? guesses_of_known : guesses
+}
+
+/** Tests a password, unless its sender has tried too many others: then it fails at once, whatever the password. */
+export async function guess({ browser, ...given }: Guess): Promise<boolean> {
+  const { of, from, stored } = given
+  if (!browser) return testOnce(given, guesses, `${of} ${from}`)
+  const own = `${markOf(browser, from, stored)}`
+  if (guesses_of_known.knows(own)) return testOnce(given, guesses_of_known, own)
+  const is_right = await testOnce(given, guesses, `${of} ${from}`)
+  if (is_right && !guesses_of_known.knows(own) && newcomers.take(from)) guesses_of_known.take(own, 0)
+  return is_right
+}
+
+async function testOnce({ submitted, stored, isRight }: Guess, allowed: typeof guesses, whom: string) {
   const mark = markOf(whom, submitted, stored)
   const known = tests.get(mark)
   if (known) return known
@@ -63,7 +62,6 @@ export async function guess({
   let is_wrong = false
   try {
     is_wrong = !(await test)
-    if (!is_wrong && browser) given.set(own, true)
     return !is_wrong
   } finally {
     if (!is_wrong) {

@@ -60,3 +60,13 @@ test('a new password lets in who is logged in, while visitors go on guessing', a
   expect(await give('1999', { from: 'there' })).toBe('too_many_guesses')
   expect(await give('1999', { ...logIn('ben'), from: 'there' })).toBe('in')
 })
+
+test('made-up browsers neither drive out known ones nor let them guess anew', async () => {
+  const [tablet, stolen] = ['a tablet', 'a stolen one'].map((sessionID) => ({ from: 'class', sessionID }))
+  for (const browser of [tablet, stolen]) expect(await give('4711', browser)).toBe('in')
+  expect(await guessWith([stolen!])).toBe(50)
+  for (let n = 0; n < 21_000; n++) await give('4711', { from: 'class', sessionID: `${n}` })
+  expect(await give('4712', stolen)).toBe('too_many_guesses')
+  expect(await guessWith([{ from: 'class' }])).toBe(50)
+  expect(await give('4711', tablet)).toBe('in')
+})

@@ -24,19 +24,13 @@ export async function demandInstancePassword(caller: Caller) {
   if (caller.header === 'unreadable') throw new Refusal(401, 'invalid_authorization_header')
   if (!caller.general_password)
     throw new Refusal(401, 'no_general_password_submitted', 'General password missing')
-  const { general_password: submitted, from, token = '', sessionID = '' } = caller
-  // logins remember it also after a restart
-  const is_known = hasGiven(token, general_password)
-  const is_right = await guess({
-    // visitors who guess keep nobody waiting who is logged in, even if the password has just changed
-    of: personOf(caller) ? 'place for people' : 'place',
-    from,
-    browser: is_known ? token : sessionID,
-    submitted,
-    stored: general_password,
-    isRight: () => sameSecret(submitted, general_password),
-    is_known,
-  })
+  const { general_password: submitted, from, token = '', sessionID: browser } = caller
+  const person = personOf(caller)
+  // those who guess keep nobody waiting who is logged in: with the password of before, nor with one that has just changed
+  const kind = hasGiven(token, general_password) ? person : 'people'
+  const of = person ? `place for ${kind}` : 'place'
+  const isRight = () => sameSecret(submitted, general_password)
+  const is_right = await guess({ of, from, browser, submitted, stored: general_password, isRight })
   if (!is_right)
     throw new Refusal(401, 'submitted_general_password_is_wrong', 'Submitted general password is wrong')
   noteGiven(token, general_password)
