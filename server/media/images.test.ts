@@ -4,11 +4,18 @@ import { join } from 'node:path'
 import { crc32, deflateSync } from 'node:zlib'
 import sharp from 'sharp'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import { codeOf } from '#common/errors.ts'
 import { runtime } from '../runtime.ts'
 import { makeTestContent } from '../store/testing/content.ts'
 import { endingWith } from './aside.ts'
 import { placeIn } from './formats/gps.ts'
-import { convertAndCopyImage, getGPSFromFile, getImageMetadata, makeImageFromPath } from './images.ts'
+import {
+  checkImage,
+  convertAndCopyImage,
+  getGPSFromFile,
+  getImageMetadata,
+  makeImageFromPath,
+} from './images.ts'
 import { colourAt, photo } from './test-media.ts'
 import { turns } from './turns.ts'
 
@@ -79,6 +86,18 @@ test('a small AVIF that takes gigabytes while it is decoded is refused', async (
   await writeFile(at('bomb.jpg'), avif)
   const made = makeImageFromPath({ full_path: at('bomb.jpg'), new_path: at('never'), resolution: 50 })
   await expect(made).rejects.toMatchObject({ code: 'image_too_large' })
+})
+
+test.each([
+  [12_000, 9000, 'opened'],
+  [14_400, 14_400, 'image_too_large'],
+])('a HEIC photo of %i × %i pixels is %s', async (width, height, outcome) => {
+  const photo = await readFile(phonePhoto)
+  const size = photo.lastIndexOf('ispe') + 8
+  photo.writeUInt32BE(width, size)
+  photo.writeUInt32BE(height, size + 4)
+  await writeFile(at('large.heic'), photo)
+  expect(await checkImage(at('large.heic')).then(() => 'opened', codeOf)).toBe(outcome)
 })
 
 test('a drawing shows no other file', async () => {

@@ -21,6 +21,8 @@ export type ImageFormat = 'jpeg' | 'png'
 
 /** Enough for the largest phone photos; a small file that unfolds into more could take all the memory. */
 const MOST_PIXELS = 210_000_000
+/** Phones' HEIC photos have no more, and each takes 12 bytes for a moment, whatever it holds. */
+const MOST_PIXELS_OF_HEIC = 110_000_000
 const MOST_BYTES = 1_000_000_000
 const MANY_BYTES = 100_000_000
 
@@ -42,8 +44,7 @@ type ImageMetadata = Pick<Metadata, 'format' | 'width' | 'height' | 'autoOrient'
 export async function checkImage(full_media_path: string): Promise<ImageMetadata> {
   const metadata = await getImageMetadata({ full_media_path })
   demandSize(metadata)
-  // phones' photos take more for a moment, in places of their own
-  if (unfolded(metadata) * (metadata.compression === 'hevc' ? 4 : 1) > MOST_BYTES)
+  if (unfolded(metadata) > MOST_BYTES)
     throw new CodedError('image_too_large', 'This picture would take too much memory')
   return metadata
 }
@@ -58,8 +59,8 @@ function unfolded(metadata: ImageMetadata): number {
   return width * height * channels * (depth === 'ushort' ? 2 : 1) * (compression === 'av1' ? 5 : 1)
 }
 
-function demandSize({ width, height }: { width: number; height: number }) {
-  if (width * height <= MOST_PIXELS) return
+function demandSize({ width, height, compression }: Pick<Metadata, 'width' | 'height' | 'compression'>) {
+  if (width * height <= (compression === 'hevc' ? MOST_PIXELS_OF_HEIC : MOST_PIXELS)) return
   throw new CodedError('image_too_large', `This picture has too many pixels (${width} × ${height})`)
 }
 
