@@ -4,7 +4,7 @@ import type { FileRecord, SourceMedia } from '#common/records.ts'
 import { dev } from '../../log/dev-log.ts'
 import { giveWay, sideBySide } from '../disk/slices.ts'
 import { fileOfFolder } from '../paths.ts'
-import { getWithPictures } from './read.ts'
+import { aSecond, getWithPictures } from './read.ts'
 import { LONGEST_CONTENT } from './texts.ts'
 
 /** The log names only so many missing media of one answer: it may ask for thousands. */
@@ -22,11 +22,12 @@ interface Media {
 export function embedder(in_time?: Promise<unknown>) {
   const found = new Map<string, Promise<Media>>()
   const told = new Set<unknown>()
+  const moment = in_time && aSecond()
   /** For all embedded records: a small one may name a large one a thousand times. */
   let left = LONGEST_CONTENT
 
   async function read(path_to_meta: string): Promise<Media> {
-    const record = await getWithPictures({ path_to_meta }, in_time)
+    const record = await getWithPictures({ path_to_meta }, in_time, moment)
     return { record, length: JSON.stringify(record).length }
   }
 

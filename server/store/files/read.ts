@@ -61,11 +61,15 @@ const fileAt = (path_to_meta: ContentPath, moment?: Promise<unknown>) => ({
 })
 
 /** For films that are slow to tell how long they are. All of a list share one, or hundreds would take a minute. */
-const aSecond = () => wait(1000, undefined, { ref: false })
+export const aSecond = () => wait(1000, undefined, { ref: false })
 
 /** The record with all its thumbnails, however long they take, or with those that are there `in_time`. */
-export async function getWithPictures(file: Named, in_time?: Promise<unknown>): Promise<FileRecord> {
-  const record = await getRecord(file)
+export async function getWithPictures(
+  file: Named,
+  in_time?: Promise<unknown>,
+  moment?: Promise<unknown>,
+): Promise<FileRecord> {
+  const record = await getRecord(file, moment)
   if (!('$thumbs' in record) || record.$thumbs !== undefined) return record
   const late = latePictures(file.path_to_meta)
   await (in_time ? Promise.race([late, in_time]) : late)
