@@ -12,6 +12,8 @@ import { Refusal } from './refusal.ts'
  * morning, and then one person a minute. People read of the pause, too.
  */
 const additions = allowance({ free: 1_000_000, pause: 60 })
+/** What each person adds besides, a name or an invitation, whatever somebody else at their address takes. */
+const own_additions = allowance({ free: 1000, pause: 60_000 })
 /** What a record takes besides what somebody writes into it. */
 const bare = 500
 
@@ -36,6 +38,7 @@ export async function demandRoom(
   let bytes = path_to_folder ? 0 : bare
   for (const name of Object.keys(fields))
     bytes += Math.max(0, lengthOf(fields[name]) - lengthOf(stored[name]))
+  if (caller.person && own_additions.take(`${path_to_type} ${caller.person}`, bytes)) return
   if (!additions.take(`${path_to_type} ${caller.from}`, bytes))
     throw new Refusal(429, 'too_many_additions', `Too much new in ${path_to_type} from one address`)
 }

@@ -212,6 +212,7 @@ it('nobody fills the list of people, whichever way the accounts come about', asy
   await admin.patch('', { signup_password: '' })
   const presentation = 'x'.repeat(2000)
   const eve = await signUp(server.url, 'eve', { presentation })
+  const tom = await signUp(server.url, 'tom')
   const zip = (await eve.get('authors/eve.zip')).body as Buffer<ArrayBuffer>
   await Promise.all(
     Array.from({ length: 1010 }, () => stranger.post('authors/_create', { group: [], presentation })),
@@ -229,6 +230,13 @@ it('nobody fills the list of people, whichever way the accounts come about', asy
   // thirty tablets load it at once, over one line
   expect(JSON.stringify(people).length).toBeLessThan(1_200_000)
   expect((await eve.patch('authors/eve', { presentation: 'short' })).status).toBe(200)
+  // nor does she keep others from a few words about themselves
+  for (let length = 4096; length > 1;) {
+    const { status } = await eve.patch('authors/eve', { presentation: 'x'.repeat(length) })
+    if (status === 429) length /= 2
+    await eve.patch('authors/eve', { presentation: '' })
+  }
+  expect((await tom.patch('authors/tom', { presentation: 'I like cows. '.repeat(20) })).status).toBe(200)
   // what administrators make is not counted
   expect((await admin.post('authors/_create', { name: 'Fay' })).status).toBe(200)
 })
