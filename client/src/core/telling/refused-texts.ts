@@ -58,6 +58,6 @@ async function tell({ code, path, unstored }: Refusal) {
 
 /** For a dialog that goes with its screen while somebody types there: a right or a login has ended, or a photo went. */
 export function tellUnsaved(markup: string) {
-  const unstored = withoutTags(markup.replaceAll('</p>', '\n</p>'))
-  if (unstored.trim()) tellRefusal({ code: closings.not_allowed, path: '', unstored })
+  const text = withoutTags(markup.replaceAll('</p>', '\n</p>')).trim()
+  if (text) refused_texts.value.push({ why: '', text })
 }
