@@ -10,6 +10,7 @@ import { dev } from '../log/dev-log.ts'
 import { maskSecrets } from '../log/secrets.ts'
 import { runtime, type PageCapture, type PagePrinting } from '../runtime.ts'
 import { whileThereIsRoom } from '../store/disk/free-space.ts'
+import { discard } from '../store/disk/patience.ts'
 import { limited } from '../store/disk/queues.ts'
 import { createUniqueFilenameInCache } from '../store/disk/work-folder.ts'
 import { demandWanted, untilUnwanted, writeAside } from './aside.ts'
@@ -87,9 +88,13 @@ export async function exportToPDFOrImage({
     const path = await createUniqueFilenameInCache(recipe)
     // a slow machine that has laid out hundreds of pages needs as long again to print them
     allowMoreTime(2 * patience_with_unready.print)
-    await whileMoving({ from: 70, to: 100, reportProgress }, async () => {
+    const made = whileMoving({ from: 70, to: 100, reportProgress }, async () => {
       if (recipe === 'png') return page.screenshot({ path, clip: { x: 0, y: 0, ...bw_pagesize } })
       return print(session, path, { paperWidth: inInches(width), paperHeight: inInches(height), pageRanges })
+    })
+    await made.catch(async (error) => {
+      await discard(dirname(path))
+      throw error
     })
     reportProgress(100)
     return path

@@ -1,5 +1,6 @@
 import { once } from 'node:events'
-import { readFile } from 'node:fs/promises'
+import type { StatsFs } from 'node:fs'
+import disk, { readdir, readFile } from 'node:fs/promises'
 import { createServer, type Server } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
@@ -27,6 +28,12 @@ const sites: Record<string, string> = {
   '/long': `<body><script>${signal(false)} ${signal(true)} ${signal(false)}
     setTimeout(() => { document.body.style.background = 'blue'; ${signal(true)} }, 16_000)</script>`,
   '/endless': `<script>fetch('/asked'); ${signal(false)}</script>`,
+  '/noise': `<canvas width="300" height="300"></canvas><script>
+    const canvas = document.querySelector('canvas').getContext('2d')
+    const noise = canvas.createImageData(300, 300)
+    for (let at = 0; at < noise.data.length; at++) noise.data[at] = Math.random() * 256
+    canvas.putImageData(noise, 0, 0)
+    ${signal(true)}</script>`,
   '/refused': `<script>${signal(false, 'folder_not_public')}</script>`,
 }
 
@@ -147,6 +154,16 @@ test('a page that says nothing is printed after a moment', async () => {
   Object.assign(patience, { silence: 1000 })
   const path = await exportToPDFOrImage({ ...book().print, url: `${address}/wordless`, recipe: 'png' })
   expect(await colourAt(path, 300, 300)).toEqual([0, 0, 255])
+})
+
+test('a print that fills the disk leaves nothing there', async () => {
+  const before = await readdir(runtime.pathToCache)
+  const full = { blocks: 500, bavail: 99, bsize: 1_048_576 } as StatsFs
+  const statfs = vi.spyOn(disk, 'statfs').mockResolvedValue(full)
+  const printing = exportToPDFOrImage({ ...book().print, url: `${address}/noise`, recipe: 'pdf' })
+  await expect(printing).rejects.toMatchObject({ code: 'ENOSPC' })
+  statfs.mockRestore()
+  expect(await readdir(runtime.pathToCache)).toEqual(before)
 })
 
 test('a page that can not show its publication fails instead of being printed', async () => {
