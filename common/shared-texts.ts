@@ -88,12 +88,16 @@ const isBegun = ([first]: Piece[]) => typeof first?.insert === 'string' && /^\S/
 
 const shown_medias = ['image', 'video', 'audio', 'text']
 
+/** Lists of empty things take twenty times the memory of what is written out. */
+const isPlain = (value: unknown) => value === null || typeof value !== 'object'
+
 /** A media, or a line across the page. Editors fail on anything else that stands among the letters. */
 function isEmbed(insert: Piece['insert'] | null) {
   const { media, ...others } = { ...(insert as Record<string, unknown>) }
-  if (media === undefined) return Object.keys(others).join() === 'divider'
-  const { type, meta_filename } = { ...(media as Record<string, unknown>) }
-  return !Object.keys(others).length && shown_medias.includes(type as string) && Boolean(meta_filename)
+  if (media === undefined) return Object.keys(others).join() === 'divider' && isPlain(others.divider)
+  const card = { ...(media as Record<string, unknown>) }
+  const is_shown = shown_medias.includes(card.type as string) && Boolean(card.meta_filename)
+  return is_shown && !Object.keys(others).length && Object.values(card).every(isPlain)
 }
 
 /** What the editor is made of. As the look of a letter, it would end the editing for all who write there. */
@@ -107,8 +111,7 @@ const most_formats = 20
 function isLook(attributes: Look) {
   let formats = 0
   for (const name in attributes) {
-    const is_plain = attributes[name] === null || typeof attributes[name] !== 'object'
-    if (!is_plain || parts_of_editor.has(name) || ++formats > most_formats) return false
+    if (!isPlain(attributes[name]) || parts_of_editor.has(name) || ++formats > most_formats) return false
   }
   return true
 }
@@ -166,7 +169,8 @@ export function richText<Text extends Delta<Text>>(Delta: DeltaLibrary<Text>) {
   return {
     name: 'rich-text',
     uri: 'http://sharejs.org/types/rich-text/v1',
-    create: (text: Change) => asText(read(text)),
+    // a piece may hold anything besides
+    create: (text: Change) => asText(new Delta([]).compose(read(text))),
     apply(text: Change, change: Change) {
       // editors read no other ones, and compare whose they are
       if (!Array.isArray(change.ops) || typeof (change.by ?? '') !== 'string') throw new Error('Not a change')

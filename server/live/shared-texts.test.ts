@@ -24,6 +24,18 @@ it('a text holds nothing at which editors fail', () => {
   expect(write({ insert: { iframe: 'x' } })).toThrow()
 })
 
+it('a text holds no lists of empty things, which take many times the memory that they count for', () => {
+  const text = { ops: [{ insert: 'The sea.\n' }] }
+  const write = (insert: object) => () =>
+    type.apply(text, { ops: [{ retain: 9 }, { insert: { ...insert } }] })
+  const media = { type: 'image', meta_filename: 'a.jpeg.meta.txt' }
+  expect(write({ divider: true })).not.toThrow()
+  expect(write({ divider: [{}] })).toThrow()
+  expect(write({ media })).not.toThrow()
+  expect(write({ media: { ...media, src: [{}] } })).toThrow()
+  expect(type.create({ ops: [{ insert: 'The sea.\n', others: [{}] } as object] }).ops).toEqual(text.ops)
+})
+
 describe('changes that cross on their way', () => {
   const text = { ops: [{ insert: 'The sea.\n' }] }
   const change = (by: string | undefined, ...ops: object[]): Change => ({ ops, by })

@@ -1,20 +1,32 @@
 import { mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
-import { expect, it, vi } from 'vitest'
+import { setFlagsFromString } from 'node:v8'
+import { runInNewContext } from 'node:vm'
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { TextLog } from './text-log.ts'
 import { piecesOf, TextStore } from './text-store.ts'
 
-it('leaves long texts to the log when many are open, with all their words', async () => {
-  const folder = await mkdtemp(path.join(tmpdir(), 'texts-'))
-  const log = new TextLog(folder)
-  const texts = new TextStore(log)
+let folder: string
+let log: TextLog
+let texts: TextStore
+
+beforeEach(async () => {
+  folder = await mkdtemp(path.join(tmpdir(), 'texts-'))
+  log = new TextLog(folder)
+  texts = new TextStore(log)
+})
+afterEach(() => rm(folder, { recursive: true }))
+
+function commit(id: string, text: string, change = {}) {
+  const { v } = texts.get(id).snapshot
+  const data = { ops: [{ insert: text }] }
+  texts.commit('', id, { v, ...change }, { id, v: v + 1, type: 'rich-text', data, m: null }, {}, () => {})
+}
+
+it('leaves long texts to the log when many are open, with all their words', () => {
   const ids = Array.from({ length: 50 }, (_, n) => `text-${n}`)
-  for (const id of ids) {
-    const { v } = texts.get(id).snapshot
-    const data = { ops: [{ insert: `${id} ${'x'.repeat(4_000_000)}` }] }
-    texts.commit('', id, { v }, { id, v: v + 1, type: 'rich-text', data, m: null }, {}, () => {})
-  }
+  for (const id of ids) commit(id, `${id} ${'x'.repeat(4_000_000)}`)
   const read = vi.spyOn(log, 'read')
   const begins = ids.map((id) => {
     const [piece] = piecesOf(texts.get(id).snapshot.data)
@@ -22,5 +34,21 @@ it('leaves long texts to the log when many are open, with all their words', asyn
   })
   expect(begins).toEqual(ids)
   expect(read.mock.calls.length).toBeGreaterThan(10)
-  await rm(folder, { recursive: true })
+})
+
+it('goes on with a text of which nobody knows what is stored', () => {
+  commit('a', 'The sea.')
+  const { v } = texts.get('a').snapshot
+  texts.rest(() => false)
+  expect(texts.get('a').snapshot.v).toBe(v)
+})
+
+it('keeps changes of many small pieces in little memory', () => {
+  setFlagsFromString('--expose-gc')
+  const collect = runInNewContext('gc') as () => void
+  const taken = () => (collect(), process.memoryUsage().heapUsed)
+  const before = taken()
+  for (let n = 0; n < 8; n++)
+    commit('a', 'The sea.', { op: { ops: Array.from({ length: 200_000 }, () => ({})) } })
+  expect(taken() - before).toBeLessThan(20_000_000)
 })

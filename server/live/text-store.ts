@@ -26,12 +26,12 @@ interface SharedDocument {
   text_length: number
   /** The version of the first of its operations. */
   first: number
-  operations: Operation[]
-  /** The length of each of them, and of all. */
-  lengths: number[]
+  /** Written out: thousands of small pieces, each a thing of its own, take up to twenty times as much memory. */
+  operations: string[]
+  /** Of all of them. */
   length: number
   /** What was last stored of the text, as a digest. */
-  stored?: string
+  stored: string
   /** How much text the changes were made to that the log holds since it last held the text as a whole. */
   repeated: number
 }
@@ -128,9 +128,9 @@ export class TextStore extends ShareDB.DB {
 
   /** How many pieces must be compared before a change to an older version of a text fits the newest one. */
   wayOf(id: string, version: number | null | undefined, pieces: number): number {
-    const { first, lengths } = this.get(id)
-    const missed = lengths.slice(Math.max(0, (version ?? Infinity) - first))
-    return missed.reduce((way, length) => way + pieces + length / shortest_piece, 0)
+    const { first, operations } = this.get(id)
+    const missed = operations.slice(Math.max(0, (version ?? Infinity) - first))
+    return missed.reduce((way, { length }) => way + pieces + length / shortest_piece, 0)
   }
 
   /** Reading a long one from the log takes a moment. */
@@ -149,7 +149,7 @@ export class TextStore extends ShareDB.DB {
   private begin(id: string): SharedDocument {
     const v = randomInt(2 ** 47)
     const snapshot = { id, v, type: null, data: undefined, m: null }
-    return { snapshot, text_length: 0, first: v, operations: [], lengths: [], length: 0, repeated: 0 }
+    return { snapshot, text_length: 0, first: v, operations: [], length: 0, stored: '', repeated: 0 }
   }
 
   private read(id: string): SharedDocument | undefined {
@@ -198,7 +198,7 @@ export class TextStore extends ShareDB.DB {
     else
       answer(
         null,
-        operations.slice(start, end).map((operation) => ({ ...operation })),
+        operations.slice(start, end).map((operation) => JSON.parse(operation)),
       )
   }
 
@@ -227,14 +227,12 @@ export class TextStore extends ShareDB.DB {
   }
 
   private keep(document: SharedDocument, operation: Operation) {
-    const { length } = JSON.stringify(operation)
-    document.operations.push({ ...operation })
-    document.lengths.push(length)
-    document.length += length
+    const written = JSON.stringify(operation)
+    document.operations.push(written)
+    document.length += written.length
     const most = Math.min(longest_history, all_histories / this.documents.size)
     while (document.length > most) {
-      document.operations.shift()
-      document.length -= document.lengths.shift()!
+      document.length -= document.operations.shift()!.length
       document.first++
     }
   }
