@@ -545,6 +545,20 @@ describe('writers', () => {
     expect(await admission(connect(credentials(), id), id)).toBe(code)
   })
 
+  it('come from no page of another site', async () => {
+    const { port } = server.address() as AddressInfo
+    const isLetIn = (origin: string) => {
+      const socket = new WebSocket(`ws://localhost:${port}/isSharedb`, { origin })
+      sockets.push(socket)
+      return once(socket, 'open').then(
+        () => true,
+        () => false,
+      )
+    }
+    expect(await isLetIn(`https://localhost:${port}`)).toBe(true)
+    for (const origin of ['https://elsewhere.example', 'null']) expect(await isLetIn(origin)).toBe(false)
+  })
+
   it('need the password of the instance', async () => {
     await store('meta.txt', 'general_password = "sésame"')
     expect(await admission(connect(by_ana))).toBe(4401)

@@ -23,6 +23,7 @@ import { inBackground } from '../log/background.ts'
 import { dev } from '../log/dev-log.ts'
 import { notices } from '../notices.ts'
 import { callerOf, credentialsOf, personOf, type Credentials } from '../rights/credentials.ts'
+import { runtime } from '../runtime.ts'
 import { limited, workFor, type Line } from '../store/disk/queues.ts'
 import { whereIs } from '../store/folder.ts'
 import { readJSON } from '../store/transfer/json.ts'
@@ -136,6 +137,7 @@ export function serverRTC(server: Server) {
     // nobody else listens until a socket was made of it, and one reset connection would end the process
     stream.on('error', (error) => dev.logverbose('sharewss: a connection broke off:', error))
     if (request.url?.split('?')[0] !== relay_path) return
+    if (isForeign(request)) return void stream.destroy()
     const id = documentOf(request.url)
     sockets.handleUpgrade(request, stream, head, (socket) =>
       inBackground('shared text', open(socket, request, id)),
@@ -269,6 +271,13 @@ export function serverRTC(server: Server) {
   })
   onChangedRights('checking writers', (path_to_folder) => Promise.all(writersAt(path_to_folder).map(refuse)))
 }
+
+/**
+ * Any page of another site that somebody opens in a school could write where its network keeps strangers out. Behind another
+ * server, this one may have any name.
+ */
+const isForeign = ({ headers: { origin, host } }: IncomingMessage) =>
+  runtime.settings.protocol === 'https' && origin !== undefined && URL.parse(origin)?.host !== host
 
 /** As the editor writes it, however a proxy has escaped it since. */
 function documentOf(address: string): string {
