@@ -173,7 +173,9 @@ test('a list waits a moment for a film that is slow to tell how long it is, and 
   forgetFile(inFolder('a.mp4.meta.txt'))
   const { promise, resolve } = Promise.withResolvers<FileInfos>()
   vi.spyOn(mediaMaker, 'getInfosForFile').mockReturnValueOnce(promise)
-  expect(await lookAtFiles(path_to_folder)).toMatchObject([{ $infos: {} }])
+  const [listed] = await lookAtFiles(path_to_folder)
+  // without a size, it would be left out of films
+  expect(listed).not.toHaveProperty('$infos')
   const told = once(notices, 'fileUpdated')
   resolve({ duration: 60 })
   expect((await told)[1]).toMatchObject({ changed_data: { $infos: { duration: 60 } } })

@@ -211,15 +211,15 @@ async function infosNow(
   path_to_meta: ContentPath,
   media: Media,
   moment: Promise<unknown> = aSecond(),
-): Promise<FileInfos> {
+): Promise<FileInfos | undefined> {
   const infos = readInfos(media)
   if (media.media_type !== 'video' && media.media_type !== 'audio') return infos
-  const now = await Promise.race([infos, moment.then(() => nextRound())])
+  const now = await Promise.race([infos, moment.then(() => nextRound(undefined))])
   if (!now) {
     const told = infos.then(($infos) => tellMade(path_to_meta, { $infos }))
     inBackground(`the length of ${path_to_meta}`, told)
   }
-  return now ?? {}
+  return now
 }
 
 async function makeThumbs(media: Media): Promise<Made> {
@@ -245,7 +245,10 @@ function tellMade(path_to_meta: ContentPath, changed_data: Partial<FileRecord>) 
 }
 
 /** The position that a camera wrote into its picture stands for the one nobody gave. */
-function withInfos(file: FileRecord, { gps, ...infos }: FileInfos): FileRecord {
+function withInfos(file: FileRecord, told?: FileInfos): FileRecord {
+  // one that tells nothing yet is no broken film
+  if (!told) return file
+  const { gps, ...infos } = told
   if (gps && !file.$location) file.$location = gps
   file.$infos = infos
   return file
