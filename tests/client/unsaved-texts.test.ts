@@ -272,6 +272,20 @@ test('whoever closes a question writes on where they were', async () => {
   await expect.poll(stored).toBe('The sea. It is deep. Look!')
 })
 
+test('who comes back from a dialog goes on between the same letters, though a friend wrote before them', async () => {
+  const [page, friend] = [await write(), await story.edit()]
+  for (const _letter of 'sea.') await page.keyboard.press('ArrowLeft')
+  await page.getByRole('button', { name: 'emoji' }).click()
+  await page.getByRole('dialog').waitFor()
+  await friend.keyboard.press('Home')
+  await friend.keyboard.type('Look! ', { delay: 100 })
+  await expect.poll(() => textOn(page)).toBe('Look! The sea.')
+  await page.keyboard.press('Escape')
+  await page.locator('.ql-editor:focus').waitFor()
+  await page.keyboard.type('deep ')
+  await expect.poll(stored).toBe('Look! The deep sea.')
+})
+
 test('what a script changes in a text stays beside the words of a visitor whose login has ended, and of friends', async () => {
   await here.admin.patch(`pages/${story.place}`, { $admins: 'everyone' })
   const page = await write()

@@ -25,14 +25,9 @@ export function useOpenFrame(askAboutChanges = () => false) {
     askAboutChanges,
   }
   let opener: Element | null = null
-  /** Where somebody was writing: with the focus alone, a text begins at its first letter again. */
-  let cursor: Range | undefined
 
   onMounted(() => {
     opener = document.activeElement
-    const selection = getSelection()
-    if (opener?.closest('[contenteditable]') && selection?.rangeCount)
-      cursor = selection.getRangeAt(0).cloneRange()
     frames.push(frame)
     hub.emit('modal.is_opened')
   })
@@ -41,11 +36,7 @@ export function useOpenFrame(askAboutChanges = () => false) {
     hub.emit('modal.is_closed')
     // What lies behind a dialog takes the focus only once it is awake again.
     setTimeout(() => {
-      if (!(opener instanceof HTMLElement) || document.activeElement !== document.body) return
-      opener.focus()
-      if (!cursor) return
-      getSelection()?.removeAllRanges()
-      getSelection()?.addRange(cursor)
+      if (opener instanceof HTMLElement && document.activeElement === document.body) opener.focus()
     })
   })
 

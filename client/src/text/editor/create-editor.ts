@@ -67,6 +67,8 @@ export function createEditor(
   keepEscape(toolbar, () => toolbar.querySelector('.ql-expanded') !== null)
 
   quill.root.addEventListener('focus', ({ relatedTarget }) => {
+    // Who comes back from a dialog goes on at the same letter: the browser would begin at the first one.
+    if (!quill.selection.mouseDown) quill.setSelection(quill.selection.savedRange, 'silent')
     const typed = typedIn(relatedTarget)
     // The editor is still about to begin.
     if (typed) queueMicrotask(() => addAtEnd(typed))

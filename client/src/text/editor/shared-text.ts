@@ -378,8 +378,8 @@ function moveTo(id: string, { collections }: Link) {
 
 /** Whoever left the text for a menu or a button stays there: the editor would follow its cursor back into the text. */
 function leaveCursor(quill: Quill, change: Delta) {
-  if (quill.hasFocus() || !quill.getSelection()) return
-  document.getSelection()!.removeAllRanges()
+  if (quill.hasFocus()) return
+  if (quill.getSelection()) document.getSelection()!.removeAllRanges()
   const { savedRange } = quill.selection
   savedRange.index = change.transformPosition(savedRange.index)
 }
