@@ -35,6 +35,10 @@ test('tasks that wait for their turn fill no memory', async () => {
       })(),
     ).rejects.toMatchObject({ status: 429 })
   await start('school', 'authors/ada', 4_000_000)
+  for (let n = 0; n < 20; n++)
+    for (let length = 4_000_000; length > 1000; length /= 2)
+      await start('school', `authors/eve-${n}`, length).catch(() => {})
+  await start('school', 'authors/joe', 1000)
   end(new Error('over'))
   await vi.waitFor(() => start('here'))
 })

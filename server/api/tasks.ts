@@ -28,6 +28,8 @@ interface Start {
 const MOST = 100_000_000
 /** What a task takes besides, however little it is to do. */
 const EACH = 20_000
+/** Films of a hundred pieces take less. */
+const SHORT = 50_000
 
 interface Wish {
   from: string
@@ -36,10 +38,14 @@ interface Wish {
 }
 const wishes = new Set<Wish>()
 
-/** Nobody takes more than they leave to others at the same address. */
+/**
+ * Nobody takes more than they leave to others at the same address. Somebody with many accounts would still leave nothing
+ * in the end: so who waits for nothing may always ask for something short.
+ */
 function demandRoomFor(wish: Wish) {
   const near = [...wishes].filter(({ from }) => from === wish.from)
   const own = near.filter(({ person }) => person === wish.person)
+  if (own.length === 0 && wish.length <= SHORT) return
   if ([...near, ...own, wish].reduce((sum, { length }) => sum + length, 0) <= MOST) return
   throw new Refusal(429, 'record_too_long', 'The tasks that wait take too much memory')
 }
