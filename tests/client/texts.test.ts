@@ -194,6 +194,23 @@ test('while a friend writes, one can use a menu, and restore a version without w
   expect(versions.at(-1)!.content).toContain('Whales sing.')
 })
 
+test('whoever answers a question goes on at the same letter, whatever a friend wrote in the line meanwhile', async () => {
+  const [page, friend] = [await edit(), await edit(story.ana)]
+  await page.keyboard.press('Home')
+  const refusal = { status: 401, json: { code: 'submitted_general_password_is_wrong' } }
+  await page.route('**/text.txt.meta.txt', (route) => route.fulfill(refusal), { times: 1 })
+  await page.keyboard.type('Oh! ')
+  const answer = page.getByRole('dialog').getByRole('textbox')
+  await answer.waitFor()
+  await friend.keyboard.type(' Look!')
+  await expect.poll(() => textOn(page)).toContain('Look!')
+  await answer.fill('sesame')
+  await answer.press('Enter')
+  await page.locator('.ql-editor:focus').waitFor()
+  await page.keyboard.type('Yes! ')
+  await expect.poll(stored).toBe('Oh! Yes! The sea. Look!')
+})
+
 test('who restores a version while a save is under way, and types on at once, keeps the new words', async () => {
   const page = await edit()
   await page.keyboard.type(' It is deep.')
