@@ -119,8 +119,14 @@ test('hostile names stay in their folder and replace nothing', async () => {
   expect(await kept('publications')).toBe('publications-1')
   expect(await textOf(inFolder('meta.txt'))).toBe(before)
 
-  const root = await importFile({ path_to_folder: '.', req: upload('tokens.json', '{}') })
-  expect(root.meta.$media_filename).toBe('tokens-1.json')
+  for (const [name, kept] of [
+    ['tokens.json', 'tokens-1.json'],
+    // no text could be saved any more
+    ['archives', 'archives-1'],
+  ] as const) {
+    const { meta } = await importFile({ path_to_folder: '.', req: upload(name, '{}') })
+    expect(meta.$media_filename).toBe(kept)
+  }
 })
 
 test('records without media are named by their moment', async () => {

@@ -7,7 +7,7 @@ import { runtime } from '../../runtime.ts'
 export const standsFor = (name: string) => /^\.(.+)\.icloud$/.exec(name)?.[1] ?? name
 
 /** They come with the first start of a place, once it is filled. */
-const signs_of_use = ['archives', 'journal', 'thumbs', 'tokens.json']
+export const signs_of_use = ['archives', 'journal', 'thumbs', 'tokens.json']
 
 /** Systems put these into folders that people look into. */
 const isOfSystem = (name: string) => /^(\.|desktop\.ini$|thumbs\.db$)/i.test(name)

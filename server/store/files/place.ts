@@ -5,7 +5,7 @@ import { unless } from '#common/errors.ts'
 import { takeTurns } from '../disk/queues.ts'
 import type { ContentPath, Fields } from '#common/records.ts'
 import { asideIn } from '../disk/aside.ts'
-import { standsFor } from '../disk/incomplete.ts'
+import { signs_of_use, standsFor } from '../disk/incomplete.ts'
 import { discard, rename } from '../disk/patience.ts'
 import { closeBy, endArrival, isArriving, markOf, noteArrival, removedMedia } from '../disk/removed.ts'
 import { mediaMaker } from '../media-maker.ts'
@@ -48,9 +48,9 @@ async function firstFreeName({
   const folder = getPathToFolder(path_to_folder)
   const present = await readdir(folder)
   const binned = (await readdir(getPathToFolder(binOf(path_to_folder))).catch(unless('ENOENT'))) ?? []
-  // a file named "projects" would keep everybody from making one
-  const types = Object.keys(schemaItemOf(path_to_folder).$folders ?? {})
-  const others = [...types, ...present, ...binned.filter((name) => !given_back.includes(name))]
+  // a file named "projects" would keep everybody from making one, and "archives" from saving any text
+  const kept_free = [...signs_of_use, ...Object.keys(schemaItemOf(path_to_folder).$folders ?? {})]
+  const others = [...kept_free, ...present, ...binned.filter((name) => !given_back.includes(name))]
   const taken = new Set(others.map((name) => caseless(removedMedia(name) ?? standsFor(name))))
   for (let n = 0; ; n++) {
     const name = n === 0 ? wished : numbered(wished, n)
