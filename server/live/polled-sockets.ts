@@ -71,8 +71,9 @@ class PolledSocket extends EventEmitter {
     line.on('message', (text) => {
       const message = Buffer.from(text ?? '')
       this.emit('data', message)
-      if (this.early) this.early.push(message)
-      else this.emit('message', message)
+      if (!this.early) this.emit('message', message)
+      // its sender may wait for minutes behind their own work
+      else if (this.early.push(message) > most_messages) this.terminate()
     })
     line.on('close', () => this.emit('close'))
   }
