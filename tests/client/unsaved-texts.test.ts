@@ -284,6 +284,14 @@ test('who comes back from a dialog goes on between the same letters, though a fr
   await page.locator('.ql-editor:focus').waitFor()
   await page.keyboard.type('deep ')
   await expect.poll(stored).toBe('Look! The deep sea.')
+
+  // a long press on a tablet chooses a word, and gives the text the focus by that
+  const chosen = await page.evaluate(`(() => {
+    document.activeElement.blur()
+    getSelection().setBaseAndExtent(...[0, 4].flatMap((at) => [document.querySelector('.ql-editor p').firstChild, at]))
+    return String(getSelection())
+  })()`)
+  expect(chosen).toBe('Look')
 })
 
 test('what a script changes in a text stays beside the words of a visitor whose login has ended, and of friends', async () => {

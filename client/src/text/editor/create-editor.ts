@@ -72,8 +72,10 @@ export function createEditor(
     if (quill.hasFocus()) quill.setSelection(quill.selection.savedRange, 'silent')
   }
   quill.root.addEventListener('focus', ({ relatedTarget }) => {
-    // Who comes back from a dialog goes on at the same letter: the browser would begin at the first one.
-    if (!quill.selection.mouseDown) quill.setSelection(quill.selection.savedRange, 'silent')
+    // Who comes back from a dialog goes on at the same letter: the browser would begin at the first one. Who taps, or
+    // chooses a word by a long press, wants that.
+    if (!quill.selection.mouseDown && getSelection()?.isCollapsed)
+      quill.setSelection(quill.selection.savedRange, 'silent')
     const typed = typedIn(relatedTarget)
     // The editor is still about to begin.
     if (typed) queueMicrotask(() => addAtEnd(typed))
