@@ -66,11 +66,6 @@ export function createEditor(
   keepEscape(tooltip, () => tooltip.classList.contains('ql-editing'))
   keepEscape(toolbar, () => toolbar.querySelector('.ql-expanded') !== null)
 
-  // Whatever closes gives back the focus alone, and the next words would stand before the first letter.
-  quill.root.focus = (options) => {
-    HTMLElement.prototype.focus.call(quill.root, options)
-    if (quill.hasFocus()) quill.setSelection(quill.selection.savedRange, 'silent')
-  }
   quill.root.addEventListener('focus', ({ relatedTarget }) => {
     // Who comes back from a dialog goes on at the same letter: the browser would begin at the first one. Who taps, or
     // chooses a word by a long press, wants that.
