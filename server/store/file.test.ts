@@ -196,6 +196,14 @@ test('a list of fifty such films waits no longer than for one', async () => {
   expect(performance.now() - began).toBeLessThan(5000)
 })
 
+test('whoever fills a space with files makes no page long', async () => {
+  const meta = `"$credits" = "${'x'.repeat(10_000)}"`
+  for (let n = 0; n < 200; n++) await writeFile(getPathToUserContent(`spaces/s/${n}.meta.txt`), meta)
+  const length = JSON.stringify(await lookAtFiles('spaces/s')).length
+  expect(length).toBeGreaterThan(100_000)
+  expect(length).toBeLessThan(1_000_000)
+})
+
 test('who sends a link or reads a public page gets an answer while the pictures of others take their time', async () => {
   await add('a.jpg')
   await add('b.jpg')

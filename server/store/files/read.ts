@@ -1,6 +1,6 @@
 import { readdir } from 'node:fs/promises'
 import { setImmediate as nextRound, setTimeout as wait } from 'node:timers/promises'
-import { isChat, joinPath, lastSegment, parentPath } from '#common/paths.ts'
+import { isChat, joinPath, lastSegment, parentPath, ROOT } from '#common/paths.ts'
 import type { ContentPath, FileInfos, FileRecord, Thumbs } from '#common/records.ts'
 import { inBackground } from '../../log/background.ts'
 import { dev } from '../../log/dev-log.ts'
@@ -89,9 +89,15 @@ export async function getFiles(listed: Listed): Promise<FileRecord[]> {
   return addTexts(await getRecords(listed), listed.in_time && LONGEST_SHOWN)
 }
 
+/** In letters. All pages load the instance or their space, which hold a few pictures themselves. */
+const longest_for_all = 200_000
+
 /** The same for those who only look at them. */
 export async function lookAtFiles(path_to_folder: ContentPath): Promise<Readonly<FileRecord>[]> {
-  const files = await eachFile(path_to_folder, async (_path_to_meta, file) => file)
+  const is_for_all = path_to_folder === ROOT || parentPath(path_to_folder) === 'spaces'
+  const room = is_for_all ? { left: longest_for_all } : undefined
+  const files = await eachFile(path_to_folder, async (_path_to_meta, file) => file, room)
+  if (is_for_all) return files.filter(({ $cant_be_read }) => !$cant_be_read)
   return addTexts(
     files.map((file) => (hasReadableContent(file.$media_filename ?? '') ? copy(file) : file)),
     LONGEST_SHOWN,
