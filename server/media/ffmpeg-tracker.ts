@@ -53,6 +53,9 @@ const TAGS = 'stream_tags=language:format_tags=location,com.apple.quicktime.loca
 const COMMON_OPTIONS = '-hide_banner -loglevel error -nostdin -nostats -progress pipe:1 -y'.split(' ')
 const KEPT_OUTPUT = 64 * 1024
 
+/** Others who send what they have recorded wait for this: a film of 40 MB can take a minute. */
+const SHORT_MS = 5000
+
 const running = new Set<ChildProcess>()
 let reportTimer: NodeJS.Timeout | undefined
 let ending = false
@@ -107,7 +110,8 @@ export const ffmpegTracker = {
   /** The size, such as `1280,720`, of each picture with which players may begin: a new size begins with one. */
   async sizes(path: string): Promise<string[]> {
     const whole = ['-select_streams', 'V:0', '-skip_frame', 'nokey', '-show_entries', 'frame=width,height']
-    return (await probe(path, ['-of', 'csv=p=0', ...whole])).match(/^\d+,\d+/gm) ?? []
+    const text = await probe(path, ['-of', 'csv=p=0', ...whole], SHORT_MS)
+    return text.match(/^\d+,\d+/gm) ?? []
   },
 
   /** The moment at which a film shows its last picture, in seconds. */
@@ -197,11 +201,11 @@ async function latest(path: string, ask: string[]): Promise<number> {
   return last
 }
 
-async function probe(path: string, ask: string[]): Promise<string> {
+async function probe(path: string, ask: string[], timeout_ms = 60_000): Promise<string> {
   const started = inMemory(MOST_KILOBYTES, installed('ffprobe'), [
     ...['-v', 'error', '-max_alloc', PIECE_READ, ...ask, ...mediaInput(path)],
   ])
-  const look = () => runProcess({ ...started, timeout_ms: 60_000, allow_non_zero_exit: true })
+  const look = () => runProcess({ ...started, timeout_ms, allow_non_zero_exit: true })
   const { stdout, stderr, code } = await runInTurn(look)
   if (code !== 0) throw failureIn(stderr, 'The media could not be read')
   return stdout

@@ -91,6 +91,17 @@ test('a film that names one moment a thousand times over doesn’t grow', async 
   expect((await readFile(at('trap.mp4'))).equals(bytes)).toBe(true)
 })
 
+test('a film that takes a minute to look into is indexed soon, since others wait for it', async () => {
+  const grey = ['-f', 'lavfi', '-i', 'color=gray:s=6000x5900:r=10:d=0.1', '-pix_fmt', 'yuv420p']
+  await film(at('one.mp4'), ...grey, '-c:v', 'libx264', '-preset', 'veryfast', '-qp', '51')
+  const again = ['-stream_loop', '6000', '-i', at('one.mp4'), '-c', 'copy']
+  await film(at('flood.mp4'), ...again, '-movflags', 'frag_keyframe+empty_moov')
+  const began = performance.now()
+  await indexRecording(at('flood.mp4'))
+  expect(performance.now() - began).toBeLessThan(30_000)
+  expect((await readFile(at('flood.mp4'))).includes('moof')).toBe(false)
+})
+
 test('films that others send hold up no answer', async () => {
   const { promise: others_are_read, resolve } = Promise.withResolvers<string[]>()
   vi.spyOn(ffmpegTracker, 'sizes').mockImplementation(() => others_are_read)

@@ -21,7 +21,8 @@ const LONGEST_MS = 45_000
  */
 export async function indexRecording(full_path: string) {
   try {
-    const sizes = await soon(indexing, () => ffmpegTracker.sizes(full_path))
+    // one that takes long to tell is taken for steady, as nearly all are
+    const sizes = await soon(indexing, () => ffmpegTracker.sizes(full_path).catch(() => []))
     const is_steady = new Set(sizes).size < 2
     // The tablet was turned, or a shared window resized.
     if (!is_steady && (await writtenAnew(full_path, sizes))) return
