@@ -13,14 +13,16 @@ const mounted = <T>(use: () => T) => {
 
 afterEach(() => vi.restoreAllMocks())
 
-it('folds on the way down, and comes back after a determined scroll up', () => {
+it('folds on the way down, and comes back after a determined scroll up, but not where the page gets shorter', () => {
   const { is_folded } = mounted(useFolding)
-  const folded = [40, 60, 30, 8, 200, 170, 140].map((top) => {
+  const height = vi.spyOn(document.documentElement, 'scrollHeight', 'get').mockReturnValue(5000)
+  const folded = [40, 60, 30, 8, 200, 170, 140, 900, 300, 240].map((top) => {
+    if (top === 300) height.mockReturnValueOnce(window.innerHeight + top)
     vi.spyOn(window, 'scrollY', 'get').mockReturnValue(top)
     window.dispatchEvent(new Event('scroll'))
     return is_folded.value
   })
-  expect(folded).toEqual([false, true, true, false, true, true, false])
+  expect(folded).toEqual([false, true, true, false, true, true, false, true, true, false])
 })
 
 it('counts the new messages of the chats that the person reads', async () => {
