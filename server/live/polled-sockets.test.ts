@@ -17,7 +17,7 @@ it('keeps few messages of somebody who is not let in yet', async () => {
   const { port } = server.address() as AddressInfo
   const address = `http://localhost:${port}${polled_path}/?EIO=4&transport=polling`
   const { sid } = JSON.parse((await (await fetch(address)).text()).slice(1))
-  const body = Array.from({ length: 900 }, () => '4').join('\x1e')
+  const body = Array.from({ length: 90 }, () => '4').join('\x1e')
   const send = async () => (await fetch(`${address}&sid=${sid}`, { method: 'POST', body })).status
   expect(await send()).toBe(200)
   await send()

@@ -2,8 +2,11 @@ import { longest_body } from '#common/shared-texts.ts'
 
 export const longest_message = 2 * longest_body
 
-/** At once, of one sender. Editors send a few; millions would be taken apart in one go, while everybody waits. */
-export const most_messages = 1000
+/**
+ * At once, of one sender. Editors send a few; millions would be taken apart in one go, while everybody waits, and a thousand
+ * tiny ones of each of thousands of windows would fill the memory.
+ */
+export const most_messages = 100
 
 /** What somebody sends and nobody has read: it isn't complete, or waits for its turn. */
 export interface Unread {
