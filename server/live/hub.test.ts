@@ -442,6 +442,20 @@ it('tells windows that read by requests of a long text, unless too much waits fo
   await lost
 })
 
+it('listens to no window whose message holds thousands of empty things', async () => {
+  const { port } = server.address() as AddressInfo
+  const socket = new WebSocket(`ws://localhost:${port}/socket.io/?EIO=4&transport=websocket`)
+  const heard: string[] = []
+  const things = JSON.stringify(Array.from({ length: 30_000 }, () => ({})))
+  socket.on('open', () => socket.send('40'))
+  socket.on('message', (message) => {
+    heard.push(String(message))
+    if (String(message).startsWith('42["session"')) socket.send(`420["trackUsers",${things}]`)
+  })
+  await once(socket, 'close')
+  expect(heard.at(-1)).toContain('session')
+})
+
 it('sends a school who is here in few bytes, and keeps no memory for it', async () => {
   const ended = vi.spyOn(Object.getPrototypeOf(createDeflateRaw()) as DeflateRaw, 'close')
   const { port } = server.address() as AddressInfo

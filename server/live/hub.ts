@@ -24,6 +24,7 @@ import { limited, lineNow, workFor } from '../store/disk/queues.ts'
 import { giveWay, sideBySide } from '../store/disk/slices.ts'
 import { getPathToType } from '../store/paths.ts'
 import { binName } from '../store/schema.ts'
+import { demandFewValues } from '../store/transfer/json.ts'
 import { onChangedRights } from './changed-rights.ts'
 import { lastChangeOf, noteChange } from './last-changes.ts'
 import { lookAfterLines } from './lines.ts'
@@ -122,10 +123,22 @@ export function init(server: WebServer) {
   dev.log('Sockets module initialized')
 }
 
-/** A connection is one window, though one small message could greet as thousands. */
+/** A window names a room, or who shows it. */
+const most_values = 30
+
+/**
+ * A connection is one window, though one small message could greet as thousands. Thousands of empty things in messages that
+ * wait for their answer would fill the memory.
+ */
 function admitOneWindow(connection: Socket['conn']) {
   let has_greeted = false
   connection.prependListener('data', (message) => {
+    try {
+      demandFewValues(Buffer.from(String(message)), most_values)
+    } catch {
+      // at once, so that nobody hears the message
+      return void connection.close(true)
+    }
     if (!String(message).startsWith('0')) return
     if (has_greeted) connection.close()
     has_greeted = true
