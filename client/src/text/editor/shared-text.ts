@@ -316,7 +316,8 @@ export class SharedText {
     if ((message.data as { a?: unknown }).a !== store_now) return
     message.data = null
     await this.options.store()
-    link.send({ a: store_now })
+    // whose connection has ended meanwhile isn't waited for, and the next one may not be open yet
+    if (link.canSend) link.send({ a: store_now })
   }
 
   private receive({ ops, by = '' }: Change) {
