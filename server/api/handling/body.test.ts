@@ -103,6 +103,21 @@ test('long texts that never end keep nobody from sending theirs', async () => {
   await expect.poll(left, { timeout: 10_000 }).toEqual([])
 })
 
+test('thousands of empty things wait on the disk, however short they are', async () => {
+  const { port } = server.address() as AddressInfo
+  const asked = {
+    method: 'POST',
+    headers: { 'Content-Type': 'application/json' },
+    body: JSON.stringify({ words: 'x', things: Array.from({ length: 30_000 }, () => ({})) }),
+  }
+  const ask = (address = 'spaces/busy/_keep') => fetch(`http://localhost:${port}/${address}`, asked)
+  // where they would keep the place of somebody's long text, they are not taken
+  expect(await (await ask('_link')).text()).toContain('record_too_long')
+  // they are answered once the folder is free
+  void Promise.allSettled(Array.from({ length: 5 }, () => ask()))
+  await expect.poll(() => readdirSync(runtime.pathToUserContent).filter(isAside)).toHaveLength(5)
+})
+
 test('long texts from many addresses that wait for one folder keep nobody from sending theirs to another', async () => {
   const waiting = Array.from({ length: 20 }, (_, n) =>
     text(send('spaces/busy/_keep', { from: `203.0.113.${n}`, letters: 200_000 })),
