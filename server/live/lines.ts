@@ -19,6 +19,11 @@ const households = new WeakMap<Socket, string>()
 export function lookAfterLines(engine: BaseServer, most_unread?: number) {
   // whoever asks who is here, but reads no list, would fill the memory with them
   engine.use(forgetUnread(most_unread))
+  // answered as scripts, any page of another site could read the id of a line, and write by it
+  engine.use((request: { _query: { j?: string } }, _response: unknown, next: () => void) => {
+    delete request._query.j
+    next()
+  })
   engine.on('connection', (line: Socket) => {
     line.once('close', () => silent.delete(line))
     households.set(line, householdOf(line.request))
