@@ -25,7 +25,7 @@ import {
 import { placeForLong, withLongTexts } from './disk/long-texts.ts'
 import { workFor } from './disk/queues.ts'
 import type { Admit } from './files/place.ts'
-import { createFolder, updateFolder } from './folder.ts'
+import { createFolder, readDepartures, updateFolder } from './folder.ts'
 import { getEntries } from './history.ts'
 import { mediaMaker } from './media-maker.ts'
 import { readMetaFile, toToml } from './meta-file.ts'
@@ -127,6 +127,16 @@ test('hostile names stay in their folder and replace nothing', async () => {
     const { meta } = await importFile({ path_to_folder: '.', req: upload(name, '{}') })
     expect(meta.$media_filename).toBe(kept)
   }
+})
+
+test('no text keeps the server from starting again', async () => {
+  const name = 'moves.jsonl.txt'
+  await writeFile(getPathToUserContent(inFolder(name)), 'x')
+  await writeFile(getPathToUserContent(inFolder(`${name}.meta.txt`)), `"$media_filename" = "${name}"`)
+  const path_to_meta = inFolder(`${name}.meta.txt`)
+  await copyFile({ path_to_meta, path_to_destination_folder: '.', new_meta: { $content: 'y' } })
+  expect(await textOf(name)).toBe('y')
+  await readDepartures()
 })
 
 test('records without media are named by their moment', async () => {

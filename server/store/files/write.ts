@@ -1,6 +1,6 @@
 import { stat } from 'node:fs/promises'
 import { CodedError } from '#common/errors.ts'
-import { parentPath } from '#common/paths.ts'
+import { parentPath, ROOT } from '#common/paths.ts'
 import type { ContentPath, Fields, FileRecord } from '#common/records.ts'
 import { dev } from '../../log/dev-log.ts'
 import { runtime } from '../../runtime.ts'
@@ -100,6 +100,8 @@ async function updateTextContent({
   if (typeByExtension(media_filename) !== 'text') throw new Error('This media is no text')
   if ((await stat(full_path)).size > LONGEST_CONTENT) throw new Error('This text is too long to be edited')
   if ((await readSmallText(full_path)) === $content) return
-  if (runtime.settings.versioning === true) await archiveVersion({ path_to_folder, media_filename })
+  // nobody reads those of the place's own files, which could lie where the server notes how folders move
+  if (runtime.settings.versioning === true && path_to_folder !== ROOT)
+    await archiveVersion({ path_to_folder, media_filename })
   await writeWhole(full_path, $content)
 }
