@@ -211,6 +211,20 @@ test('whoever answers a question goes on at the same letter, whatever a friend w
   await expect.poll(stored).toBe('Oh! Yes! The sea. Look!')
 })
 
+test('an emoji stays whole, and the next words behind it, while a friend writes above', async () => {
+  const [page, friend] = [await edit(), await edit(story.ana)]
+  await friend.keyboard.press('Home')
+  await page.getByRole('button', { name: 'emoji' }).click()
+  const emoji = page.getByRole('dialog').getByRole('button', { name: '👍' }).first()
+  await emoji.waitFor()
+  const typing = friend.keyboard.type('Look! '.repeat(20), { delay: 20 })
+  await emoji.click()
+  await page.locator('.ql-editor:focus').waitFor()
+  await typing
+  await page.keyboard.type(' Yes!')
+  await expect.poll(stored).toBe(`${'Look! '.repeat(20)}The sea.👍 Yes!`)
+})
+
 test('who restores a version while a save is under way, and types on at once, keeps the new words', async () => {
   const page = await edit()
   await page.keyboard.type(' It is deep.')

@@ -215,12 +215,9 @@ export function createSession(host: HTMLElement, options: SessionOptions) {
     /** The cursor was in the text before a dialog or a button took the focus. */
     insertAtCursor(text: string) {
       quill.focus()
-      const range = quill.getSelection() ?? quill.selection.savedRange
-      quill.insertText(range.index, text, 'user')
-      setTimeout(() => {
-        quill.focus()
-        quill.setSelection(range.index + text.length, 0, 'silent')
-      }, 100)
+      const { index } = quill.selection.savedRange
+      quill.insertText(index, text, 'user')
+      quill.setSelection(index + text.length, 0, 'silent')
     },
   }
 }
