@@ -225,6 +225,18 @@ test('an emoji stays whole, and the next words behind it, while a friend writes 
   await expect.poll(stored).toBe(`${'Look! '.repeat(20)}The sea.👍 Yes!`)
 })
 
+test('who selects backwards has the same letters, though a friend writes in the line meanwhile', async () => {
+  const [page, friend] = [await edit(), await edit(story.ana)]
+  await friend.keyboard.press('Home')
+  for (const letter of 'Look!') {
+    await page.keyboard.press('Shift+ArrowLeft')
+    await friend.keyboard.type(letter)
+    await expect.poll(() => textOn(page)).toContain(letter + 'The')
+  }
+  await page.keyboard.type(' wind.')
+  await expect.poll(stored).toBe('Look!The wind.')
+})
+
 test('who restores a version while a save is under way, and types on at once, keeps the new words', async () => {
   const page = await edit()
   await page.keyboard.type(' It is deep.')

@@ -339,7 +339,9 @@ export class SharedText {
     this.held = new Delta()
     leaveCursor(quill, change)
     const cursor = quill.hasFocus() ? quill.getSelection() : null
+    const is_backward = document.getSelection()?.direction === 'backward'
     quill.updateContents(change, 'api')
+    if (is_backward && quill.getSelection()?.length) selectBackward()
     // whoever waits behind a word that somebody else is typing would begin in the middle of it
     if (cursor?.length === 0 && cursor.index !== this.typed_to)
       quill.setSelection(change.transformPosition(cursor.index), 0, 'silent')
@@ -383,4 +385,11 @@ function leaveCursor(quill: Quill, change: Delta) {
   if (quill.getSelection()) document.getSelection()!.removeAllRanges()
   const { savedRange } = quill.selection
   savedRange.index = change.transformPosition(savedRange.index)
+}
+
+/** The editor turns a selection around, and whoever goes on selecting would lose letters at its other end. */
+function selectBackward() {
+  const selection = document.getSelection()!
+  const { startContainer, startOffset, endContainer, endOffset } = selection.getRangeAt(0)
+  selection.setBaseAndExtent(endContainer, endOffset, startContainer, startOffset)
 }
