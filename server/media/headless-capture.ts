@@ -106,9 +106,13 @@ const inInches = (mm: number) => (mm * 3.78) / 96
 
 /** Writes a print piece by piece: the library would hold all of it, and one of 500 MB took 1.3 GB. */
 async function print(session: CDPSession, path: string, sheets: object) {
-  const no_margins = { marginTop: 0, marginBottom: 0, marginLeft: 0, marginRight: 0 }
-  const wish = { transferMode: 'ReturnAsStream', printBackground: true, ...no_margins, ...sheets } as const
-  const { stream: handle = '' } = await session.send('Page.printToPDF', wish)
+  const { stream: handle = '' } = await session.send('Page.printToPDF', {
+    ...{ transferMode: 'ReturnAsStream', printBackground: true },
+    ...{ marginTop: 0, marginBottom: 0, marginLeft: 0, marginRight: 0 },
+    // with notes about each of its words, a book is ten times as large
+    generateTaggedPDF: false,
+    ...sheets,
+  })
   async function* read() {
     for (let is_whole = false; !is_whole;) {
       const { data, eof, base64Encoded } = await session.send('IO.read', { handle, size: 1_048_576 })

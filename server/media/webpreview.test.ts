@@ -22,7 +22,7 @@ const sites: Record<string, string> = {
   '/slow': `<body style="background: red"><script>${signal(false)}
     setTimeout(() => { document.body.style.background = 'lime'; ${signal(true)} }, 1000)</script>`,
   '/book': `<style>section { height: 100vh; break-after: page } @media print { body { background: blue } }</style>
-    <section></section><section></section><section></section><section></section><script>${signal(true)}</script>`,
+    <section>Hello</section><section></section><section></section><section></section><script>${signal(true)}</script>`,
   '/wordless': '<body style="background: blue">',
   // Ready for a moment, before a late picture sets it anew.
   '/long': `<body><script>${signal(false)} ${signal(true)} ${signal(false)}
@@ -123,6 +123,8 @@ test('the wanted pages are printed in the size of the document', async () => {
   const path = await exportToPDFOrImage({ ...print, recipe: 'pdf', pages: '1-2,4-4' })
   const document = await readFile(path, 'latin1')
   expect(document.match(/\/Type \/Page\b/g)).toHaveLength(3)
+  // with notes about each of its words, a book is ten times as large
+  expect(document).not.toContain('/StructTreeRoot')
   const [, width, height] = /\/MediaBox \[0 0 ([\d.]+) ([\d.]+)\]/.exec(document)!
   const mm = [width, height].map((points) => Math.round((Number(points) / 72) * 25.4))
   expect(mm).toEqual([100, 150])
@@ -187,7 +189,8 @@ test('a page that crashes is given up at once', async () => {
   }
   site.on('request', ({ url }) => url === '/asked' && crash().catch(() => {}))
   const printing = exportToPDFOrImage({ ...book().print, url: `${address}/endless`, recipe: 'pdf' })
-  await expect(printing).rejects.toThrow('closed')
+  // what the library says of it depends on whether the page was still loading
+  await expect(printing).rejects.toThrow(/closed|crashed/)
   launch.mockRestore()
 })
 
