@@ -49,7 +49,10 @@ export async function sendArchive(entries: AsyncIterable<Entry>, response: Respo
   await sent
 }
 
-/** Reads the next few small files while those before them are sent. What is removed meanwhile is left out. */
+/**
+ * Reads the next few small files while those before them are sent: they are in memory until somebody takes them. What is
+ * removed meanwhile is left out.
+ */
 async function* readAhead(entries: AsyncIterable<Entry>, edit: Edit) {
   const next: Promise<Awaited<ReturnType<typeof read>> | void>[] = []
   for await (const entry of entries) {
@@ -68,7 +71,7 @@ const ifThere = <Found>(full_path: string, reading: Promise<Found>) =>
 
 async function read({ name, full_path }: Entry, edit: Edit) {
   let content: string | Buffer | undefined = await edit(full_path)
-  if (content === undefined && (await stat(full_path)).size <= LARGE_PIECE)
+  if (content === undefined && (await stat(full_path)).size <= LARGE_PIECE / 4)
     content = await readFile(full_path)
   return { name, full_path, content }
 }

@@ -1,7 +1,9 @@
 import { randomBytes } from 'node:crypto'
 import { once } from 'node:events'
-import { connect, type AddressInfo } from 'node:net'
+import { connect, type AddressInfo, type Socket } from 'node:net'
+import { Readable } from 'node:stream'
 import { buffer } from 'node:stream/consumers'
+import { setImmediate as nextRound } from 'node:timers/promises'
 import { setFlagsFromString } from 'node:v8'
 import { runInNewContext } from 'node:vm'
 import compression from 'compression'
@@ -30,6 +32,38 @@ test.each(['identity', 'gzip'])('answers that nobody reads fill no memory (%s)',
   const silent = Array.from({ length: 8 }, () => ask().pause())
   await expect.poll(() => open.size).toBe(2)
   expect((await buffer(ask())).length).toBeGreaterThan(10_000_000)
+  for (const socket of silent) socket.destroy()
+  server.close()
+})
+
+test('nor do films, and whoever goes on reading one gets it whole', async () => {
+  const app = express().use(forgetUnread(20_000_000))
+  const open = new Set<express.Response>()
+  app.get('/', (_req, res) => {
+    open.add(res)
+    res.once('close', () => open.delete(res))
+    const film = Array.from({ length: 400 }, () => Buffer.alloc(262_144))
+    Readable.from(film, { objectMode: false, highWaterMark: 262_144 }).pipe(res)
+  })
+  const server = app.listen(0)
+  await once(server, 'listening')
+  const { port } = server.address() as AddressInfo
+  const ask = () => {
+    const socket = connect(port, 'localhost').on('error', () => {})
+    socket.write('GET / HTTP/1.1\r\nHost: x\r\nConnection: close\r\n\r\n')
+    return socket
+  }
+  const film = ask()
+  const silent: Socket[] = []
+  let length = 0
+  let pieces = 0
+  for await (const piece of film) {
+    length += piece.length
+    if (++pieces % 10 === 0 && silent.length < 120) silent.push(ask().pause())
+    await nextRound()
+  }
+  expect(length).toBeGreaterThan(400 * 262_144)
+  await expect.poll(() => open.size).toBeLessThan(80)
   for (const socket of silent) socket.destroy()
   server.close()
 })

@@ -1,10 +1,11 @@
 import type { ServerResponse } from 'node:http'
+import type { Readable } from 'node:stream'
 import type { NextFunction, Request, Response } from 'express'
 
 /** Bytes. A school that opens its longest lists all at once is far below. */
 const MOST = 500_000_000
 
-/** Answers that are complete and wait in memory until their receivers take them, the oldest first, with their length. */
+/** Answers that wait in memory until their receivers take them, with their length. Who has just taken a piece is last. */
 const unread = new Map<ServerResponse, () => number>()
 
 /**
@@ -34,6 +35,12 @@ export const forgetUnread =
       return send.call(res, body)
     }
     res.once('prefinish', () => keep(() => res.writableLength))
+    // of films and archives, the next pieces wait as well
+    res.once('pipe', (source: Readable) => {
+      const length = () => res.writableLength + source.readableLength
+      keep(length)
+      res.on('drain', () => unread.delete(res) && unread.set(res, length))
+    })
     res.once('close', () => unread.delete(res))
     next()
   }
