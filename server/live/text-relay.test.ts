@@ -194,6 +194,14 @@ describe('a shared text', () => {
       expect(textOf(next)).toBe('Once more\n')
       expect(next.version).toBe(behind)
     }
+    // the server ends in the middle of a save
+    notices.emit('textComes', poem, 'Once and more')
+    await restart()
+    expect((await edit()).doc.version).toBe(behind)
+    await store(`${project}/poem.txt`, 'Once and more')
+    cache.deleteBelow({ path: project })
+    await restart()
+    expect((await edit()).doc.version).toBe(behind)
     const { socket } = await edit()
     await save('Twice', false)
     await once(socket, 'close')

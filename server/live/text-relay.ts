@@ -259,6 +259,7 @@ export function serverRTC(server: Server) {
     endAt(path_to_folder)
     texts.forgetWithin(path_to_folder)
   })
+  notices.on('textComes', (path_to_meta, text) => texts.noteComing(sharedTextId(path_to_meta), text))
   notices.on('textStored', (path_to_meta, text, is_shared) => {
     const id = sharedTextId(path_to_meta)
     if (is_shared) return texts.noteStored(id, text)

@@ -17,10 +17,16 @@ interface Operation {
 }
 
 /** What the log holds: whole texts, changes, and what was stored. */
-type Line = Snapshot | Operation | { stored: string }
+type Line = Snapshot | Operation | Stored
 const isText = (line: Line): line is Snapshot => 'data' in line
 
-interface SharedDocument {
+/** Digests of what was last stored of a text, and of what was to be. */
+interface Stored {
+  stored?: string
+  coming?: string
+}
+
+interface SharedDocument extends Stored {
   snapshot: Snapshot
   /** The length of the text. */
   text_length: number
@@ -30,8 +36,6 @@ interface SharedDocument {
   operations: string[]
   /** Of all of them. */
   length: number
-  /** What was last stored of the text, as a digest. */
-  stored: string
   /** How much text the changes were made to that the log holds since it last held the text as a whole. */
   repeated: number
 }
@@ -85,19 +89,20 @@ export class TextStore extends ShareDB.DB {
 
   /** To be called for the first who comes: whoever changed the file meanwhile did not see the document. */
   open(id: string, text: string) {
-    const stored = digestOf(text)
-    if (this.get(id).stored === stored) return
+    const now = digestOf(text)
+    const { stored, coming } = this.get(id)
+    if (now === stored || now === coming) return
     this.forget(id)
-    this.get(id).stored = stored
+    this.get(id).stored = now
   }
 
   /** Takes note of what is stored of a text that people write, or wrote a moment ago. */
-  noteStored(id: string, text: string) {
-    const document = this.documents.get(id)
-    const stored = digestOf(text)
-    if (document?.stored === stored) return
-    if (document) document.stored = stored
-    if (this.log.lengthOf(id)) this.log.write(id, [{ stored }])
+  noteStored = (id: string, text: string) => this.note(id, { stored: digestOf(text) })
+  noteComing = (id: string, text: string) => this.note(id, { coming: digestOf(text) })
+
+  private note(id: string, stored: Stored) {
+    Object.assign(this.documents.get(id) ?? {}, stored)
+    if (this.log.lengthOf(id)) this.log.write(id, [stored])
   }
 
   forget(id: string) {
@@ -159,8 +164,8 @@ export class TextStore extends ShareDB.DB {
     const snapshot = lines[place_of_text] as Snapshot
     const document = { ...this.begin(id), snapshot, first: (lines[0] as Snapshot).v }
     for (const [place, line] of lines.entries()) {
-      if ('stored' in line) document.stored = line.stored
-      if ('stored' in line || isText(line)) continue
+      if (!('v' in line)) Object.assign(document, line)
+      if (!('v' in line) || isText(line)) continue
       this.keep(document, line)
       if (place < place_of_text) continue
       if (line.op) snapshot.data = type.apply(snapshot.data, line.op)
@@ -217,7 +222,7 @@ export class TextStore extends ShareDB.DB {
     const begins_anew = !former.snapshot.type || !noted || noted > longest_history
     const repeated = former.repeated + text_length
     const is_much = repeated > most_repeated
-    if (begins_anew) this.log.write(id, [snapshot, { stored: former.stored }], 'anew')
+    if (begins_anew) this.log.write(id, [snapshot, { stored: former.stored, coming: former.coming }], 'anew')
     else this.log.write(id, is_much ? [operation, snapshot] : [operation])
     const document = { ...former, snapshot, text_length, repeated: begins_anew || is_much ? 0 : repeated }
     this.keep(document, operation)

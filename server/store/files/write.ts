@@ -3,6 +3,7 @@ import { CodedError } from '#common/errors.ts'
 import { parentPath, ROOT } from '#common/paths.ts'
 import type { ContentPath, Fields, FileRecord } from '#common/records.ts'
 import { dev } from '../../log/dev-log.ts'
+import { notices } from '../../notices.ts'
 import { runtime } from '../../runtime.ts'
 import { writeWhole } from '../disk/aside.ts'
 import { isRemoved } from '../disk/removed.ts'
@@ -54,7 +55,10 @@ export async function changeFile({ path_to_meta, data = {}, known, admit }: Chan
   const meta: FileRecord = { ...stored, ...cleanFileFields(path_to_meta, fields) }
   demandShortRecord(path_to_folder, meta, stored)
   if ($media_filename) await showMedia(meta, path_to_folder, $media_filename)
-  if ($content !== undefined) await updateTextContent({ path_to_folder, meta, $content })
+  if ($content !== undefined) {
+    notices.emit('textComes', path_to_meta, String($content))
+    await updateTextContent({ path_to_folder, meta, $content })
+  }
   await saveFileMeta(path_to_meta, meta)
   return changedFields(stored, meta)
 }
