@@ -673,9 +673,15 @@ test('second versions that a sync program made of a meta file are named in the l
   for (const name of [...conflicts, 'meta-notes.txt', 'meta-notes.txt.meta.txt', 'metals.txt'])
     await writeFile(getPathToUserContent(projects, 'trip', name), '')
   await binCleanup.cleanupBins()
-  const told = vi.mocked(dev.error).mock.calls.filter(([what]) => String(what).includes('second version'))
-  const named = told.map(([, file]) => path.basename(String(file)))
+  const told = () =>
+    vi.mocked(dev.error).mock.calls.filter(([what]) => String(what).includes('second version'))
+  const named = told().map(([, file]) => path.basename(String(file)))
   expect(named.sort()).toEqual(conflicts.sort())
+
+  vi.mocked(dev.error).mockClear()
+  for (let n = 0; n < 100; n++) await writeFile(getPathToUserContent(projects, 'trip', `meta (${n}).txt`), '')
+  await binCleanup.cleanupBins()
+  expect(told().length).toBeLessThan(50)
 })
 
 test('a photo of last year stays in the bin for 30 days', async () => {

@@ -97,9 +97,10 @@ const pathTo = (folder: string): ContentPath =>
 /** Only people can tell which of two versions they want. */
 function nameConflicts(folder: string, entries: Dirent[]) {
   const names = new Set(entries.map(({ name }) => name))
-  for (const name of names)
-    if (mayBeSecondMeta(name) && !names.has(`${name}.meta.txt`))
-      dev.error('A sync program left a second version of a meta file:', path.join(folder, name))
+  const others = [...names].filter((name) => mayBeSecondMeta(name) && !names.has(`${name}.meta.txt`))
+  // an archive may bring a hundred thousand, and everybody would wait while they are written down
+  for (const name of others.slice(0, 20))
+    dev.error('A sync program left a second version of a meta file:', path.join(folder, name))
 }
 
 /** Removes the old entries of a bin and answers how many there were. */
