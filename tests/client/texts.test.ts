@@ -237,6 +237,22 @@ test('who selects backwards has the same letters, though a friend writes in the 
   await expect.poll(stored).toBe('Look!The wind.')
 })
 
+test('a new address belongs to the same words, though a friend writes before them meanwhile', async () => {
+  await here.admin.patch(story.text, { $content: '<p>The <a href="https://a.example">sea</a>.</p>' })
+  const [page, friend] = [await edit(), await edit(story.ana)]
+  await friend.keyboard.press('Home')
+  for (const _letter of 'a.') await page.keyboard.press('ArrowLeft')
+  await friend.keyboard.type('Look! ')
+  await expect.poll(() => textOn(page)).toContain('Look! ')
+  await page.locator('.ql-action').click()
+  await friend.keyboard.type('There! ')
+  await expect.poll(() => textOn(page)).toContain('There! ')
+  await page.keyboard.type('https://b.example')
+  await page.keyboard.press('Enter')
+  const links = async () => (await here.admin.get(story.text)).body.$content.match(/https:[^>]*>[^<]*/g)
+  await expect.poll(links).toEqual([expect.stringMatching(/b\.example.*>sea$/)])
+})
+
 test('who restores a version while a save is under way, and types on at once, keeps the new words', async () => {
   const page = await edit()
   await page.keyboard.type(' It is deep.')

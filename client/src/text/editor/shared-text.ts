@@ -1,4 +1,4 @@
-import Quill, { Delta, type EmitterSource, type Op } from 'quill'
+import Quill, { Delta, type EmitterSource, type Op, type Range } from 'quill'
 import { Connection, types } from 'sharedb/lib/client'
 import type { Doc } from 'sharedb/lib/sharedb'
 import { codeOf, type ErrorCode } from '#common/errors.ts'
@@ -381,6 +381,9 @@ function moveTo(id: string, { collections }: Link) {
 
 /** Whoever left the text for a menu or a button stays there: the editor would follow its cursor back into the text. */
 function leaveCursor(quill: Quill, change: Delta) {
+  // the link whose address somebody changes
+  const { linkRange: link } = (quill.theme as unknown as { tooltip: { linkRange?: Range } }).tooltip
+  if (link) link.index = change.transformPosition(link.index)
   if (quill.hasFocus()) return
   if (quill.getSelection()) document.getSelection()!.removeAllRanges()
   const { savedRange } = quill.selection
