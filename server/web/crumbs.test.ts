@@ -1,6 +1,6 @@
 import { once } from 'node:events'
-import { createServer, request } from 'node:http'
-import type { AddressInfo } from 'node:net'
+import { createServer, request, type IncomingMessage } from 'node:http'
+import { connect, type AddressInfo } from 'node:net'
 import { text } from 'node:stream/consumers'
 import { expect, test } from 'vitest'
 import { RequestWithoutCrumbs } from './crumbs.ts'
@@ -22,5 +22,22 @@ test('a body may come line by line, and not endlessly letter by letter', async (
   for (const pieces of [['a'], lines, lines.map((line) => line.slice(0, 20))])
     expect((await send(pieces)) === pieces.join('')).toBe(true)
   await expect(send(Array(20_000).fill('a'))).rejects.toThrow()
+  server.close()
+})
+
+test('crumbs that come together are kept as one piece until somebody reads them', async () => {
+  const server = createServer({ IncomingMessage: RequestWithoutCrumbs })
+  await once(server.listen(0), 'listening')
+  const socket = connect((server.address() as AddressInfo).port, 'localhost')
+  const head = 'POST / HTTP/1.1\r\nHost: x\r\nTransfer-Encoding: chunked\r\n\r\n'
+  socket.write(`${head}${'1\r\nx\r\n'.repeat(5000)}0\r\n\r\n`)
+  const [request] = (await once(server, 'request')) as [IncomingMessage]
+  await expect.poll(() => request.complete).toBe(true)
+  const pieces: Buffer[] = []
+  request.on('data', (piece: Buffer) => pieces.push(piece))
+  await once(request, 'end')
+  expect(Buffer.concat(pieces)).toHaveLength(5000)
+  expect(pieces.length).toBeLessThan(20)
+  socket.destroy()
   server.close()
 })

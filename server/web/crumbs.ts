@@ -7,22 +7,34 @@ const many = 10_000
 const short = 100
 
 /**
- * A request whose body may not come in endless crumbs. Each piece is kept as a buffer of its own: four megabytes, byte by
- * byte, would take a gigabyte and everybody's time.
+ * A request whose body may not come in endless crumbs: four megabytes, byte by byte, would take everybody's time. Those that
+ * arrive together are kept as one piece, since each would take a hundred times its length until somebody reads it.
  */
 export class RequestWithoutCrumbs extends IncomingMessage {
   constructor(socket: Socket) {
     super(socket)
     let pieces = 0
     let bytes = 0
+    let crumbs: Buffer[] = []
     const push = this.push.bind(this)
+    const pushCrumbs = () => {
+      if (crumbs.length > 0) push(Buffer.concat(crumbs))
+      crumbs = []
+    }
     // the framework gives requests another prototype
     this.push = (piece: Buffer | null) => {
       pieces++
       bytes += piece?.length ?? 0
-      if (pieces <= many || bytes >= pieces * short) return push(piece)
-      socket.destroy()
-      return false
+      if (pieces > many && bytes < pieces * short) {
+        socket.destroy()
+        return false
+      }
+      if (piece && piece.length < short) {
+        if (crumbs.push(piece) === 1) setImmediate(pushCrumbs)
+        return this.readableLength < this.readableHighWaterMark
+      }
+      pushCrumbs()
+      return push(piece)
     }
   }
 }
