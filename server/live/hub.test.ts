@@ -442,15 +442,27 @@ it('tells windows that read by requests of a long text, unless too much waits fo
   await lost
 })
 
-it('listens to no window whose message holds thousands of empty things', async () => {
+const things = (count: number) => `[${Array.from({ length: count }, () => '{}').join()}]`
+
+it.each<[string, (socket: WebSocket) => void]>([
+  ['thousands of empty things', (socket) => socket.send(`420["trackUsers",${things(3000)}]`)],
+  ['a message that is long once it is unpacked', (socket) => socket.send(`420["${'x'.repeat(90_000)}"]`)],
+  ['a file', (socket) => socket.send(Buffer.alloc(9000))],
+  [
+    'a message in thousands of crumbs',
+    (socket) => Array.from({ length: 5000 }, () => socket.send('4', { fin: false })),
+  ],
+])('listens to no window that sends %s', async (_what, send) => {
   const { port } = server.address() as AddressInfo
   const socket = new WebSocket(`ws://localhost:${port}/socket.io/?EIO=4&transport=websocket`)
   const heard: string[] = []
-  const things = JSON.stringify(Array.from({ length: 30_000 }, () => ({})))
   socket.on('open', () => socket.send('40'))
   socket.on('message', (message) => {
     heard.push(String(message))
-    if (String(message).startsWith('42["session"')) socket.send(`420["trackUsers",${things}]`)
+    if (!String(message).startsWith('42["session"')) return
+    // files follow a message that tells of them
+    socket.send('452-["joinRoom"]')
+    send(socket)
   })
   await once(socket, 'close')
   expect(heard.at(-1)).toContain('session')

@@ -30,6 +30,7 @@ import { lastChangeOf, noteChange } from './last-changes.ts'
 import { lookAfterLines } from './lines.ts'
 import * as sessions from './sessions.ts'
 import { lastTold, remember } from './task-notices.ts'
+import { most_fragments } from './unread.ts'
 import * as users from './users.ts'
 
 interface Known {
@@ -92,13 +93,16 @@ const packed = {
   zlibDeflateOptions: { level: 1 },
 }
 
+/** Bytes. Far more than a window says at once: what it sends packed may be a thousand times as long, and wait. */
+const maxPayload = 10_000
+
 /**
  * A notice is written once for all who hear it, but only where the hub knows of no packing: a long text, written for each
  * of hundreds of windows, would fill the memory.
  */
 class PackedSockets extends WebSocketServer {
   constructor(options: ServerOptions) {
-    super({ ...options, perMessageDeflate: packed })
+    super({ ...options, maxPayload, maxFragments: most_fragments, perMessageDeflate: packed })
   }
 }
 
@@ -128,13 +132,14 @@ const most_values = 30
 
 /**
  * A connection is one window, though one small message could greet as thousands. Thousands of empty things in messages that
- * wait for their answer would fill the memory.
+ * wait for their answer would fill the memory, and so would files whose last one never comes.
  */
 function admitOneWindow(connection: Socket['conn']) {
   let has_greeted = false
   connection.prependListener('data', (message) => {
     try {
-      demandFewValues(Buffer.from(String(message)), most_values)
+      if (typeof message !== 'string') throw new Error('Windows send no files')
+      demandFewValues(Buffer.from(message), most_values)
     } catch {
       // at once, so that nobody hears the message
       return void connection.close(true)

@@ -32,7 +32,7 @@ import { onPolledSocket, type Arrivals } from './polled-sockets.ts'
 import { refusalFor, storedText, try_again_later } from './text-admission.ts'
 import { placeOfLog, TextLog } from './text-log.ts'
 import { lengthOf, piecesOf, TextStore, type } from './text-store.ts'
-import { hold, longest_message, most_messages, release, type Unread } from './unread.ts'
+import { hold, longest_message, most_fragments, most_messages, release, type Unread } from './unread.ts'
 
 interface Writer {
   /** For the log. */
@@ -130,7 +130,11 @@ export function serverRTC(server: Server) {
     next(new CodedError('text_too_long', 'The text would be too long to be saved'))
   })
 
-  const sockets = new WebSocketServer({ noServer: true, maxPayload: longest_message })
+  const sockets = new WebSocketServer({
+    noServer: true,
+    maxPayload: longest_message,
+    maxFragments: most_fragments,
+  })
   dev.log('ws init')
 
   server.on('upgrade', (request, stream, head) => {

@@ -8,6 +8,12 @@ export const longest_message = 2 * longest_body
  */
 export const most_messages = 100
 
+/**
+ * Of one message on a web socket. Browsers make a hundred of the longest; thousands of single letters, each kept until the
+ * last has come, would take two hundred times their length.
+ */
+export const most_fragments = 300
+
 /** What somebody sends and nobody has read: it isn't complete, or waits for its turn. */
 export interface Unread {
   household: string
