@@ -1,5 +1,7 @@
 import { expect, test } from 'vitest'
+import type { FileRecord } from '#common/records.ts'
 import { neighbour, placeInRows } from './rows.ts'
+import { proportionOf } from './tile-modes.ts'
 
 const look = { row_height: 100, gap: 10 }
 
@@ -50,4 +52,11 @@ test.each([
   ['ArrowUp', 1, undefined],
 ])('%s leads from picture %d to %s', (key, from, to) => {
   expect(neighbour(boxes, from, key)).toBe(to)
+})
+
+test.each([{ $type: 'constructor' }, { $infos: { ratio: 'wide' } }])('%j hides no other medias', (odd) => {
+  const file = { $path: 'odd', ...odd } as unknown as FileRecord
+  const { boxes } = placeInRows([proportionOf(file), 1], 400, look)
+  expect(boxes).toHaveLength(2)
+  expect(boxes.every(({ width, top }) => width > 0 && top >= 0)).toBe(true)
 })

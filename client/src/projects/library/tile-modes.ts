@@ -24,5 +24,7 @@ export const library_modes = [...(Object.keys(tile_modes) as TileMode[]), 'map']
 /** Width divided by height. Panoramas and strips lose their ends, so that the others keep their room. */
 export function proportionOf({ $type, $infos }: FileRecord) {
   const known = $infos?.ratio ? 1 / $infos.ratio : undefined
-  return Math.min(2.4, Math.max(0.56, known ?? usual[$type ?? ''] ?? 1))
+  const found = known ?? usual[$type ?? ''] ?? 1
+  // an archive may say that its type is `constructor`: what is no number would hide all other medias
+  return Math.min(2.4, Math.max(0.56, found)) || 1
 }
