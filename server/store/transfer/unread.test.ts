@@ -9,6 +9,7 @@ import { runInNewContext } from 'node:vm'
 import compression from 'compression'
 import express from 'express'
 import { expect, test } from 'vitest'
+import { runtime } from '../../runtime.ts'
 import { forgetUnread } from './unread.ts'
 
 test.each(['identity', 'gzip'])('answers that nobody reads fill no memory (%s)', async (packing) => {
@@ -64,6 +65,33 @@ test('nor do films, and whoever goes on reading one gets it whole', async () => 
   }
   expect(length).toBeGreaterThan(400 * 262_144)
   await expect.poll(() => open.size).toBeLessThan(80)
+  for (const socket of silent) socket.destroy()
+  server.close()
+})
+
+test('who has paused a film gets the rest, whatever others leave unread', async () => {
+  runtime.settings.protocol = 'http'
+  const app = express().use(forgetUnread(20_000_000))
+  const film = Array.from({ length: 80 }, () => Buffer.alloc(262_144))
+  let asked = 0
+  app.get('/', (_req, res) => {
+    asked++
+    Readable.from(film, { objectMode: false, highWaterMark: 262_144 }).pipe(res)
+  })
+  const server = app.listen(0)
+  await once(server, 'listening')
+  const { port } = server.address() as AddressInfo
+  const ask = (address: string) => {
+    const socket = connect(port, 'localhost').on('error', () => {})
+    const headers = ['Host: x', 'Connection: close', `X-Forwarded-For: ${address}`]
+    socket.write(`GET / HTTP/1.1\r\n${headers.join('\r\n')}\r\n\r\n`)
+    return socket.pause()
+  }
+  const paused = ask('80.1.2.3')
+  await expect.poll(() => asked).toBe(1)
+  const silent = Array.from({ length: 120 }, () => ask('80.1.2.4'))
+  await expect.poll(() => asked).toBe(121)
+  expect((await buffer(paused)).length).toBeGreaterThan(80 * 262_144)
   for (const socket of silent) socket.destroy()
   server.close()
 })
