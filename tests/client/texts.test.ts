@@ -253,6 +253,21 @@ test('a new address belongs to the same words, though a friend writes before the
   await expect.poll(links).toEqual([expect.stringMatching(/b\.example.*>sea$/)])
 })
 
+test('whoever takes back a word goes on in its place', async () => {
+  const page = await edit()
+  for (const _letter of ' sea.') await page.keyboard.press('ArrowLeft')
+  await page.getByRole('button', { name: 'Italic' }).click()
+  await page.keyboard.type(' wide')
+  await page.keyboard.press('Control+z')
+  await page.keyboard.type(' deep')
+  // the editor takes back together what was typed within a second
+  await wait(1100)
+  await page.keyboard.type(' red')
+  await page.keyboard.press('Control+z')
+  await page.keyboard.type(' blue')
+  await eventually(stored).toBe('The deep blue sea.')
+})
+
 test('who restores a version while a save is under way, and types on at once, keeps the new words', async () => {
   const page = await edit()
   await page.keyboard.type(' It is deep.')

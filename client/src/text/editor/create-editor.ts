@@ -75,6 +75,10 @@ export function createEditor(
     // The editor is still about to begin.
     if (typed) queueMicrotask(() => addAtEnd(typed))
   })
+  // Undo takes the cursor back to where it was before a change. The editor counts that place along, and gets lost.
+  quill.on('text-change', () =>
+    queueMicrotask(() => (quill.history.currentRange = quill.selection.lastRange)),
+  )
   function addAtEnd(text: string) {
     quill.insertText(quill.getLength() - 1, text, 'user')
     quill.setSelection(quill.getLength(), 0, 'silent')
