@@ -14,6 +14,9 @@ const filesOnly = { index: false, redirect: false } as const
 /** The library reads files with it, though its types don't know that. */
 const large_pieces = { highWaterMark: LARGE_PIECE }
 
+/** Home, `/+space`, `/@person` and `/reset-password` belong to the program, whatever files somebody adds to the place. */
+const own_addresses = /^\/([^/.]*|robots\.txt|site\.webmanifest)$/
+
 export function contentFiles(): RequestHandler {
   const thumbs = path.join(runtime.pathToUserContent, 'thumbs') + path.sep
   const files = express.static(runtime.pathToUserContent, {
@@ -37,7 +40,8 @@ export function contentFiles(): RequestHandler {
     },
   })
   // no content lies under the API's name, and the disk may be busy with thirty photos
-  return (req, res, next) => (req.path.startsWith('/_api2/') ? next() : files(req, res, next))
+  return (req, res, next) =>
+    req.path.startsWith('/_api2/') || own_addresses.test(req.path) ? next() : files(req, res, next)
 }
 
 /** The build leaves a smaller copy beside each hashed script and sheet. */

@@ -310,6 +310,15 @@ it('a drawing that never ends hides no list and keeps no project', async () => {
   await upload
 })
 
+it('no file that somebody adds to the place takes the address of a page', async () => {
+  const read = async (address: string) => (await fetch(`${server.url}/${address}`)).text()
+  for (const address of ['reset-password', 'robots.txt']) {
+    const { body } = await admin.upload('_upload', address, 'a trap')
+    expect(body.uploaded_meta.$media_filename).toBe(address)
+    expect(await read(address)).not.toContain('a trap')
+  }
+})
+
 it('with an instance password nothing opens without it', async () => {
   await admin.patch('', { general_password: 'sésame' })
   const ask = async (credentials: Parameters<typeof visitor>[1], path = '_authCheck') =>
