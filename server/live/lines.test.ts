@@ -74,3 +74,16 @@ it('news that nobody reads fill no memory', async () => {
   engine.close()
   server.close()
 })
+
+it('nobody opens a line with hundreds of parameters, which it would keep', async () => {
+  vi.useRealTimers()
+  const server = createServer()
+  lookAfterLines(attach(server, {}))
+  await once(server.listen(0), 'listening')
+  const { port } = server.address() as AddressInfo
+  const open = async (more = '') =>
+    (await fetch(`http://localhost:${port}/engine.io/?EIO=4&transport=polling${more}`)).status
+  expect(await open('&t=1&b64=1')).toBe(200)
+  expect(await open(Array.from({ length: 300 }, (_, n) => `&a${n}=1`).join(''))).toBe(400)
+  server.close()
+})

@@ -15,8 +15,14 @@ const most_silent = 10_000
 /** A connection that has closed has no address any more. */
 const households = new WeakMap<Socket, string>()
 
+/** Those that pages ask with; what names a thousand would keep a hundred times their length for as long as the line is open. */
+const most_parameters = 10
+
 /** Looks after the lines to windows, or those to texts. */
 export function lookAfterLines(engine: BaseServer, most_unread?: number) {
+  engine.use(({ _query }: { _query: object }, _response: unknown, next: (refusal?: Error) => void) =>
+    next(Object.keys(_query).length > most_parameters ? new Error('Too many parameters') : undefined),
+  )
   // whoever asks who is here, but reads no list, would fill the memory with them
   engine.use(forgetUnread(most_unread))
   // answered as scripts, any page of another site could read the id of a line, and write by it

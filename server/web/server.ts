@@ -52,6 +52,8 @@ export async function startServer({ slow_down_after }: { slow_down_after: number
   app.get(mark_address, (_req, res) => void res.type('text').send(own_mark))
 
   const server = oneAtATime(failAlone(createServer(app)))
+  // far more than browsers and proxies send: each window keeps its own, and thousands take twenty times their length
+  server.maxHeadersCount = 100
   dev.logverbose('Starting server 2')
   initSockets(server)
 

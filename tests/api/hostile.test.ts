@@ -362,3 +362,11 @@ it('an unknown address shows the page, any other request a code', async () => {
   expect((await open.post('a/b/c/d/e/f/g')).body).toEqual({ code: 'not_found' })
   expect(await (await fetch(`${server.url}/_perf`)).text()).not.toMatch(/\d+\.\d+\.\d+\.\d+/)
 })
+
+it('hundreds of headers are refused, since each window keeps its own', async () => {
+  const ask = async (count: number) => {
+    const headers = Object.fromEntries(Array.from({ length: count }, (_, n) => [`x-${n}`, '1']))
+    return (await fetch(server.url, { headers })).status
+  }
+  expect([await ask(60), await ask(300)]).toEqual([200, 431])
+})
