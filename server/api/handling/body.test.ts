@@ -22,8 +22,12 @@ const member: Check = async ({ request }) => {
 const measure: Handler = ({ body, response }) => response.send(`${String(body.words).length} letters`)
 /** The folder that something else keeps for a while. */
 const busy = Promise.withResolvers<void>()
+let waiting_there = 0
 const keep: Handler = async (call) => {
-  if (call.place.path_to_folder === 'spaces/busy') await busy.promise
+  if (call.place.path_to_folder === 'spaces/busy') {
+    waiting_there++
+    await busy.promise
+  }
   return measure(call)
 }
 /** Waits for another server. */
@@ -103,19 +107,23 @@ test('long texts that never end keep nobody from sending theirs', async () => {
   await expect.poll(left, { timeout: 10_000 }).toEqual([])
 })
 
-test('thousands of empty things wait on the disk, however short they are', async () => {
+test('requests full of empty things are read a few at a time, and keep no others waiting', async () => {
   const { port } = server.address() as AddressInfo
-  const asked = {
-    method: 'POST',
-    headers: { 'Content-Type': 'application/json' },
-    body: JSON.stringify({ words: 'x', things: Array.from({ length: 30_000 }, () => ({})) }),
-  }
-  const ask = (address = 'spaces/busy/_keep') => fetch(`http://localhost:${port}/${address}`, asked)
-  // where they would keep the place of somebody's long text, they are not taken
-  expect(await (await ask('_link')).text()).toContain('record_too_long')
+  const body = JSON.stringify({ words: 'x', things: Array.from({ length: 30_000 }, () => ({})) })
+  const ask = (address: string) =>
+    fetch(`http://127.0.0.1:${port}/${address}`, {
+      method: 'POST',
+      headers: { 'Content-Type': 'application/json', 'X-Forwarded-For': '203.0.113.7' },
+      body,
+    })
   // they are answered once the folder is free
-  void Promise.allSettled(Array.from({ length: 5 }, () => ask()))
-  await expect.poll(() => readdirSync(runtime.pathToUserContent).filter(isAside)).toHaveLength(5)
+  void Promise.allSettled(Array.from({ length: 30 }, () => ask('spaces/busy/_keep')))
+  await expect.poll(() => waiting_there).toBeGreaterThan(5)
+  expect(await text(send('_say', { from: '203.0.113.7' }))).toContain('10 letters')
+  expect(await text(send('_write', { from: '203.0.113.8', name: 'Ada', letters: 200_000 }))).toContain(
+    '200000',
+  )
+  expect(waiting_there).toBeLessThan(15)
 })
 
 test('long texts from many addresses that wait for one folder keep nobody from sending theirs to another', async () => {

@@ -12,15 +12,19 @@ import { discard } from '../../store/disk/patience.ts'
 import { limited, takeTurns } from '../../store/disk/queues.ts'
 import { giveWay } from '../../store/disk/slices.ts'
 import { getPathToUserContent } from '../../store/paths.ts'
-import { demandFewValues, readJSON } from '../../store/transfer/json.ts'
+import { demandFewValues, few_values, readJSON } from '../../store/transfer/json.ts'
 import type { Call } from './router.ts'
 
 /** Bytes. What anybody may send without waiting for others. */
 export const short = 100_000
-/** Thousands of empty things take twenty times their length, and would fill the memory while somebody's saves wait. */
-const few_values = 5000
 /** What people write, and lists that grow while they work. */
 export const long = longest_body
+
+/**
+ * Of one person at once. Thousands of small things take twenty times their length, and would fill the memory while somebody's
+ * saves wait for each other.
+ */
+const of_many_values = limited(Infinity, 10)
 
 /** Each holds 4 MB at most. Answers have places of their own: nobody's words wait until a hundred others have read theirs. */
 const arriving = limited(5, 2)
@@ -47,30 +51,25 @@ export async function withJSON<Result>(
   if (length > longest) throw tooLong(longest)
   const pieces = receive(request, longest)
   call.length = length
-  const whole = length <= short ? await buffer(pieces) : undefined
-  if (whole && hasFewValues(whole)) return answer(await read(whole))
+  const take = async (json: Buffer) => answer(await read(json))
+  const takeShort = (json: Buffer) => (hasFewValues(json) ? take(json) : of_many_values(() => take(json)))
+  if (length <= short) return takeShort(await buffer(pieces))
   // who may do nothing here needs to send nothing; asked again afterwards, since a right may end while somebody sends
   await demand()
   const folder = getPathToUserContent()
   const full_path = asideIn(folder)
   try {
-    await pipeline(
-      whole ? [whole] : pieces,
-      whileThereIsRoom(folder, HALF_OF_IT),
-      createWriteStream(full_path),
-    )
+    await pipeline(pieces, whileThereIsRoom(folder, HALF_OF_IT), createWriteStream(full_path))
     // some proxies don't tell it before
     call.length = (await stat(full_path)).size
-    const take = async () => {
+    if (call.length <= short) return await takeShort(await readFile(full_path))
+    const takeLong = async () => {
       // who left before it was read still has it, and sends it again
       if (request.socket.destroyed) throw hungUp()
-      return answer(await read(await readFile(full_path)))
+      return take(await readFile(full_path))
     }
-    if (call.length <= short && hasFewValues(await readFile(full_path))) return await take()
-    // what takes as much room as a long one is treated like one
-    call.length = Math.max(call.length, short + 1)
     // those that would only wait for each other in memory leave room for others
-    return await takeTurns(`long texts for ${request.path}`, () => arriving(take))
+    return await takeTurns(`long texts for ${request.path}`, () => arriving(takeLong))
   } finally {
     await discard(full_path)
   }

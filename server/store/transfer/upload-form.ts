@@ -11,7 +11,7 @@ import { whileThereIsRoom } from '../disk/free-space.ts'
 import { discard } from '../disk/patience.ts'
 import { giveWay } from '../disk/slices.ts'
 import { getPathToFolder } from '../paths.ts'
-import { readJSON } from './json.ts'
+import { few_values, readJSON } from './json.ts'
 
 export const MO = 1_048_576
 
@@ -122,5 +122,5 @@ async function readForm(req: IncomingMessage, fileSize: number, save: (stream: R
   if (fields === undefined) return { originalFilename, user_additional_meta: {} }
   // a long one takes its time
   await giveWay()
-  return { originalFilename, user_additional_meta: readJSON(Buffer.from(fields)) as Fields }
+  return { originalFilename, user_additional_meta: readJSON(Buffer.from(fields), few_values) as Fields }
 }
