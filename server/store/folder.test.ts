@@ -165,6 +165,20 @@ test('nobody fills the list that a whole class opens', async () => {
   expect(listed.find(({ $path }) => $path === path_to_folder)).toMatchObject({ $admins })
 })
 
+test('a long list tells who may open a project, be it a whole school', async () => {
+  await makeSpace()
+  const path_to_type = 'spaces/space/projects'
+  const $admins = Array.from({ length: 400 }, (_, n) => `authors/pupil-${n}`)
+  for (let n = 0; n < 130; n++) {
+    const data = { title: `trip-${n}`, requested_slug: `trip-${n}`, description: 'x'.repeat(5000) }
+    await createFolder({ path_to_type, data })
+    const path_to_folder = `${path_to_type}/trip-${n}`
+    if (n % 5 === 0) await updateFolder({ path_to_folder, admin_meta: { $admins } })
+  }
+  const listed = await lookAtFolders(path_to_type)
+  expect(listed.filter((folder) => folder.$admins?.length === 400)).toHaveLength(26)
+})
+
 test('lists leave out what is hidden or holds no record', async () => {
   expect(await getFolders({ path_to_type: 'spaces' })).toEqual([])
   await makeSpace('Good')

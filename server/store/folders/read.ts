@@ -58,26 +58,27 @@ export function getFolders({ path_to_type }: { path_to_type: ContentPath }): Pro
 const longest_list = 1_000_000
 
 /**
- * The same for those who only look at them. A whole class opens its spaces and projects at once, so no field takes more
- * than a fiftieth of the room that is left: the space or project itself shows it.
+ * The same for those who only look at them. A whole class opens its spaces and projects at once, so no field that
+ * somebody writes takes more than a fiftieth of the room that is left: the space or project itself shows it.
  */
 export function lookAtFolders(path_to_type: ContentPath): Promise<Readonly<FolderRecord>[]> {
   let left = ['spaces', 'projects'].includes(lastSegment(path_to_type)) ? longest_list : Infinity
   return eachFolder(path_to_type, async (path) => {
     const folder = await cache.look(folderAt(path))
-    const shown = textOf(folder).length > left / 50 ? withoutLongFields(folder, left / 50) : folder
+    const shown = textOf(folder).length > left / 50 ? withoutLongFields(folder, left) : folder
     left -= textOf(shown).length
     return shown
   })
 }
 
-/** Pages find out by the people in a record whether to show it, and they show its cover. */
-const least = (field: string) => (field.startsWith('$') ? 5000 : 500)
+/** Pages find out by the people in a record whether to show it, be they a whole school, and they show its cover. */
+const longestFor = (field: string, left: number) =>
+  field.startsWith('$') ? Math.max(5000, left / 10) : Math.max(500, left / 50)
 
-const withoutLongFields = (folder: Readonly<FolderRecord>, longest: number) =>
+const withoutLongFields = (folder: Readonly<FolderRecord>, left: number) =>
   Object.fromEntries(
     Object.entries(folder).filter(
-      ([field, value]) => JSON.stringify([value]).length <= Math.max(least(field), longest),
+      ([field, value]) => JSON.stringify([value]).length <= longestFor(field, left),
     ),
   ) as Fields as FolderRecord
 
