@@ -3,7 +3,9 @@ import { createServer, type AddressInfo } from 'node:net'
 /** The first port that nobody on this machine uses, among `desired_port` and the twenty after it. */
 export async function findPort(desired_port: number): Promise<number> {
   let cause: unknown
-  for (let port = desired_port; port <= desired_port + 20; port++) {
+  for (let step = 0; step <= 20; step++) {
+    // with 0, the system chooses anew each time
+    const port = desired_port && desired_port + step
     try {
       // some systems let one program take a port for all addresses while another has it for this machine alone
       return await open(await open(port, '127.0.0.1'))
