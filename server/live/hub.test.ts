@@ -448,6 +448,7 @@ it.each<[string, (socket: WebSocket) => void]>([
   ['thousands of empty things', (socket) => socket.send(`420["trackUsers",${things(3000)}]`)],
   ['a message that is long once it is unpacked', (socket) => socket.send(`420["${'x'.repeat(90_000)}"]`)],
   ['a file', (socket) => socket.send(Buffer.alloc(9000))],
+  ['thousands of messages in a moment', (socket) => Array.from({ length: 5000 }, () => socket.send('3'))],
   [
     'a message in thousands of crumbs',
     (socket) => Array.from({ length: 5000 }, () => socket.send('4', { fin: false })),

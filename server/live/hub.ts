@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto'
 import type { Server as WebServer } from 'node:http'
 import { setTimeout as wait } from 'node:timers/promises'
 import { Server, type DefaultEventsMap, type Socket } from 'socket.io'
-import { WebSocketServer, type ServerOptions } from 'ws'
+import { WebSocketServer, type ServerOptions, type WebSocket } from 'ws'
 import type {
   ClientToServerEvents,
   Presence,
@@ -136,6 +136,14 @@ const most_values = 30
  */
 function admitOneWindow(connection: Socket['conn']) {
   let has_greeted = false
+  // a hundred thousand in a moment, of whatever kind, would hold up everybody
+  connection.on('packet', () => {
+    if (messages.take((connection as unknown as { id: string }).id)) return
+    // a proper end would wait for its answer, and go on reading
+    const { socket } = connection.transport as { socket?: WebSocket }
+    socket?.terminate()
+    connection.close(true)
+  })
   connection.prependListener('data', (message) => {
     try {
       if (typeof message !== 'string') throw new Error('Windows send no files')
@@ -215,9 +223,8 @@ function welcome(socket: Window) {
 const messages = allowance({ free: 3000, pause: 2 })
 const rare_ones = allowance({ free: 5, pause: 5000 })
 
-/** Whether to listen to a message: thousands in a moment would hold up everybody. */
 const mayAsk = ({ id }: Window, name: unknown) =>
-  name === 'trackUsers' || name === 'login' ? rare_ones.take(`${id} ${name}`) : messages.take(id)
+  (name !== 'trackUsers' && name !== 'login') || rare_ones.take(`${id} ${name}`)
 
 /** Messages that wait for their answer: a school that comes back sends fewer at once, and a million would fill the memory. */
 const unanswered = allowance({ free: 50_000, pause: 60_000 })
