@@ -110,7 +110,8 @@ export const ffmpegTracker = {
   /** The size, such as `1280,720`, of each picture with which players may begin: a new size begins with one. */
   async sizes(path: string): Promise<string[]> {
     const whole = ['-select_streams', 'V:0', '-skip_frame', 'nokey', '-show_entries', 'frame=width,height']
-    const text = await probe(path, ['-of', 'csv=p=0', ...whole], SHORT_MS)
+    // to learn more about its other tracks, pictures of each would be made first
+    const text = await probe(path, ['-nofind_stream_info', '-of', 'csv=p=0', ...whole], SHORT_MS)
     return text.match(/^\d+,\d+/gm) ?? []
   },
 

@@ -1,4 +1,4 @@
-import { readFile, writeFile } from 'node:fs/promises'
+import { readFile, truncate, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { runtime } from '../runtime.ts'
@@ -100,6 +100,21 @@ test('a film that takes a minute to look into is indexed soon, since others wait
   await indexRecording(at('flood.mp4'))
   expect(performance.now() - began).toBeLessThan(30_000)
   expect((await readFile(at('flood.mp4'))).includes('moof')).toBe(false)
+})
+
+test('a small film is given up soon when it can’t be copied, and a long one has its time', async () => {
+  const copying = vi
+    .spyOn(ffmpegTracker, 'createTrackedFfmpeg')
+    .mockRejectedValue(new Error('It takes minutes'))
+  const secondsFor = async (bytes: number) => {
+    await writeFile(at('odd.mp4'), 'no film')
+    await truncate(at('odd.mp4'), bytes)
+    await indexRecording(at('odd.mp4'))
+    return copying.mock.lastCall![0].options?.timeout
+  }
+  expect(await secondsFor(5_000_000)).toBeLessThan(10)
+  expect(await secondsFor(1_000_000_000)).toBeGreaterThan(60)
+  copying.mockRestore()
 })
 
 test('films that others send hold up no answer', async () => {

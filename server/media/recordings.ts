@@ -15,6 +15,9 @@ const writingAnew = limited(1)
 /** Who sends a film waits for it, and many a line breaks off an answer that takes longer than a minute. */
 const LONGEST_MS = 45_000
 
+/** Bytes a second: slow disks copy more. A film of 5 MB can take a minute to open, while others wait with theirs. */
+const SLOWEST = 10_000_000
+
 /**
  * Gives a film or sound that a browser wrote piece by piece one index, from which every player knows its length and
  * finds each moment. Picture and sound are copied as they are. Whatever fails, all stays as it was recorded.
@@ -29,7 +32,9 @@ export async function indexRecording(full_path: string) {
     // Old iPads play only films that name their size once. Their usual name, which the `0` stands for, says that they do.
     const input = mediaInput(full_path, is_steady ? ['-tag:v', '0'] : [])
     const args = [...input, '-map', '0', '-c', 'copy', ...MP4]
-    await soon(indexing, () => write(full_path, { args }))
+    const timeout = 5 + (await stat(full_path)).size / SLOWEST
+    const options = { ...runtime.settings.ffmpeg_options, timeout }
+    await soon(indexing, () => write(full_path, { args, options }))
   } catch (error) {
     dev.error('A film stays as it was recorded:', error)
   }
