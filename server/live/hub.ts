@@ -24,7 +24,7 @@ import { limited, lineNow, workFor } from '../store/disk/queues.ts'
 import { giveWay, sideBySide } from '../store/disk/slices.ts'
 import { getPathToType } from '../store/paths.ts'
 import { binName } from '../store/schema.ts'
-import { demandFewValues } from '../store/transfer/json.ts'
+import { hasFewValues } from '../store/transfer/json.ts'
 import { onChangedRights } from './changed-rights.ts'
 import { lastChangeOf, noteChange } from './last-changes.ts'
 import { lookAfterLines } from './lines.ts'
@@ -145,14 +145,10 @@ function admitOneWindow(connection: Socket['conn']) {
     connection.close(true)
   })
   connection.prependListener('data', (message) => {
-    try {
-      if (typeof message !== 'string') throw new Error('Windows send no files')
-      demandFewValues(Buffer.from(message), most_values)
-    } catch {
-      // at once, so that nobody hears the message
+    // at once, so that nobody hears the message
+    if (typeof message !== 'string' || !hasFewValues(Buffer.from(message), most_values))
       return void connection.close(true)
-    }
-    if (!String(message).startsWith('0')) return
+    if (!message.startsWith('0')) return
     if (has_greeted) connection.close()
     has_greeted = true
   })

@@ -12,7 +12,7 @@ import { discard } from '../../store/disk/patience.ts'
 import { limited, takeTurns } from '../../store/disk/queues.ts'
 import { giveWay } from '../../store/disk/slices.ts'
 import { getPathToUserContent } from '../../store/paths.ts'
-import { demandFewValues, few_values, readJSON } from '../../store/transfer/json.ts'
+import { few_values, hasFewValues, readJSON } from '../../store/transfer/json.ts'
 import type { Call } from './router.ts'
 
 /** Bytes. What anybody may send without waiting for others. */
@@ -52,7 +52,8 @@ export async function withJSON<Result>(
   const pieces = receive(request, longest)
   call.length = length
   const take = async (json: Buffer) => answer(await read(json))
-  const takeShort = (json: Buffer) => (hasFewValues(json) ? take(json) : of_many_values(() => take(json)))
+  const takeShort = (json: Buffer) =>
+    hasFewValues(json, few_values) ? take(json) : of_many_values(() => take(json))
   if (length <= short) return takeShort(await buffer(pieces))
   // who may do nothing here needs to send nothing; asked again afterwards, since a right may end while somebody sends
   await demand()
@@ -72,15 +73,6 @@ export async function withJSON<Result>(
     return await takeTurns(`long texts for ${request.path}`, () => arriving(takeLong))
   } finally {
     await discard(full_path)
-  }
-}
-
-function hasFewValues(json: Buffer): boolean {
-  try {
-    demandFewValues(json, few_values)
-    return true
-  } catch {
-    return false
   }
 }
 

@@ -12,10 +12,10 @@ const beginnings = new Set(Buffer.from('[{'))
 const ends = new Set(Buffer.from(']}'))
 
 /**
- * Fails when a JSON text holds too many values. A few megabytes have room for millions, which take so long to read that
- * everybody else would wait, and what is nested too deep can be read, but not written again.
+ * Whether a JSON text holds no more values than that. A few megabytes have room for millions, which take so long to read
+ * that everybody else would wait, and what is nested too deep can be read, but not written again.
  */
-export function demandFewValues(json: Buffer, most = most_values): void {
+export function hasFewValues(json: Buffer, most = most_values): boolean {
   let values = 0
   let levels = 0
   let is_text = false
@@ -26,17 +26,14 @@ export function demandFewValues(json: Buffer, most = most_values): void {
     else if (ends.has(sign)) levels--
     else if (separators.has(sign)) {
       if (beginnings.has(sign)) levels++
-      if (++values > most || levels > most_levels)
-        throw new CodedError(
-          'record_too_long',
-          `More than ${most} values are not read, nor ${most_levels} levels`,
-        )
+      if (++values > most || levels > most_levels) return false
     }
   }
+  return true
 }
 
 /** Reads what somebody sent beside the API. */
-export function readJSON(json: Buffer, most?: number): unknown {
-  demandFewValues(json, most)
-  return JSON.parse(json.toString())
+export function readJSON(json: Buffer, most = most_values): unknown {
+  if (hasFewValues(json, most)) return JSON.parse(json.toString())
+  throw new CodedError('record_too_long', `More than ${most} values are not read, nor ${most_levels} levels`)
 }
