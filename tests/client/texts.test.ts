@@ -253,6 +253,21 @@ test('a new address belongs to the same words, though a friend writes before the
   await expect.poll(links).toEqual([expect.stringMatching(/b\.example.*>sea$/)])
 })
 
+test('whoever writes the caption of a picture goes on with it while a friend writes above', async () => {
+  const card = `<figure class="ql-mediacard" data-type="image" data-meta_filename="a.meta.txt"><div class="ql-mediacard-container"><img src="a.png"></div></figure>`
+  await here.admin.patch(story.text, { $content: `<p>The sea.</p>${card}` })
+  const [page, friend] = [await edit(), await edit(story.ana)]
+  await page.locator('.ql-mediacard').click()
+  await page.locator('figcaption input:focus').waitFor()
+  await page.keyboard.type('A b')
+  await friend.keyboard.press('Control+Home')
+  await friend.keyboard.type('Look! ')
+  await eventually(() => textOn(page)).toContain('Look! The sea.')
+  await page.keyboard.type('oat')
+  await page.keyboard.press('Enter')
+  await eventually(stored).toBe('Look! The sea.A boat')
+})
+
 test('whoever takes back a word goes on in its place', async () => {
   const page = await edit()
   for (const _letter of ' sea.') await page.keyboard.press('ArrowLeft')

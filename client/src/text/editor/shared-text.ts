@@ -340,11 +340,15 @@ export class SharedText {
     leaveCursor(quill, change)
     const cursor = quill.hasFocus() ? quill.getSelection() : null
     const is_backward = document.getSelection()?.direction === 'backward'
+    const caption = quill.root.querySelector<HTMLInputElement>('input:focus')
+    const [from, to] = [caption?.selectionStart ?? 0, caption?.selectionEnd ?? 0]
     quill.updateContents(change, 'api')
     if (is_backward && quill.getSelection()?.length) selectBackward()
     // whoever waits behind a word that somebody else is typing would begin in the middle of it
     if (cursor?.length === 0 && cursor.index !== this.typed_to)
       quill.setSelection(change.transformPosition(cursor.index), 0, 'silent')
+    // the editor takes the cursor of whoever writes the caption of a picture for its own, and moves it into the text
+    caption?.setSelectionRange(from, to)
     this.typed_to = change.transformPosition(this.typed_to, true)
     this.options.onReceived()
   }
