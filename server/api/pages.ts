@@ -1,22 +1,22 @@
 import type { Request, Response } from 'express'
 import type { CustomFont, InstanceMeta } from '#common/app_infos.ts'
-import { lastSegment, ROOT } from '#common/paths.ts'
-import type { Fields, FileRecord, ThumbsBySize } from '#common/records.ts'
+import { ROOT } from '#common/paths.ts'
+import type { Fields, ThumbsBySize } from '#common/records.ts'
 import { dev } from '../log/dev-log.ts'
 import { renderLoadTest, renderPage } from '../page.ts'
 import { publicAddress } from '../public-address.ts'
 import { runtime } from '../runtime.ts'
 import { giveWay } from '../store/disk/slices.ts'
-import { getFiles } from '../store/file.ts'
+import { getRecord } from '../store/files/read.ts'
 import { getFolders } from '../store/folder.ts'
 import { readFolderMeta } from '../store/folders/read.ts'
+import { fileOfFolder } from '../store/paths.ts'
 import { decoded } from './handling/place.ts'
 
 /** Every address that nothing else answers shows the client, which reads the rest of the address itself. */
 export async function loadIndex(request: Request, response: Response) {
   dev.logapi(request.path)
   const settings = await readInstance()
-  const thumb = await thumbsOfInstance(settings)
   const custom_fonts = await loadCustomFonts()
   await giveWay()
   const page = await renderPage({
@@ -26,10 +26,10 @@ export async function loadIndex(request: Request, response: Response) {
     is_livereload: dev.isLivereload(),
     instance_meta: {
       ...instanceMeta(settings),
-      topbar_thumb: thumb('topbar_image_name', 320),
-      hero_thumb: thumb('hero_image_name', 2000),
+      topbar_thumb: await thumbOf(settings.topbar_image_name, 320),
+      hero_thumb: await thumbOf(settings.hero_image_name, 2000),
     },
-    favicon_url: thumb('favicon_image_name', 640),
+    favicon_url: await thumbOf(settings.favicon_image_name, 640),
     enable_indexing: settings.enable_indexing === true,
     custom_fonts,
     stadia_maps_api_key: runtime.settings.stadia_maps_api_key,
@@ -70,16 +70,14 @@ async function readInstance(): Promise<Fields> {
   }
 }
 
-/** Finds the addresses of the instance's own images, which its settings name by their meta files. */
-async function thumbsOfInstance(settings: Fields) {
-  const names = ['favicon_image_name', 'topbar_image_name', 'hero_image_name']
-  const files: FileRecord[] = names.some((name) => settings[name])
-    ? await getFiles({ path_to_folder: ROOT })
-    : []
-  return (field: string, resolution: number): string => {
-    const file = files.find(({ $path }) => lastSegment($path) === settings[field])
-    const thumb = (file?.$thumbs as ThumbsBySize | undefined)?.[resolution]
+/** The address of one of the instance's own images, which its settings name by their meta files. */
+async function thumbOf(meta_filename: unknown, resolution: number): Promise<string> {
+  try {
+    const { $thumbs } = await getRecord({ path_to_meta: fileOfFolder(ROOT, meta_filename) })
+    const thumb = ($thumbs as ThumbsBySize | undefined)?.[resolution]
     return thumb ? `./thumbs/${thumb}` : ''
+  } catch {
+    return '' // none was chosen, or it is gone
   }
 }
 

@@ -1,3 +1,4 @@
+import { writeFile } from 'node:fs/promises'
 import sharp from 'sharp'
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import { listener, login, visitor, type Visitor } from '../support/api.ts'
@@ -65,6 +66,11 @@ it('the page wears the name and the images of the instance', async () => {
   expect(page).toContain('<title>École &amp; co</title>')
   const icon = /rel="shortcut icon" href="\.(\/thumbs\/.+?)"/.exec(page)![1]!
   expect((await fetch(server.url + icon)).headers.get('content-type')).toMatch(/^image/)
+
+  // whatever else somebody adds to the place
+  const meta = `"$credits" = "${'x'.repeat(190_000)}"`
+  for (let n = 0; n < 100; n++) await writeFile(`${server.content}/a${n}.meta.txt`, meta)
+  expect(await read('/')).toContain(icon)
 })
 
 it('outside the desktop program nothing moves the content folder', async () => {
