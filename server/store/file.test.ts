@@ -139,6 +139,18 @@ test('no text keeps the server from starting again', async () => {
   await readDepartures()
 })
 
+test('no copy shows settings that a sync program has doubled', async () => {
+  await add('note.txt', 'hello')
+  await writeFile(getPathToUserContent('meta 2.txt'), 'signup_password = "sesame"')
+  const new_meta = { $media_filename: 'meta 2.txt' }
+  const copied = await copyFile({
+    path_to_meta: inFolder('note.txt.meta.txt'),
+    path_to_destination_folder: '.',
+    new_meta,
+  })
+  expect(await getFile({ path_to_meta: copied })).toMatchObject({ $content: 'hello' })
+})
+
 test('records without media are named by their moment', async () => {
   const req = sent({ requested_slug: 'Note 1', caption: 'c' })
   const names = await Promise.all(

@@ -54,7 +54,8 @@ export async function changeFile({ path_to_meta, data = {}, known, admit }: Chan
   const stored = await readFileMeta(path_to_meta)
   const meta: FileRecord = { ...stored, ...cleanFileFields(path_to_meta, fields) }
   demandShortRecord(path_to_folder, meta, stored)
-  if ($media_filename) await showMedia(meta, path_to_folder, $media_filename)
+  // beside the place's own files may lie passwords: a second version of its settings, as a sync program leaves it
+  if ($media_filename && path_to_folder !== ROOT) await showMedia(meta, path_to_folder, $media_filename)
   if ($content !== undefined) {
     notices.emit('textComes', path_to_meta, String($content))
     await updateTextContent({ path_to_folder, meta, $content })
