@@ -7,6 +7,7 @@ import { setTimeout as wait } from 'node:timers/promises'
 import express from 'express'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { Refusal } from '../../rights/refusal.ts'
+import { createAndStoreToken, init } from '../../rights/tokens.ts'
 import { runtime } from '../../runtime.ts'
 import { isAside } from '../../store/disk/aside.ts'
 import { makeTestContent } from '../../store/testing/content.ts'
@@ -50,6 +51,7 @@ const server = app.listen(0)
 let cleanUp: () => Promise<void>
 beforeAll(async () => {
   cleanUp = await makeTestContent()
+  await init()
   runtime.settings.protocol = 'http'
 })
 afterAll(async () => {
@@ -58,11 +60,17 @@ afterAll(async () => {
   await cleanUp()
 })
 
-function send(address: string, { from = '203.0.113.5', name = '', letters = 10, missing = 0 }) {
+function send(address: string, { from = '203.0.113.5', name = '', login = '', letters = 10, missing = 0 }) {
   const body = JSON.stringify({ words: 'x'.repeat(letters) })
   const socket = connect((server.address() as AddressInfo).port, '127.0.0.1').on('error', () => {})
   const headers = [
-    ...[`X-Forwarded-For: ${from}`, 'Host: x', `Name: ${name}`, 'Connection: close'],
+    ...[
+      `X-Forwarded-For: ${from}`,
+      'Host: x',
+      `Name: ${name}`,
+      `Authorization: ${login}`,
+      'Connection: close',
+    ],
     ...['Content-Type: application/json', `Content-Length: ${body.length}`],
   ]
   socket.write(`POST /${address} HTTP/1.1\r\n${headers.join('\r\n')}\r\n\r\n`)
@@ -125,6 +133,23 @@ test('requests full of empty things are read a few at a time, and keep no others
   )
   expect(waiting_there).toBeLessThan(15)
 })
+
+test('who sends requests without end has few that wait, and others at their address go on', async () => {
+  const before = waiting_there
+  const from = '203.0.113.99'
+  const token = createAndStoreToken({ path_to_folder: 'authors/ada' })
+  const ask = () => send('spaces/busy/_keep', { from })
+  for (let sent = 100; sent <= 5000; sent += 100) {
+    const asked = Array.from({ length: 100 }, ask)
+    await expect.poll(() => waiting_there - before, { interval: 5 }).toBe(sent)
+    // what they asked for goes on
+    for (const socket of asked) socket.destroy()
+  }
+  const late = Array.from({ length: 100 }, ask)
+  await expect.poll(() => late.filter(({ closed }) => closed).length).toBe(70)
+  const login = JSON.stringify({ token, token_path: 'authors/ada' })
+  expect(await text(send('_say', { from, login }))).toContain('10 letters')
+}, 20_000)
 
 test('long texts from many addresses that wait for one folder keep nobody from sending theirs to another', async () => {
   const waiting = Array.from({ length: 20 }, (_, n) =>

@@ -3,6 +3,7 @@ import { codeOf } from '#common/errors.ts'
 import type { Fields } from '#common/records.ts'
 import { dev } from '../../log/dev-log.ts'
 import { notices } from '../../notices.ts'
+import { allowance } from '../../rights/allowance.ts'
 import { callerOf, personOf, type Caller } from '../../rights/credentials.ts'
 import { Refusal } from '../../rights/refusal.ts'
 import { short, withJSON } from './body.ts'
@@ -81,6 +82,20 @@ notices.on('loginsEnded', (account) => {
   }
 })
 
+const of_household = allowance({ free: 5000, pause: 60_000 })
+/** So that others go on while somebody at their address asks without end. */
+const of_person = allowance({ free: 30, pause: 60_000 })
+
+/**
+ * What waits keeps its room, also when its sender has hung up: hundreds of thousands would fill the memory. Answers with how to
+ * give the place back, if there was one.
+ */
+function takePlace({ from, person }: Caller) {
+  if (of_household.take(from)) return () => of_household.giveBack(from)
+  const whom = `${from} ${person}`
+  return of_person.take(whom) && (() => of_person.giveBack(whom))
+}
+
 /** Runs the first route that a request matches, once its checks have let it pass. */
 export function serve(routes: Route[]) {
   return async (request: Request, response: Response, next: NextFunction) => {
@@ -92,6 +107,9 @@ export function serve(routes: Route[]) {
         const place = method === wanted && match(segments)
         if (!place) continue
         const caller = callerOf(request)
+        const giveBack = takePlace(caller)
+        // pages send it again, as after any other broken line
+        if (!giveBack) return void request.socket.destroy()
         const demand = async () => {
           try {
             for (const check of [sameFolder, ...checks]) await check(call)
@@ -118,7 +136,7 @@ export function serve(routes: Route[]) {
             }
           })
         })
-        void follow(call, work)
+        void follow(call, work).then(giveBack)
         return await work
       }
       // an unknown address shows the page, which explains it better
