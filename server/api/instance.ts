@@ -1,6 +1,6 @@
 import { finished } from 'node:stream/promises'
 import { codeOf } from '#common/errors.ts'
-import * as sessions from '../live/sessions.ts'
+import { isSession, sessionOfWindow } from '../live/sessions.ts'
 import * as users from '../live/users.ts'
 import { getLocalIPs } from '../local-ips.ts'
 import { journal } from '../log/journal.ts'
@@ -89,8 +89,8 @@ export async function updateUser({ place: { name: id }, caller, body, response }
   const { header, sessionID } = caller
   if (header === 'unreadable') throw new Refusal(401, 'invalid_authorization_header')
   if (!sessionID) throw new Refusal(401, 'no_session_id_submitted')
-  if (!sessions.findSession(sessionID)) throw new Refusal(401, 'session_not_found')
-  if (!sessions.isUserInSession(sessionID, id)) throw new Refusal(403, 'not_allowed')
+  if (!isSession(sessionID)) throw new Refusal(401, 'session_not_found')
+  if (sessionOfWindow.get(id) !== sessionID) throw new Refusal(403, 'not_allowed')
   const user = await users.showPage(id, body.path)
   if (!user) {
     response.status(404).json({ status: 'user not found' })

@@ -17,7 +17,7 @@ import { Exporter } from '../tasks/exporter.ts'
 import { runtime } from '../runtime.ts'
 import { makeTestContent } from '../store/testing/content.ts'
 import { init } from './hub.ts'
-import { isUserInSession } from './sessions.ts'
+import { sessionOfWindow } from './sessions.ts'
 import { addUser, getAllUsers, showPage, userLeft } from './users.ts'
 
 type Client = Socket<ServerToClientEvents, ClientToServerEvents>
@@ -244,8 +244,8 @@ describe('presence', () => {
     expect(second.userID).not.toBe(first.userID)
     first.client.disconnect()
     await expect
-      .poll(() => [first, second].map(({ userID }) => isUserInSession(first.sessionID, userID)))
-      .toEqual([false, true])
+      .poll(() => [first, second].map(({ userID }) => sessionOfWindow.get(userID)))
+      .toEqual([undefined, first.sessionID])
   })
 
   it('tells whoever follows it who is here already, and on which page', async () => {

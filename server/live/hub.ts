@@ -28,7 +28,7 @@ import { hasFewValues } from '../store/transfer/json.ts'
 import { onChangedRights } from './changed-rights.ts'
 import { lastChangeOf, noteChange } from './last-changes.ts'
 import { lookAfterLines } from './lines.ts'
-import * as sessions from './sessions.ts'
+import { createSession, isSession, sessionOfWindow } from './sessions.ts'
 import { lastTold, remember } from './task-notices.ts'
 import { most_fragments } from './unread.ts'
 import * as users from './users.ts'
@@ -156,8 +156,8 @@ function admitOneWindow(connection: Socket['conn']) {
 
 function greet(socket: Window) {
   const credentials = credentialsOf(socket.handshake.auth, socket.request)
-  credentials.sessionID = sessions.getOrCreate(credentials.sessionID, credentials.from)
-  dev.logsockets('initSessionID')
+  const { sessionID = '' } = credentials
+  credentials.sessionID = isSession(sessionID) ? sessionID : createSession()
   Object.assign(socket.data, {
     sessionID: credentials.sessionID,
     userID: randomUUID(),
@@ -195,11 +195,11 @@ function welcome(socket: Window) {
   socket.conn.on('drain', () => (socket.data.behind = socket.data.waiting = 0))
   socket.on('disconnect', () => {
     for (const { name } of socket.data.rooms) leave(socket, name)
-    sessions.removeSocketConnection(sessionID, userID)
+    sessionOfWindow.delete(userID)
     workFor([credentials.from], () => tellLeft(userID))
   })
 
-  sessions.addSocketConnection(sessionID, userID)
+  sessionOfWindow.set(userID, sessionID)
   const { headers, auth } = socket.handshake
   const user_agent = headers['user-agent']?.slice(0, longest_user_agent)
   const { path } = auth

@@ -1,8 +1,10 @@
 import { expect, test } from 'vitest'
-import { getOrCreate } from './sessions.ts'
+import { createSession, isSession } from './sessions.ts'
 
-test('nobody has the browsers of others forgotten while they are away', () => {
-  const tablet = getOrCreate(undefined, 'class')
-  for (let n = 0; n < 21_000; n++) getOrCreate(undefined, 'class')
-  expect(getOrCreate(tablet, 'class')).toBe(tablet)
+test('nobody has the browsers of others forgotten while they are away, or makes one up', () => {
+  const tablet = createSession()
+  for (let n = 0; n < 21_000; n++) createSession()
+  expect(isSession(tablet)).toBe(true)
+  const others = ['', '_users/', '_users/0123456789abcdef', `${tablet}0`, tablet.replace('_users', '_admin')]
+  expect(others.filter(isSession)).toEqual([])
 })
