@@ -469,6 +469,18 @@ it.each<[string, (socket: WebSocket) => void]>([
   expect(heard.at(-1)).toContain('session')
 })
 
+it('answers a window only once whether it may go on to a web socket', async () => {
+  const { port } = server.address() as AddressInfo
+  const address = `localhost:${port}/socket.io/?EIO=4&transport=`
+  const { sid } = JSON.parse((await (await fetch(`http://${address}polling`)).text()).slice(1))
+  const socket = new WebSocket(`ws://${address}websocket&sid=${sid}`)
+  let answers = 0
+  socket.on('message', () => answers++)
+  socket.on('open', () => Array.from({ length: 5000 }, () => socket.send('2probe')))
+  await once(socket, 'close')
+  expect(answers).toBeLessThan(5)
+})
+
 it('sends a school who is here in few bytes, and keeps no memory for it', async () => {
   const ended = vi.spyOn(Object.getPrototypeOf(createDeflateRaw()) as DeflateRaw, 'close')
   const { port } = server.address() as AddressInfo

@@ -144,6 +144,13 @@ function admitOneWindow(connection: Socket['conn']) {
     socket?.terminate()
     connection.close(true)
   })
+  let has_asked = false
+  connection.on('upgrading', (transport) => {
+    if (!has_asked) return void (has_asked = true)
+    // a page asks once whether a web socket gets through; to answer a hundred thousand times would hold up everybody, too
+    transport.removeAllListeners('packet')
+    ;(transport as unknown as { socket: WebSocket }).socket.terminate()
+  })
   connection.prependListener('data', (message) => {
     // at once, so that nobody hears the message
     if (typeof message !== 'string' || !hasFewValues(Buffer.from(message), most_values))
