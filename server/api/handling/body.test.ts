@@ -137,18 +137,25 @@ test('requests full of empty things are read a few at a time, and keep no others
 test('who sends requests without end has few that wait, and others at their address go on', async () => {
   const before = waiting_there
   const from = '203.0.113.99'
-  const token = createAndStoreToken({ path_to_folder: 'authors/ada' })
-  const ask = () => send('spaces/busy/_keep', { from })
-  for (let sent = 100; sent <= 5000; sent += 100) {
+  const loginOf = (token_path: string) =>
+    JSON.stringify({ token: createAndStoreToken({ path_to_folder: token_path }), token_path })
+  const [bea, ada] = ['authors/bea', 'authors/ada'].map(loginOf)
+  const ask = () => send('spaces/busy/_keep', { from, login: bea })
+  let refused = 0
+  for (let sent = 100; sent <= 6000; sent += 100) {
     const asked = Array.from({ length: 100 }, ask)
-    await expect.poll(() => waiting_there - before, { interval: 5 }).toBe(sent)
+    const closed = () => asked.filter((socket) => socket.closed).length
+    await expect.poll(() => waiting_there - before + refused + closed(), { interval: 5 }).toBe(sent)
+    refused += closed()
     // what they asked for goes on
     for (const socket of asked) socket.destroy()
   }
-  const late = Array.from({ length: 100 }, ask)
-  await expect.poll(() => late.filter(({ closed }) => closed).length).toBe(70)
-  const login = JSON.stringify({ token, token_path: 'authors/ada' })
-  expect(await text(send('_say', { from, login }))).toContain('10 letters')
+  expect(waiting_there - before).toBeLessThan(5500)
+  // nor does it count what hasn't even arrived
+  const halves = Array.from({ length: 100 }, () => send('_say', { from, missing: 1 }))
+  await expect.poll(() => halves.every(({ readyState }) => readyState === 'open')).toBe(true)
+  for (const login of [ada, '']) expect(await text(send('_say', { from, login }))).toContain('10 letters')
+  for (const socket of halves) socket.destroy()
 }, 20_000)
 
 test('long texts from many addresses that wait for one folder keep nobody from sending theirs to another', async () => {

@@ -3,7 +3,6 @@ import { codeOf } from '#common/errors.ts'
 import type { Fields } from '#common/records.ts'
 import { dev } from '../../log/dev-log.ts'
 import { notices } from '../../notices.ts'
-import { allowance } from '../../rights/allowance.ts'
 import { callerOf, personOf, type Caller } from '../../rights/credentials.ts'
 import { Refusal } from '../../rights/refusal.ts'
 import { short, withJSON } from './body.ts'
@@ -82,18 +81,33 @@ notices.on('loginsEnded', (account) => {
   }
 })
 
-const of_household = allowance({ free: 5000, pause: 60_000 })
-/** So that others go on while somebody at their address asks without end. */
-const of_person = allowance({ free: 30, pause: 60_000 })
+/** How much goes on that a household, or somebody in it, asked for before they hung up. */
+const left_behind = new Map<string, number>()
+
+const namesOf = ({ from, person }: Caller) => [from, `${from} ${person}`] as const
 
 /**
- * What waits keeps its room, also when its sender has hung up: hundreds of thousands would fill the memory. Answers with how to
- * give the place back, if there was one.
+ * What waits keeps its room, also when its sender has hung up: hundreds of thousands would fill the memory. Others at their
+ * address go on, be they logged in or not.
  */
-function takePlace({ from, person }: Caller) {
-  if (of_household.take(from)) return () => of_household.giveBack(from)
-  const whom = `${from} ${person}`
-  return of_person.take(whom) && (() => of_person.giveBack(whom))
+function leavesTooMuch(caller: Caller) {
+  const [of_household, own] = namesOf(caller).map((name) => left_behind.get(name) ?? 0)
+  return of_household! >= 5000 && own! >= (caller.person ? 30 : 5000)
+}
+
+async function countLeft({ caller, response }: Call, work: Promise<unknown>) {
+  const names = namesOf(caller)
+  const count = (change: number) => {
+    for (const name of names) {
+      const left = (left_behind.get(name) ?? 0) + change
+      if (left) left_behind.set(name, left)
+      else left_behind.delete(name)
+    }
+  }
+  await untilClosed(response)
+  count(1)
+  await work.catch(() => {})
+  count(-1)
 }
 
 /** Runs the first route that a request matches, once its checks have let it pass. */
@@ -107,9 +121,8 @@ export function serve(routes: Route[]) {
         const place = method === wanted && match(segments)
         if (!place) continue
         const caller = callerOf(request)
-        const giveBack = takePlace(caller)
         // pages send it again, as after any other broken line
-        if (!giveBack) return void request.socket.destroy()
+        if (leavesTooMuch(caller)) return void request.socket.destroy()
         const demand = async () => {
           try {
             for (const check of [sameFolder, ...checks]) await check(call)
@@ -136,7 +149,8 @@ export function serve(routes: Route[]) {
             }
           })
         })
-        void follow(call, work).then(giveBack)
+        void follow(call, work)
+        void countLeft(call, work)
         return await work
       }
       // an unknown address shows the page, which explains it better
