@@ -11,6 +11,8 @@ import { checkImage } from '../images.ts'
 const reading = limited(8)
 const PAGE_TIMEOUT_MS = 10_000
 const PAGE_SIZE = 5 * 1024 * 1024
+/** The parser moves all elements that are open for each new one: a page of a hundred thousand held up everybody. */
+const MOST_OPEN = 1000
 
 /** Where pages name the picture that stands for them, best first. */
 const places = ['property og:image', 'property og:image:url', 'property image', 'name og:image']
@@ -54,8 +56,11 @@ export async function getPageMetadata({
 }): Promise<{ image?: string; base_url: string }> {
   const answer = await askOutside(url, { signal: AbortSignal.timeout(PAGE_TIMEOUT_MS), for_network })
   const found = new Map<string, string>()
+  let open = 0
   const parser = new Parser({
+    onclosetag: () => void open--,
     onopentag(name, { content, ...attributes }) {
+      open++
       if (name !== 'meta' || !content) return
       for (const place of places) {
         const [attribute, value] = place.split(' ') as [string, string]
@@ -68,7 +73,7 @@ export async function getPageMetadata({
   for await (const chunk of answer.body) {
     parser.write(text.decode(chunk, { stream: true }))
     size += chunk.length
-    if (size >= PAGE_SIZE || found.has(places[0]!)) break
+    if (size >= PAGE_SIZE || open > MOST_OPEN || found.has(places[0]!)) break
   }
   return { image: places.map((place) => found.get(place)).find(Boolean), base_url: answer.url.href }
 }

@@ -16,6 +16,7 @@ import { makeTestContent } from '../../store/testing/content.ts'
 import { inner } from '../../store/transfer/network.ts'
 import { mediaMaker } from '../media-maker.ts'
 import { infosFirst } from './infos-first.ts'
+import { getPageMetadata } from './links.ts'
 import { fullPathTo, makeOnce } from './thumb-files.ts'
 import { colourAt, film, pdf, photo, picture, tone } from '../test-media.ts'
 
@@ -281,6 +282,20 @@ test('links show the picture that their page names, or else the page', async () 
     expect(await seen('url-1.txt', '/page')).toEqual([254, 0, 0])
     expect(await seen('url-2.txt', '/other')).toEqual([0, 0, 254])
     expect(await seen('url-3.txt', '/unfinished')).toEqual([0, 0, 254])
+  } finally {
+    vi.restoreAllMocks()
+    site.close()
+  }
+})
+
+test('nobody reads on in a page that opens elements without end', async () => {
+  const site = await serve((_request, answer) =>
+    answer.end(`<meta name="og:image" content="/early">${'<b>'.repeat(1_000_000)}`),
+  )
+  vi.spyOn(inner, 'check').mockReturnValue(false)
+  try {
+    const page = await getPageMetadata({ url: `http://${site.host}`, for_network: false })
+    expect(page.image).toBe('/early')
   } finally {
     vi.restoreAllMocks()
     site.close()
