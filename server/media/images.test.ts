@@ -129,6 +129,18 @@ test('a drawing is as large as it says, and is never drawn to be measured', asyn
   expect(await sizeOf('', mask + veils)).toEqual([300, 150])
 })
 
+test(
+  'a folder of drawings made of thousands of nested pieces tells their sizes at once',
+  { timeout: 20_000 },
+  async () => {
+    const inside = '<b>'.repeat(10_800) + '</x>'.repeat(8000)
+    await writeFile(at('x.svg'), `<svg xmlns="http://www.w3.org/2000/svg" width="9" height="9">${inside}`)
+    // each took a tenth of a second, in which nobody else could do anything
+    for (let n = 0; n < 1000; n++)
+      expect(await getImageMetadata({ full_media_path: at('x.svg') })).toMatchObject({ width: 9 })
+  },
+)
+
 test('photos tell where they were taken', async () => {
   expect(await getGPSFromFile(phonePhoto)).toEqual({
     latitude: expect.closeTo(48.8583, 3),

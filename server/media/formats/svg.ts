@@ -69,7 +69,13 @@ export async function sizeOfSvg(source: string): Promise<{ width: number; height
   if (!/^(\xEF\xBB\xBF)?\s*</.test(beginning.toString('latin1'))) return undefined
   let outermost: { name: string; attributes: Record<string, string> } | undefined
   const parser = new Parser(
-    { onopentag: (name, attributes) => (outermost ??= { name, attributes }) },
+    {
+      onopentag(name, attributes) {
+        outermost ??= { name, attributes }
+        // thousands of others may follow, each in the one before
+        parser.pause()
+      },
+    },
     { xmlMode: true },
   )
   parser.end(beginning.toString())
