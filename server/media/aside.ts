@@ -18,18 +18,22 @@ export function demandWanted() {
 export const untilUnwanted = () => ({ signal: current.getStore(), killSignal: 'SIGKILL' }) as const
 
 /** Makes a file under another name and renames it when it is whole, so that a half-made one is never trusted. */
-export async function writeAside(target: string, write: (aside: string) => Promise<unknown>): Promise<void> {
-  await demandRoom(dirname(target), 0, HALF_OF_IT)
-  const aside = asideIn(dirname(target))
+export const writeAside = (target: string, write: (aside: string) => Promise<unknown>) =>
+  writeAllAside([target], ([aside]) => write(aside!))
+
+export async function writeAllAside(targets: string[], write: (asides: string[]) => Promise<unknown>) {
+  await demandRoom(dirname(targets[0]!), 0, HALF_OF_IT)
+  const asides = targets.map((target) => asideIn(dirname(target)))
   try {
-    await write(aside)
-    await patiently(() => {
-      demandWanted()
-      // At once, or a removal could come between.
-      renameSync(aside, target)
-    })
+    await write(asides)
+    for (const [place, target] of targets.entries())
+      await patiently(() => {
+        demandWanted()
+        // At once, or a removal could come between.
+        renameSync(asides[place]!, target)
+      })
   } catch (error) {
-    await discard(aside)
+    await Promise.all(asides.map(discard))
     throw error
   }
 }

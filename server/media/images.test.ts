@@ -78,19 +78,22 @@ test('a small file that unfolds into too many pixels is refused', async () => {
   await expect(made).rejects.toMatchObject({ code: 'image_too_large' })
 })
 
-test('a small AVIF that takes gigabytes while it is decoded is refused', async () => {
-  const avif = await sharp(at('small.png')).avif().toBuffer()
-  const size = avif.indexOf('ispe') + 8
-  avif.writeUInt32BE(9000, size)
-  avif.writeUInt32BE(9000, size + 4)
-  await writeFile(at('bomb.jpg'), avif)
-  const made = makeImageFromPath({ full_path: at('bomb.jpg'), new_path: at('never'), resolution: 50 })
+test('a small AVIF that takes gigabytes while it is decoded ends only its own process', async () => {
+  const full_path = new URL('./formats/flat.avif', import.meta.url).pathname
+  const made = makeImageFromPath({ full_path, new_path: at('never'), resolution: 50 })
   await expect(made).rejects.toMatchObject({ code: 'image_too_large' })
+})
+
+test('a phone’s photo that can’t be decoded says why', async () => {
+  const photo = await readFile(phonePhoto)
+  await writeFile(at('torn.heic'), photo.fill(0, photo.indexOf('mdat') + 4))
+  const made = makeImageFromPath({ full_path: at('torn.heic'), new_path: at('never'), resolution: 50 })
+  await expect(made).rejects.toThrow('HEIF processing error')
 })
 
 test.each([
   [12_000, 9000, 'opened'],
-  [14_400, 14_400, 'image_too_large'],
+  [15_000, 15_000, 'image_too_large'],
 ])('a HEIC photo of %i × %i pixels is %s', async (width, height, outcome) => {
   const photo = await readFile(phonePhoto)
   const size = photo.lastIndexOf('ispe') + 8

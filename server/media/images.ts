@@ -1,36 +1,30 @@
+import { execFile } from 'node:child_process'
 import { availableParallelism } from 'node:os'
-import { dirname, toNamespacedPath } from 'node:path'
-import sharp, { type Metadata, type ResizeOptions, type Sharp } from 'sharp'
+import { dirname } from 'node:path'
+import { fileURLToPath } from 'node:url'
+import sharp, { type Metadata } from 'sharp'
 import { CodedError } from '#common/errors.ts'
 import type { Place } from '#common/records.ts'
+import { endWithUs } from '../exit-handler.ts'
 import { runtime } from '../runtime.ts'
 import { demandRoom } from '../store/disk/free-space.ts'
 import { limited } from '../store/disk/queues.ts'
 import { patiently } from '../store/disk/patience.ts'
-import { demandWanted, writeAside } from './aside.ts'
+import { demandWanted, untilUnwanted, writeAllAside } from './aside.ts'
+import { draw, longPath, type Drawing } from './formats/draw.ts'
 import { placeIn } from './formats/gps.ts'
-import { decodeHeic } from './formats/heic.ts'
 import { demandFewParts } from './formats/parts.ts'
-import { drawSvg, sizeOfSvg } from './formats/svg.ts'
+import { sizeOfSvg } from './formats/svg.ts'
 import { expectToTake, runInTurn } from './turns.ts'
 
-/** Windows opens paths of more than 260 signs only in this form, which Node.js itself uses. */
-const longPath = toNamespacedPath
-
-export type ImageFormat = 'jpeg' | 'png'
-
-/** Enough for the largest phone photos; a small file that unfolds into more could take all the memory. */
+/** Enough for the largest phone photos. */
 const MOST_PIXELS = 210_000_000
-/** Phones' HEIC photos have no more, and each takes 12 bytes for a moment, whatever it holds. */
-const MOST_PIXELS_OF_HEIC = 110_000_000
-const MOST_BYTES = 1_000_000_000
-const MANY_BYTES = 100_000_000
+/** Photos of most cameras have no more. Whatever such a picture says of itself, it takes 200 MB at most. */
+const FEW_PIXELS = 26_000_000
 
 /** Keeps the machine responsive: each job fills one core. */
-const imageJob = limited(availableParallelism())
-
-/** For pictures that take much memory. */
-const oneByOne = limited(1)
+const lightJob = limited(availableParallelism())
+const heavyJob = limited(2)
 
 sharp.cache(false)
 // Only a process of its own may open a drawing.
@@ -44,93 +38,72 @@ type ImageMetadata = Pick<Metadata, 'format' | 'width' | 'height' | 'autoOrient'
 export async function checkImage(full_media_path: string): Promise<ImageMetadata> {
   const metadata = await getImageMetadata({ full_media_path })
   demandSize(metadata)
-  if (unfolded(metadata) > MOST_BYTES)
-    throw new CodedError('image_too_large', 'This picture would take too much memory')
   return metadata
 }
 
-/** The bytes that a picture takes at once. Those that come line by line count as if they came whole. */
-function unfolded(metadata: ImageMetadata): number {
-  const { format, compression, width, height, channels = 4, depth, isProgressive } = metadata
-  if (format === 'svg') return 0
-  // The lines of a plain photo come already reduced, while a progressive one keeps two bytes for each value.
-  if (format === 'jpeg') return isProgressive ? width * height * 3 * 2 : 0
-  // the decoder of AVIF keeps several copies: 6 kB took 4 GB
-  return width * height * channels * (depth === 'ushort' ? 2 : 1) * (compression === 'av1' ? 5 : 1)
-}
-
-function demandSize({ width, height, compression }: Pick<Metadata, 'width' | 'height' | 'compression'>) {
-  if (width * height <= (compression === 'hevc' ? MOST_PIXELS_OF_HEIC : MOST_PIXELS)) return
+function demandSize({ width, height }: Pick<Metadata, 'width' | 'height'>) {
+  if (width * height <= MOST_PIXELS) return
   throw new CodedError('image_too_large', `This picture has too many pixels (${width} × ${height})`)
 }
 
-/** The picture turned upright and in the given size, with its colours as screens show them. */
-async function openImage(
-  source: string,
-  { format, compression }: ImageMetadata,
-  size: ResizeOptions,
-): Promise<Sharp> {
-  if (format === 'svg') return sharp(await drawSvg({ source, size }))
-  if (format === 'heif' && compression === 'hevc') {
-    const { data, ...raw } = await decodeHeic(source)
-    return sharp(data, { raw: { ...raw, channels: 4 } }).resize(size)
-  }
-  return sharp(longPath(source), { failOn: 'none' }).autoOrient().resize(size)
-}
+type Draw = (wish: Pick<Drawing, 'files' | 'format'>) => Promise<void>
 
-/** Works on an image in the given size, when there is a core for it. */
-async function withImage<Result>(
-  source: string,
-  size: ResizeOptions,
-  work: (image: Sharp) => Promise<Result>,
-): Promise<Result> {
-  const metadata = await checkImage(source)
-  const job = async () => {
-    const image = await openImage(source, metadata, size)
-    // HEIC photos are decoded by now: behind hundreds of others they would take much memory.
-    return imageJob(async () => {
-      demandWanted()
-      return work(image)
-    })
-  }
-  if (unfolded(metadata) <= MANY_BYTES) return job()
-  // they wait for each other, which must not keep the last place from everybody else
-  expectToTake(60)
+/** Gives what draws a picture in the asked sizes, when there is a place for it. */
+async function withImage(source: string, work: (draw: Draw) => Promise<void>) {
+  const { format, compression, width, height } = await checkImage(source)
+  const is_light = /jpeg|png|webp|gif/.test(format) && width * height <= FEW_PIXELS
+  // the others wait for each other, which must not keep the last place from everybody else
+  if (!is_light) expectToTake(60)
   demandWanted()
-  return oneByOne(job)
+  await (is_light ? lightJob : heavyJob)(() => {
+    demandWanted()
+    const known = { source, kind: compression ?? format, quality: runtime.settings.mediaThumbQuality }
+    return work((wish) => (is_light ? draw : drawApart)({ ...known, ...wish }))
+  })
 }
 
-function encode(image: Sharp, format: ImageFormat): Sharp {
-  return format === 'png' ? image.png() : image.jpeg({ quality: runtime.settings.mediaThumbQuality })
+const program = fileURLToPath(new URL('./formats/draw-process.ts', import.meta.url))
+
+/** A few bytes can ask for days of work, or for all the memory: what does ends only a process of its own. */
+function drawApart(drawing: Drawing) {
+  return new Promise<void>((resolve, reject) => {
+    const args = [program, JSON.stringify(drawing)]
+    const child = execFile(process.execPath, args, untilUnwanted(), (error, _stdout, reason) => {
+      if (!error) return resolve()
+      // it never began, or nobody wants it any more
+      if (typeof error.code === 'string') return reject(error)
+      reject(reason ? new Error(reason) : new CodedError('image_too_large', 'This picture takes too much'))
+    })
+    endWithUs(child)
+  })
 }
 
 interface ImageSizes {
   full_path: string
   /** From each absolute path to write to the square in which that picture fits. */
   sizes: { new_path: string; resolution: number }[]
-  format?: ImageFormat
+  format?: Drawing['format']
   withoutEnlargement?: boolean
 }
 
 /** Writes an image in several sizes; it is decoded once, however many there are. */
 export async function makeImagesFromPath({
-  full_path,
+  full_path: source,
   sizes,
   format = 'jpeg',
   withoutEnlargement = false,
 }: ImageSizes) {
-  const largest = Math.max(...sizes.map(({ resolution }) => resolution))
-  const fit = { fit: 'inside', withoutEnlargement } as const
-  await withImage(full_path, { width: largest, height: largest, ...fit }, async (image) => {
-    if (format === 'jpeg') image.flatten({ background: 'white' })
-    const { data, info } = await image.raw().toBuffer({ resolveWithObject: true })
-    const raw = { width: info.width, height: info.height, channels: info.channels }
-
-    for (const { new_path, resolution } of sizes) {
-      const copy = sharp(data, { raw }).resize(resolution, resolution, fit)
-      await writeAside(new_path, (aside) => encode(copy, format).toFile(longPath(aside)))
-    }
-  })
+  const falling = sizes.toSorted((one, other) => other.resolution - one.resolution)
+  const paths = falling.map(({ new_path }) => new_path)
+  await withImage(source, (draw) =>
+    writeAllAside(paths, (asides) => {
+      const files = falling.map(({ resolution }, place) => ({
+        path: asides[place]!,
+        size: { width: resolution, height: resolution, fit: 'inside', withoutEnlargement } as const,
+      }))
+      return draw({ files, format })
+    }),
+  )
 }
 
 interface ImageSize extends Omit<ImageSizes, 'sizes'> {
@@ -145,7 +118,7 @@ export async function makeImageFromPath({ new_path, resolution, ...image }: Imag
 /** Writes an upright picture of exactly that size, black where it doesn't reach; the name's ending is the format. */
 export async function convertAndCopyImage({
   source,
-  destination,
+  destination: path,
   width,
   height,
 }: {
@@ -156,11 +129,10 @@ export async function convertAndCopyImage({
 }) {
   const size = { width, height, fit: 'contain', background: 'black' } as const
   const make = () =>
-    withImage(source, size, async (image) => {
+    withImage(source, async (draw) => {
       // those of a film could fill the disk while others save their words
-      await demandRoom(dirname(destination), 0)
-      image.flatten({ background: 'white' })
-      await encode(image, destination.endsWith('.png') ? 'png' : 'jpeg').toFile(longPath(destination))
+      await demandRoom(dirname(path), 0)
+      await draw({ files: [{ path, size }], format: path.endsWith('.png') ? 'png' : 'jpeg' })
     })
   await runInTurn(make)
 }
@@ -181,10 +153,9 @@ export async function saveImage({ source, destination, image_width, image_height
   const width = Math.round(image_width || (image_height ? image_height / ratio : autoOrient.width))
   const height = Math.round(image_height || width * ratio)
   demandSize({ width, height })
-  return withImage(source, { width, height, fit: 'fill' }, async (image) => {
-    await encode(image, format).toFile(longPath(`${destination}.${format}`))
-    return `${destination}.${format}`
-  })
+  const path = `${destination}.${format}`
+  await withImage(source, (draw) => draw({ files: [{ path, size: { width, height, fit: 'fill' } }], format }))
+  return path
 }
 
 export async function getImageMetadata({

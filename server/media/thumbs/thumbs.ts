@@ -142,7 +142,7 @@ async function thumbsOf({ source, name, folder, resolutions }: ImageThumbs): Pro
       try {
         await makeImagesFromPath({ full_path: source, sizes: missing, format })
       } catch (error) {
-        if (codeOf(error) === 'drawing_failed') await leaveMarker(join(folder, `${name}.no_preview`), error)
+        if (codeOf(error) === 'image_too_large') await leaveMarker(join(folder, `${name}.no_preview`), error)
         throw error
       }
     })
