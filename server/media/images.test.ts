@@ -196,6 +196,9 @@ test('a picture whose packed texts would fill the memory is refused', async () =
 test.each([
   ['GIF89a', 13, Buffer.concat([Buffer.from('!\xf9\x01\0\0,', 'latin1'), Buffer.alloc(11)])],
   ['RIFF1234WEBP', 12, Buffer.from('ANMF\0\0\0\0')],
+  // of nothing but notes, each is looked at as well
+  ['GIF89a', 13, Buffer.from('!\xfe\0', 'latin1')],
+  ['RIFF1234WEBP', 12, Buffer.alloc(8)],
 ])('a picture that begins with %s and holds a million others is refused', async (begins, size, part) => {
   const head = Buffer.alloc(size)
   head.write(begins)

@@ -48,7 +48,7 @@ async function demandFewTexts(readFrom: ReadFrom) {
   }
 }
 
-/** Where each picture of a file begins, by the file's first letters. */
+/** Where each picture of a file begins, or what stands between them, by the file's first letters. */
 const placesOf: Record<string, (readFrom: ReadFrom) => AsyncGenerator<number>> = {
   async *GIF8(readFrom) {
     const palette = (flags = 0) => (flags & 0x80 ? 6 << (flags & 7) : 0)
@@ -56,8 +56,8 @@ const placesOf: Record<string, (readFrom: ReadFrom) => AsyncGenerator<number>> =
     for (;;) {
       const part = await readFrom(place)
       const is_picture = part[0] === 0x2c
-      if (is_picture) yield place
-      else if (part[0] !== 0x21) return
+      if (!is_picture && part[0] !== 0x21) return
+      yield place
       place += is_picture ? 11 + palette(part[9]) : 2
       let data = await readFrom(place)
       for (let size; (size = data[0]); place += 1 + size)
@@ -67,7 +67,7 @@ const placesOf: Record<string, (readFrom: ReadFrom) => AsyncGenerator<number>> =
   },
   async *RIFF(readFrom) {
     for (let place = 12, head; (head = await readFrom(place)).length >= 8;) {
-      if (head.toString('latin1', 0, 4) === 'ANMF') yield place
+      yield place
       const size = head.readUInt32LE(4)
       place += 8 + size + (size % 2)
     }
