@@ -7,6 +7,9 @@ const KEPT_FREE = 100 * 1_048_576
 /** Long texts that arrive, and pictures of what has arrived, may take the other half. */
 export const HALF_OF_IT = KEPT_FREE / 2
 
+/** Most disks have places for so many files only, however small, and each save needs one. */
+const FILES_KEPT_FREE = 30_000
+
 /**
  * Fails as a full disk would, before anything is written there, and tells how many bytes more would fit. Some network
  * drives don't tell how large they are.
@@ -19,7 +22,8 @@ export async function demandRoom(
   const room = await disk.statfs(full_path_to_folder).catch(() => undefined)
   if (!room?.blocks) return Infinity
   const left = room.bavail * room.bsize - kept_free - bytes
-  if (left < 0) throw new CodedError('ENOSPC', `There is no room for ${bytes} more bytes`)
+  const has_places = !room.files || room.ffree > FILES_KEPT_FREE
+  if (left < 0 || !has_places) throw new CodedError('ENOSPC', `There is no room for ${bytes} more bytes`)
   return left
 }
 

@@ -87,9 +87,12 @@ test('an upload that would take the last room of the disk is refused, but a new 
     body.append('file', new Blob([Buffer.alloc(bytes)]), 'any.bin')
     return (await fetch(url, { method: 'POST', body })).json()
   }
-  vi.spyOn(disk, 'statfs').mockResolvedValue({ blocks: 500, bavail: 100, bsize: 1_048_576 } as StatsFs)
-  expect(await send(100_000)).toMatchObject({ code: 'ENOSPC' })
-  expect(await readdir(folder)).toEqual([])
+  const room = { blocks: 500, bavail: 400, bsize: 1_048_576, files: 1_000_000 }
+  for (const little of [{ bavail: 100 }, { ffree: 20_000 }]) {
+    vi.spyOn(disk, 'statfs').mockResolvedValue({ ...room, ...little } as StatsFs)
+    expect(await send(100_000)).toMatchObject({ code: 'ENOSPC' })
+    expect(await readdir(folder)).toEqual([])
+  }
   expect(await send(5000)).toMatchObject({ length: 5000 })
 })
 
