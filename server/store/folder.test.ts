@@ -150,22 +150,19 @@ test('a preview is shown while it can be read', async () => {
 test('nobody fills the list that a whole class opens', async () => {
   await makeSpace()
   const path_to_type = 'spaces/space/projects'
-  const make = (title: string, description: string) =>
-    createFolder({ path_to_type, data: { title, description, requested_slug: title } })
-  await make('trip', 'Our trip. '.repeat(500))
-  for (let n = 0; n < 80; n++) await make(`long-${n}`, 'x'.repeat(19_000))
-  const $admins = Array.from({ length: 100 }, (_, n) => `authors/pupil-${n}`)
-  const path_to_folder = `${path_to_type}/long-79`
-  await updateFolder({ path_to_folder, admin_meta: { $admins } })
+  const make = (title: string, data: object) =>
+    createFolder({ path_to_type, data: { title, requested_slug: title, ...data } })
+  await make('trip', { description: 'Our trip. '.repeat(500) })
+  const made_up = Array.from({ length: 230 }, (_, n) => `authors/nobody-${n}`)
+  const long = { $admins: made_up, $contributors: made_up, $authors: made_up, $credits: 'x'.repeat(4900) }
+  for (let n = 0; n < 80; n++) await make(`long-${n}`, long)
   const listed = await lookAtFolders(path_to_type)
-  expect(JSON.stringify(listed).length).toBeLessThan(1_000_000)
+  expect(JSON.stringify(listed).length).toBeLessThan(200_000)
   expect(new Set(listed.map(({ title }) => title)).size).toBe(81)
   expect(listed.find(({ title }) => title === 'trip')).toHaveProperty('description')
-  // or nobody would know who may open it
-  expect(listed.find(({ $path }) => $path === path_to_folder)).toMatchObject({ $admins })
 })
 
-test('a long list tells who may open a project, be it a whole school', async () => {
+test('a long list tells everybody which projects they may open, be it a whole school', async () => {
   await makeSpace()
   const path_to_type = 'spaces/space/projects'
   const $admins = Array.from({ length: 400 }, (_, n) => `authors/pupil-${n}`)
@@ -175,8 +172,10 @@ test('a long list tells who may open a project, be it a whole school', async () 
     const path_to_folder = `${path_to_type}/trip-${n}`
     if (n % 5 === 0) await updateFolder({ path_to_folder, admin_meta: { $admins } })
   }
-  const listed = await lookAtFolders(path_to_type)
-  expect(listed.filter((folder) => folder.$admins?.length === 400)).toHaveLength(26)
+  const listedFor = async (person: string) =>
+    (await lookAtFolders(path_to_type, person)).filter(({ $admins }) => $admins?.includes(person))
+  expect(await listedFor('authors/pupil-399')).toHaveLength(26)
+  expect(await listedFor('authors/stranger')).toEqual([])
 })
 
 test('lists leave out what is hidden or holds no record', async () => {

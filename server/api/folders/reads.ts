@@ -31,7 +31,7 @@ export const getFolders = action({
     const { place, caller } = call
     const { path_to_type } = place
     noteBeginning(call)
-    const folders = await shownTo(caller.person, await store.lookAtFolders(path_to_type))
+    const folders = await shownTo(caller.person, await store.lookAtFolders(path_to_type, caller.person))
     const details = { path_to_type, folders_count: folders.length }
     return { json: await inPieces('[', folders, ']'), details }
   },

@@ -58,29 +58,63 @@ export function getFolders({ path_to_type }: { path_to_type: ContentPath }): Pro
 const longest_list = 1_000_000
 
 /**
- * The same for those who only look at them. A whole class opens its spaces and projects at once, so no field that
- * somebody writes takes more than a fiftieth of the room that is left: the space or project itself shows it.
+ * The same for those who only look at them. A whole class opens its spaces and projects at once, so the list holds only what
+ * it needs of those that are longer than a fiftieth of the room that is left.
  */
-export function lookAtFolders(path_to_type: ContentPath): Promise<Readonly<FolderRecord>[]> {
+export function lookAtFolders(
+  path_to_type: ContentPath,
+  person?: ContentPath,
+): Promise<Readonly<FolderRecord>[]> {
   let left = ['spaces', 'projects'].includes(lastSegment(path_to_type)) ? longest_list : Infinity
   return eachFolder(path_to_type, async (path) => {
     const folder = await cache.look(folderAt(path))
-    const shown = textOf(folder).length > left / 50 ? withoutLongFields(folder, left) : folder
+    const shown = textOf(folder).length > left / 50 ? inShort(folder, person) : folder
     left -= textOf(shown).length
     return shown
   })
 }
 
-/** Pages find out by the people in a record whether to show it, be they a whole school, and they show its cover. */
-const longestFor = (field: string, left: number) =>
-  field.startsWith('$') ? Math.max(5000, left / 10) : Math.max(500, left / 50)
+/** Of people, it names only `person`, whose page finds out by that what they may do. */
+function inShort(folder: Readonly<FolderRecord>, person?: ContentPath): FolderRecord {
+  const short = in_short.get(folder) ?? shorten(folder)
+  in_short.set(folder, short)
+  const own = ['$admins', '$contributors'].filter(
+    (name) => Array.isArray(folder[name]) && folder[name].includes(person),
+  )
+  return own.length ? { ...short, ...Object.fromEntries(own.map((name) => [name, [person]])) } : short
+}
 
-const withoutLongFields = (folder: Readonly<FolderRecord>, left: number) =>
-  Object.fromEntries(
-    Object.entries(folder).filter(
-      ([field, value]) => JSON.stringify([value]).length <= longestFor(field, left),
-    ),
-  ) as Fields as FolderRecord
+/** What each is to those whom it doesn't name. */
+const in_short = new WeakMap<object, FolderRecord>()
+
+/** By cards, orders and filters, and by the rights of whoever looks. */
+const needed_in_lists = [
+  '$status',
+  '$admins',
+  '$contributors',
+  'title',
+  '$date_created',
+  '$date_modified',
+  '$location',
+  'event_linked_slug',
+]
+/** In characters, for all of these together: one pupil makes thousands of projects in an hour. */
+const longest_in_short = 400
+
+function shorten(folder: Readonly<FolderRecord>): FolderRecord {
+  const { $path, $cover } = folder
+  const short: FolderRecord = { $path, $cover }
+  let left = longest_in_short
+  for (const name of needed_in_lists) {
+    const value: unknown = Array.isArray(folder[name]) ? [] : folder[name]
+    const { length } = JSON.stringify([value])
+    if (length > left) continue
+    short[name] = value
+    left -= length
+  }
+  // a piece of a text keeps all of it in memory
+  return JSON.parse(JSON.stringify(short))
+}
 
 async function eachFolder<Folder extends Readonly<FolderRecord>>(
   path_to_type: ContentPath,
