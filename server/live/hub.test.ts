@@ -4,7 +4,8 @@ import { mkdir, writeFile } from 'node:fs/promises'
 import { createServer, type IncomingMessage, type Server } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import path from 'node:path'
-import { setTimeout as wait } from 'node:timers/promises'
+import type { Duplex } from 'node:stream'
+import { setImmediate as nextRound, setTimeout as wait } from 'node:timers/promises'
 import { createDeflateRaw, type DeflateRaw } from 'node:zlib'
 import { io, type Socket } from 'socket.io-client'
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
@@ -444,7 +445,7 @@ it('tells windows that read by requests of a long text, unless too much waits fo
 
 const things = (count: number) => `[${Array.from({ length: count }, () => '{}').join()}]`
 
-it.each<[string, (socket: WebSocket) => void]>([
+it.each<[string, (socket: WebSocket) => unknown]>([
   ['thousands of empty things', (socket) => socket.send(`420["trackUsers",${things(3000)}]`)],
   ['a message that is long once it is unpacked', (socket) => socket.send(`420["${'x'.repeat(90_000)}"]`)],
   ['a file', (socket) => socket.send(Buffer.alloc(9000))],
@@ -452,6 +453,17 @@ it.each<[string, (socket: WebSocket) => void]>([
   [
     'a message in thousands of crumbs',
     (socket) => Array.from({ length: 5000 }, () => socket.send('4', { fin: false })),
+  ],
+  [
+    'a message letter by letter',
+    async (socket) => {
+      const { _socket: stream } = socket as unknown as { _socket: Duplex }
+      stream.write(Buffer.from([0x81, 0xfe, 0x10, 0, 0, 0, 0, 0]))
+      for (let n = 0; n < 4000 && stream.writable; n++) {
+        stream.write('a')
+        await nextRound()
+      }
+    },
   ],
 ])('listens to no window that sends %s', async (_what, send) => {
   const { port } = server.address() as AddressInfo

@@ -95,6 +95,8 @@ const packed = {
 
 /** Bytes. Far more than a window says at once: what it sends packed may be a thousand times as long, and wait. */
 const maxPayload = 10_000
+/** In which that may arrive. Letter by letter, it would take five hundred times its length until it is whole. */
+const maxBufferedChunks = 100
 
 /**
  * A notice is written once for all who hear it, but only where the hub knows of no packing: a long text, written for each
@@ -102,7 +104,8 @@ const maxPayload = 10_000
  */
 class PackedSockets extends WebSocketServer {
   constructor(options: ServerOptions) {
-    super({ ...options, maxPayload, maxFragments: most_fragments, perMessageDeflate: packed })
+    const limits = { maxPayload, maxBufferedChunks, maxFragments: most_fragments }
+    super({ ...options, ...limits, perMessageDeflate: packed })
   }
 }
 

@@ -3,6 +3,7 @@ import { cp, mkdir, readdir, rm, utimes, writeFile } from 'node:fs/promises'
 import { createServer, type Server } from 'node:http'
 import { createConnection, type AddressInfo } from 'node:net'
 import path from 'node:path'
+import type { Duplex } from 'node:stream'
 import { setImmediate as nextTurn, setTimeout as wait } from 'node:timers/promises'
 import quillDelta from 'quill-delta'
 import { Connection } from 'sharedb/lib/client/index.js'
@@ -356,6 +357,22 @@ describe('nothing that somebody sends ends the relay:', () => {
     await expect.poll(() => ended.length).toBeGreaterThan(1)
     expect(Math.max(...ended)).toBeLessThan(10)
     expect((await edit()).doc.subscribed).toBe(true)
+  })
+
+  it('letters that were packed one by one, and arrive so', async () => {
+    const streams: Duplex[] = []
+    server.on('upgrade', (_request, stream) => streams.push(stream))
+    for (let n = 0; n < 4; n++) {
+      const stream = await greet()
+      stream.write(upgrade(`/isSharedb?path_to_meta=${sharedTextId(poem)}`))
+      await once(stream, 'data')
+    }
+    const letter = Buffer.from('a')
+    for (const stream of streams) {
+      stream.emit('data', Buffer.from([0x81, 0xff, 0, 0, 0, 0, 0, 0x70, 0, 0, 0, 0, 0, 0]))
+      for (let n = 0; n < 200_000; n++) stream.emit('data', letter)
+    }
+    expect(streams.map(({ destroyed }) => destroyed)).toEqual([true, true, false, false])
   })
 
   it('long texts that somebody asks for and never reads', async () => {

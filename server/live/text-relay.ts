@@ -71,6 +71,9 @@ const time_to_store = 2000
 
 const sweeping = 5000
 
+/** Bytes that each piece of a message takes besides, until all have come: it may be a single letter. */
+const room_of_a_piece = 500
+
 /** Everybody who writes a text now, or waits to be let in. */
 const writers = new Set<Writer>()
 
@@ -179,7 +182,7 @@ export function serverRTC(server: Server) {
       is_in: false,
     }
     writers.add(writer)
-    stream.on('data', ({ length }: Buffer) => hold(writer.unread, length))
+    stream.on('data', ({ length }: Buffer) => hold(writer.unread, length + room_of_a_piece))
     dev.logverbose(`sharewss: a new client ${writer.id} connected.`)
     socket.on('pong', () => (writer.isAlive = true))
     // after its last words, which count only for as long as its right is known to last
