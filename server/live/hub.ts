@@ -27,10 +27,9 @@ import { binName } from '../store/schema.ts'
 import { hasFewValues } from '../store/transfer/json.ts'
 import { onChangedRights } from './changed-rights.ts'
 import { lastChangeOf, noteChange } from './last-changes.ts'
-import { lookAfterLines } from './lines.ts'
+import { endLine, lookAfterLines, most_fragments } from './lines.ts'
 import { createSession, isSession, sessionOfWindow } from './sessions.ts'
 import { lastTold, remember } from './task-notices.ts'
-import { most_fragments } from './unread.ts'
 import * as users from './users.ts'
 
 interface Known {
@@ -141,11 +140,7 @@ function admitOneWindow(connection: Socket['conn']) {
   let has_greeted = false
   // a hundred thousand in a moment, of whatever kind, would hold up everybody
   connection.on('packet', () => {
-    if (messages.take((connection as unknown as { id: string }).id)) return
-    // a proper end would wait for its answer, and go on reading
-    const { socket } = connection.transport as { socket?: WebSocket }
-    socket?.terminate()
-    connection.close(true)
+    if (!messages.take((connection as unknown as { id: string }).id)) endLine(connection)
   })
   let has_asked = false
   connection.on('upgrading', (transport) => {

@@ -2,7 +2,8 @@ import { EventEmitter, once } from 'node:events'
 import { createServer, type ServerResponse } from 'node:http'
 import { connect, type AddressInfo } from 'node:net'
 import { attach } from 'engine.io'
-import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest'
+import { allowed } from '../store/transfer/unread.ts'
 import { lookAfterLines } from './lines.ts'
 
 beforeEach(() => void vi.useFakeTimers())
@@ -32,12 +33,13 @@ it('of web sockets that read nothing, the oldest end of a household that has too
   const engine = Object.assign(new EventEmitter(), { clients, use: () => {} })
   lookAfterLines(engine as never)
   const sockets = [2, 1, 1, 1, 1].map((address, n) => {
-    const socket = { bufferedAmount: n === 2 ? 0 : 9e7, terminate: vi.fn() }
+    const socket = { bufferedAmount: n === 2 ? 0 : 14e7, terminate: vi.fn() }
     const transport = { name: 'websocket', writable: n === 2, socket }
     const request = { headers: {}, socket: { remoteAddress: `203.0.113.${address}` } }
-    const line = Object.assign(new EventEmitter(), { transport, request })
+    const line = Object.assign(new EventEmitter(), { transport, request, close: () => {} })
     clients.push(line)
     engine.emit('connection', line)
+    onTestFinished(() => void line.emit('close'))
     return socket
   })
   vi.advanceTimersByTime(1000)
@@ -46,9 +48,10 @@ it('of web sockets that read nothing, the oldest end of a household that has too
 
 it('news that nobody reads fill no memory', async () => {
   vi.useRealTimers()
+  allowed.unread = 50_000_000
   const server = createServer()
   const engine = attach(server, { transports: ['polling'] })
-  lookAfterLines(engine, 50_000_000)
+  lookAfterLines(engine)
   engine.on('connection', (line) => line.send('x'.repeat(20_000_000)))
   const open = new Set<ServerResponse>()
   let asked = 0

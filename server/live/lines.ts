@@ -1,7 +1,25 @@
 import type { BaseServer, Socket } from 'engine.io'
 import type { WebSocket } from 'ws'
+import { longest_body } from '#common/shared-texts.ts'
 import { householdOf } from '../store/transfer/network.ts'
-import { forgetUnread } from '../store/transfer/unread.ts'
+import { dropExcess, forgetUnread, unread } from '../store/transfer/unread.ts'
+
+export const longest_message = 2 * longest_body
+
+/**
+ * At once, of one sender. Editors send a few; millions would be taken apart in one go, while everybody waits, and a thousand
+ * tiny ones of each of thousands of windows would fill the memory.
+ */
+export const most_messages = 100
+
+/**
+ * Of one message on a web socket. Browsers make a hundred of the longest; thousands of single letters, each kept until the
+ * last has come, would take two hundred times their length.
+ */
+export const most_fragments = 300
+
+/** Bytes that each piece of a message takes besides, until all have come: it may be a single letter. */
+export const room_of_a_piece = 500
 
 export const linesOf = (engine: BaseServer) =>
   (engine as unknown as { clients: Record<string, Socket> }).clients
@@ -19,44 +37,42 @@ const households = new WeakMap<Socket, string>()
 const most_parameters = 10
 
 /** Looks after the lines to windows, or those to texts. */
-export function lookAfterLines(engine: BaseServer, most_unread?: number) {
+export function lookAfterLines(engine: BaseServer) {
   engine.use(({ _query }: { _query: object }, _response: unknown, next: (refusal?: Error) => void) =>
     next(Object.keys(_query).length > most_parameters ? new Error('Too many parameters') : undefined),
   )
   // whoever asks who is here, but reads no list, would fill the memory with them
-  engine.use(forgetUnread(most_unread))
+  engine.use(forgetUnread)
   // answered as scripts, any page of another site could read the id of a line, and write by it
   engine.use((request: { _query: { j?: string } }, _response: unknown, next: () => void) => {
     delete request._query.j
     next()
   })
   engine.on('connection', (line: Socket) => {
-    line.once('close', () => silent.delete(line))
-    households.set(line, householdOf(line.request))
+    const household = householdOf(line.request)
+    const news = { household, length: () => socketOf(line)?.bufferedAmount ?? 0, drop: () => endLine(line) }
+    unread.add(news)
+    line.once('close', () => {
+      unread.delete(news)
+      silent.delete(line)
+    })
+    households.set(line, household)
     silent.add(line)
     if (silent.size > most_silent) makeRoom()
   })
   const look = () => {
-    const lines = Object.values(linesOf(engine))
-    lines.forEach(lookAfter)
-    Map.groupBy(lines, (line) => households.get(line)).forEach(closeUnread)
+    Object.values(linesOf(engine)).forEach(lookAfter)
+    dropExcess()
   }
   setInterval(look, 1000).unref()
 }
 
-/** Bytes. A school that gets its longest lists all at once is below. */
-const most_in_web_sockets = 200_000_000
+const socketOf = ({ transport }: Socket) => (transport as { socket?: WebSocket }).socket
 
-/** Who asks and reads nothing, over ever new web sockets, would fill the memory: the oldest of a household go. */
-function closeUnread(lines: Socket[]) {
-  let bytes = 0
-  for (const line of lines.toReversed()) {
-    const { socket } = line.transport as { socket?: WebSocket }
-    if (!socket?.bufferedAmount) continue
-    bytes += socket.bufferedAmount
-    // a proper end would wait behind what isn't read
-    if (bytes > most_in_web_sockets) socket.terminate()
-  }
+/** Ends a line at once: a proper end would wait behind what isn't read, and go on reading. */
+export function endLine(line: Socket) {
+  socketOf(line)?.terminate()
+  line.close(true)
 }
 
 const many = 1000

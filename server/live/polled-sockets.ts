@@ -4,8 +4,8 @@ import { attach, type Socket } from 'engine.io'
 import { WebSocket } from 'ws'
 import { polled_path } from '#common/shared-texts.ts'
 import { householdOf } from '../store/transfer/network.ts'
-import { linesOf, lookAfterLines } from './lines.ts'
-import { hold, longest_message, most_messages, release } from './unread.ts'
+import { unread } from '../store/transfer/unread.ts'
+import { linesOf, longest_message, lookAfterLines, most_messages, room_of_a_piece } from './lines.ts'
 
 /** Tells of the bytes that come. */
 export type Arrivals = EventEmitter & { bytesRead: number }
@@ -37,15 +37,16 @@ export function onPolledSocket(
     const line = linesOf(lines)[request._query.sid ?? '']
     if (line && line.request.headers.authorization !== request.headers.authorization)
       return next(new Error('The line of somebody else'))
-    const unread = { household: householdOf(request), bytes: 0, drop: () => request.destroy() }
-    let messages = 0
+    let [bytes, messages] = [0, 0]
+    const sent = { household: householdOf(request), length: () => bytes, drop: () => request.destroy() }
+    unread.add(sent)
     if (request.method === 'POST')
       request.on('data', (piece: Buffer) => {
-        hold(unread, piece.length)
+        bytes += piece.length + room_of_a_piece
         messages += piece.toString('latin1').split(separator).length - 1
         if (messages > most_messages) request.destroy()
       })
-    request.once('close', () => release(unread))
+    request.once('close', () => unread.delete(sent))
     next()
   })
   lines.on('connection', (line: Socket) => {
@@ -88,12 +89,9 @@ class PolledSocket extends EventEmitter {
     this.early = undefined
     for (const message of early) this.emit('message', message)
   }
-  send(text: string, sent = () => {}) {
+  send(text: string | Buffer) {
     this.bufferedAmount += text.length
-    this.line.send(text, {}, () => {
-      this.bufferedAmount -= text.length
-      sent()
-    })
+    this.line.send(String(text), {}, () => (this.bufferedAmount -= text.length))
   }
   /** The line has no codes of its own. */
   close(code?: number) {

@@ -19,6 +19,7 @@ import * as tokens from '../rights/tokens.ts'
 import { runtime } from '../runtime.ts'
 import { cache } from '../store/records/memory.ts'
 import { makeTestContent } from '../store/testing/content.ts'
+import { allowed, dropExcess } from '../store/transfer/unread.ts'
 import { placeOfLog } from './text-log.ts'
 import { serverRTC, storeOpenTexts } from './text-relay.ts'
 import { type as shared_type } from './text-store.ts'
@@ -319,6 +320,7 @@ it('a text that another program holds lets its writers in a moment later', async
 })
 
 describe('nothing that somebody sends ends the relay:', () => {
+  beforeEach(() => void (allowed.unread = 250_000_000))
   const greet = async () => {
     const { port } = server.address() as AddressInfo
     const stream = createConnection(port)
@@ -372,6 +374,7 @@ describe('nothing that somebody sends ends the relay:', () => {
       stream.emit('data', Buffer.from([0x81, 0xff, 0, 0, 0, 0, 0, 0x70, 0, 0, 0, 0, 0, 0]))
       for (let n = 0; n < 200_000; n++) stream.emit('data', letter)
     }
+    dropExcess()
     expect(streams.map(({ destroyed }) => destroyed)).toEqual([true, true, false, false])
   })
 
@@ -387,7 +390,7 @@ describe('nothing that somebody sends ends the relay:', () => {
     }
     const count = () => new Promise<number>((resolve) => server.getConnections((_, count) => resolve(count)))
     // before any sweep finds them silent; the system may hold the first answer to each
-    while ((await count()) > 35) await wait(100)
+    while ((await count()) > 35) await wait(100, dropExcess())
   })
 
   it('thousands of messages in one packet', async () => {

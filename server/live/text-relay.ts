@@ -27,12 +27,13 @@ import { runtime } from '../runtime.ts'
 import { limited, workFor, type Line } from '../store/disk/queues.ts'
 import { whereIs } from '../store/folder.ts'
 import { readJSON } from '../store/transfer/json.ts'
+import { unread } from '../store/transfer/unread.ts'
 import { onChangedRights } from './changed-rights.ts'
+import { longest_message, most_fragments, most_messages, room_of_a_piece } from './lines.ts'
 import { onPolledSocket, type Arrivals } from './polled-sockets.ts'
 import { refusalFor, storedText, try_again_later } from './text-admission.ts'
 import { placeOfLog, TextLog } from './text-log.ts'
 import { lengthOf, piecesOf, TextStore, type } from './text-store.ts'
-import { hold, longest_message, most_fragments, most_messages, release, type Unread } from './unread.ts'
 
 interface Writer {
   /** For the log. */
@@ -42,7 +43,8 @@ interface Writer {
   /** What its messages travel through. A long one keeps the answer to a ping waiting, but its bytes arrive. */
   stream: Arrivals
   received: number
-  unread: Unread
+  /** Bytes that came and weren't taken yet. */
+  untaken: number
   /** Its messages that wait for their turn, and the one that has it. */
   messages: Buffer[]
   /** Until they are taken. */
@@ -70,9 +72,6 @@ const longest_way = 200_000
 const time_to_store = 2000
 
 const sweeping = 5000
-
-/** Bytes that each piece of a message takes besides, until all have come: it may be a single letter. */
-const room_of_a_piece = 500
 
 /** Everybody who writes a text now, or waits to be let in. */
 const writers = new Set<Writer>()
@@ -174,7 +173,7 @@ export function serverRTC(server: Server) {
       isAlive: true,
       stream,
       received: 0,
-      unread: { household, bytes: 0, drop: () => drop(writer) },
+      untaken: 0,
       messages: [],
       _path_to_edited_doc: id,
       credentials,
@@ -182,14 +181,21 @@ export function serverRTC(server: Server) {
       is_in: false,
     }
     writers.add(writer)
-    stream.on('data', ({ length }: Buffer) => hold(writer.unread, length + room_of_a_piece))
+    const length = () => writer.untaken + socket.bufferedAmount
+    const own = { household, length, drop: () => drop(writer) }
+    unread.add(own)
+    stream.on('data', ({ length }: Buffer) => (writer.untaken += length + room_of_a_piece))
     dev.logverbose(`sharewss: a new client ${writer.id} connected.`)
-    socket.on('pong', () => (writer.isAlive = true))
+    socket.on('pong', () => {
+      // nothing waits for more: whoever only keeps a text open leaves nothing here
+      if (!writer.isAlive) writer.untaken -= room_of_a_piece
+      writer.isAlive = true
+    })
     // after its last words, which count only for as long as its right is known to last
     socket.on('close', async () => {
       await writer.taking
       writers.delete(writer)
-      release(writer.unread)
+      unread.delete(own)
       noteAnswer(writer)
     })
     socket.on('error', (error) =>
@@ -351,8 +357,6 @@ function drop({ socket, messages }: Writer) {
 /** The messages of a connection as the document server reads and writes them. */
 function streamOf(writer: Writer): Duplex {
   const { id, socket } = writer
-  /** Who asks for a long text again and again, and reads no answer, would fill the memory, too. */
-  const unsent = { household: writer.line[0], bytes: 0, drop: () => drop(writer) }
   /** By which its changes are known: whoever learnt it could make the next ones pass for repeated. */
   let own_id: string | undefined
   const stream = new Duplex({
@@ -362,11 +366,8 @@ function streamOf(writer: Writer): Duplex {
       own_id = message.id ?? own_id
       const told = message.src === own_id ? message : { ...message, src: undefined }
       if (socket.bufferedAmount > longest_backlog) socket.terminate()
-      if (socket.readyState === socket.OPEN) {
-        const text = JSON.stringify(told)
-        hold(unsent, text.length)
-        socket.send(text, () => socket.bufferedAmount || release(unsent))
-      }
+      // as letters, it would be kept twice until it is read
+      if (socket.readyState === socket.OPEN) socket.send(Buffer.from(JSON.stringify(told)), { binary: false })
       done()
     },
     final(done) {
@@ -389,7 +390,7 @@ function streamOf(writer: Writer): Duplex {
       await inFairTurn(writer, take).catch((error) =>
         dev.error(`sharewss: a message from ${id} failed:`, error),
       )
-    release(writer.unread)
+    writer.untaken = 0
     socket.resume()
   }
   socket.on('message', (message: Buffer) => {
@@ -402,7 +403,6 @@ function streamOf(writer: Writer): Duplex {
   stream.on('error', (error) => dev.error(`sharewss: the messages of ${id} ended:`, error))
   socket.on('close', async () => {
     await writer.taking
-    release(unsent)
     stream.push(null)
     stream.destroy()
   })

@@ -60,7 +60,7 @@ export async function startServer({ slow_down_after }: { slow_down_after: number
   app.use(endSilentUploads(120_000))
   app.use(lineUp)
   app.use(guard)
-  app.use(forgetUnread())
+  app.use(forgetUnread)
   app.use(contentFiles())
   // not what people sent: it would be done anew for each request, and keep everybody's files waiting
   // more would take four times as long, on the threads that read everybody's files

@@ -8,12 +8,16 @@ import { setFlagsFromString } from 'node:v8'
 import { runInNewContext } from 'node:vm'
 import compression from 'compression'
 import express from 'express'
-import { expect, test } from 'vitest'
+import { afterAll, expect, test } from 'vitest'
 import { runtime } from '../../runtime.ts'
-import { forgetUnread } from './unread.ts'
+import { allowed, dropExcess, forgetUnread } from './unread.ts'
+
+const looking = setInterval(dropExcess, 20)
+afterAll(() => clearInterval(looking))
 
 test.each(['identity', 'gzip'])('answers that nobody reads fill no memory (%s)', async (packing) => {
-  const app = express().use(compression(), forgetUnread(50_000_000))
+  allowed.unread = 50_000_000
+  const app = express().use(compression(), forgetUnread)
   const long = randomBytes(10_000_000).toString('hex')
   const open = new Set<express.Response>()
   app.get('/', (_req, res) => {
@@ -38,7 +42,8 @@ test.each(['identity', 'gzip'])('answers that nobody reads fill no memory (%s)',
 })
 
 test('nor do films, and whoever goes on reading one gets it whole', async () => {
-  const app = express().use(forgetUnread(20_000_000))
+  allowed.unread = 20_000_000
+  const app = express().use(forgetUnread)
   const open = new Set<express.Response>()
   app.get('/', (_req, res) => {
     open.add(res)
@@ -71,7 +76,8 @@ test('nor do films, and whoever goes on reading one gets it whole', async () => 
 
 test('who has paused a film gets the rest, whatever others leave unread', async () => {
   runtime.settings.protocol = 'http'
-  const app = express().use(forgetUnread(20_000_000))
+  allowed.unread = 20_000_000
+  const app = express().use(forgetUnread)
   const film = Array.from({ length: 80 }, () => Buffer.alloc(262_144))
   let asked = 0
   app.get('/', (_req, res) => {
@@ -99,7 +105,7 @@ test('who has paused a film gets the rest, whatever others leave unread', async 
 test('an answer whose receiver has left before it was ready is forgotten', async () => {
   setFlagsFromString('--expose-gc')
   const collectGarbage = runInNewContext('gc') as () => void
-  const app = express().use(forgetUnread())
+  const app = express().use(forgetUnread)
   let answer: WeakRef<express.Response> | undefined
   app.get('/', (_req, res) => {
     res.once('close', () => {

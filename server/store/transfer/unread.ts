@@ -1,61 +1,67 @@
-import type { ServerResponse } from 'node:http'
 import type { Readable } from 'node:stream'
 import type { NextFunction, Request, Response } from 'express'
 import { householdOf } from './network.ts'
 
-/** Bytes. A school that opens its longest lists all at once is far below. */
-const MOST = 500_000_000
-
-interface Unread {
+/** What waits in memory until somebody outside reads it, or sends the rest. */
+export interface Unread {
   household: string
+  /** Bytes. */
   length: () => number
+  /** Ends the connection, and lets go of what waits. */
+  drop: () => void
 }
 
-/** Answers that wait in memory until their receivers take them. Who has just taken a piece is last. */
-const unread = new Map<ServerResponse, Unread>()
+/** The first one was left for the longest. */
+export const unread = new Set<Unread>()
 
-const lengthOf = (answers: Iterable<[unknown, Unread]>) => {
+/** Bytes. A school that opens its longest lists, or pastes its longest texts, all at once is far below. */
+export const allowed = { unread: 500_000_000 }
+
+/** Bytes. Lines that are hardly used leave no more. */
+const little = 10_000
+
+const lengthOf = (some: Iterable<Unread>) => {
   let sum = 0
-  for (const [, { length }] of answers) sum += length()
+  for (const one of some) sum += one.length()
   return sum
 }
 
 /**
- * Who asks on and on but reads nothing would fill the memory with answers: when there are too many, those go that were left for
- * the longest in the household that leaves the most. Others may sit behind a slow line, or have paused a film.
+ * Who asks on and on but reads nothing, or sends what never ends, would fill the memory: when there is too much, what was left
+ * for the longest goes, of the household that leaves the most. Others may sit behind a slow line, or have paused a film.
  */
-export const forgetUnread =
-  (most = MOST) =>
-  (req: Request, res: Response, next: NextFunction) => {
-    const household = householdOf(req)
-    const keep = (length: () => number) => {
-      // who left before it was ready will never take it
-      if (res.destroyed) return
-      unread.set(res, { household, length })
-      let size = lengthOf(unread)
-      if (size <= most) return
-      const households = [...Map.groupBy(unread, ([, answer]) => answer.household).values()]
-      const [greediest] = households.toSorted((one, other) => lengthOf(other) - lengthOf(one))
-      for (const [answer, { length }] of greediest!) {
-        if (size <= most) break
-        size -= length()
-        answer.destroy()
-      }
-    }
-    const { send } = res
-    // it is packed only as fast as it is read
-    res.send = (body) => {
-      const length = Number(body?.length) || 0
-      keep(() => length)
-      return send.call(res, body)
-    }
-    res.once('prefinish', () => keep(() => res.writableLength))
-    // of films and archives, the next pieces wait as well
-    res.once('pipe', (source: Readable) => keep(() => res.writableLength + source.readableLength))
-    res.on('drain', () => {
-      const answer = unread.get(res)
-      if (answer && unread.delete(res)) unread.set(res, answer)
-    })
-    res.once('close', () => unread.delete(res))
-    next()
+export function dropExcess() {
+  let size = lengthOf(unread)
+  if (size <= allowed.unread) return
+  const long = [...unread].filter((one) => one.length() > little)
+  const households = [...Map.groupBy(long, ({ household }) => household).values()]
+  const [greediest = []] = households.sort((one, other) => lengthOf(other) - lengthOf(one))
+  for (const one of greediest) {
+    if (size <= allowed.unread) return
+    size -= one.length()
+    unread.delete(one)
+    one.drop()
   }
+}
+
+/** Counts the answers to requests. */
+export function forgetUnread(req: Request, res: Response, next: NextFunction) {
+  const answer: Unread = { household: householdOf(req), length: () => 0, drop: () => res.destroy() }
+  unread.add(answer)
+  const { send } = res
+  // it is packed only as fast as it is read
+  res.send = (body) => {
+    const length = Number(body?.length) || 0
+    answer.length = () => length
+    return send.call(res, body)
+  }
+  res.once('prefinish', () => (answer.length = () => res.writableLength))
+  // of films and archives, the next pieces wait as well
+  res.once('pipe', (source: Readable) => {
+    answer.length = () => res.writableLength + source.readableLength
+  })
+  // who has just taken a piece is last
+  res.on('drain', () => unread.delete(answer) && unread.add(answer))
+  res.once('close', () => unread.delete(answer))
+  next()
+}
