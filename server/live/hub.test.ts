@@ -481,6 +481,16 @@ it.each<[string, (socket: WebSocket) => unknown]>([
   expect(heard.at(-1)).toContain('session')
 })
 
+it('takes no request apart in which thousands of files come', async () => {
+  const { port } = server.address() as AddressInfo
+  const address = `http://localhost:${port}/socket.io/?EIO=4&transport=polling`
+  const { sid } = JSON.parse((await (await fetch(address)).text()).slice(1))
+  const send = (packet: string) =>
+    fetch(`${address}&sid=${sid}`, { method: 'POST', body: Array(2000).fill(packet).join('\x1e') })
+  expect((await send('3')).status).toBe(200)
+  await expect(send('b')).rejects.toThrow()
+})
+
 it('answers a window only once whether it may go on to a web socket', async () => {
   const { port } = server.address() as AddressInfo
   const address = `localhost:${port}/socket.io/?EIO=4&transport=`

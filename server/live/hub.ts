@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import type { Server as WebServer } from 'node:http'
+import type { IncomingMessage, Server as WebServer } from 'node:http'
 import { setTimeout as wait } from 'node:timers/promises'
 import { Server, type DefaultEventsMap, type Socket } from 'socket.io'
 import { WebSocketServer, type ServerOptions, type WebSocket } from 'ws'
@@ -118,6 +118,7 @@ export function init(server: WebServer) {
     greet(socket)
     next()
   })
+  hub.engine.use(refuseFiles)
   hub.engine.on('connection', admitOneWindow)
   lookAfterLines(hub.engine)
   hub.on('connection', (socket) => workFor([socket.data.credentials.from], () => welcome(socket)))
@@ -127,6 +128,13 @@ export function init(server: WebServer) {
   // or it would take those of the next one for gone
   server.once('close', () => clearInterval(sweeping))
   dev.log('Sockets module initialized')
+}
+
+/** Windows send none. To take thousands of tiny ones apart, which come in one request, would hold up everybody. */
+function refuseFiles(request: IncomingMessage, _response: unknown, next: () => void) {
+  if (request.method === 'POST')
+    request.on('data', (piece: Buffer) => piece.includes('\x1eb') && request.destroy())
+  next()
 }
 
 /** A window names a room, or who shows it. */
