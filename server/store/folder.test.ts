@@ -154,12 +154,15 @@ test('nobody fills the list that a whole class opens', async () => {
     createFolder({ path_to_type, data: { title, requested_slug: title, ...data } })
   await make('trip', { description: 'Our trip. '.repeat(500) })
   const made_up = Array.from({ length: 230 }, (_, n) => `authors/nobody-${n}`)
-  const long = { $admins: made_up, $contributors: made_up, $authors: made_up, $credits: 'x'.repeat(4900) }
+  const people = { $admins: made_up, $contributors: made_up, $authors: made_up }
+  const long = { ...people, $credits: 'x'.repeat(4900), keywords: ['bees'] }
   for (let n = 0; n < 80; n++) await make(`long-${n}`, long)
   const listed = await lookAtFolders(path_to_type)
   expect(JSON.stringify(listed).length).toBeLessThan(200_000)
   expect(new Set(listed.map(({ title }) => title)).size).toBe(81)
   expect(listed.find(({ title }) => title === 'trip')).toHaveProperty('description')
+  // or a filter would leave them out
+  expect(listed.filter(({ keywords }) => keywords)).toHaveLength(80)
 })
 
 test('a long list tells everybody which projects they may open, be it a whole school', async () => {

@@ -97,6 +97,12 @@ const needed_in_lists = [
   '$date_modified',
   '$location',
   'event_linked_slug',
+  'target_audience',
+  'disciplines',
+  'level',
+  'keywords',
+  'machines',
+  'materials',
 ]
 /** In characters, for all of these together: one pupil makes thousands of projects in an hour. */
 const longest_in_short = 400
@@ -106,7 +112,8 @@ function shorten(folder: Readonly<FolderRecord>): FolderRecord {
   const short: FolderRecord = { $path, $cover }
   let left = longest_in_short
   for (const name of needed_in_lists) {
-    const value: unknown = Array.isArray(folder[name]) ? [] : folder[name]
+    const names_people = name.startsWith('$') && Array.isArray(folder[name])
+    const value: unknown = names_people ? [] : folder[name]
     const { length } = JSON.stringify([value])
     if (length > left) continue
     short[name] = value
