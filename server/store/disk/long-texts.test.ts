@@ -23,3 +23,25 @@ test('a hundred addresses fill no memory with long texts, and nobody’s short o
   expect((await all).filter(({ status }) => status === 'fulfilled')).toHaveLength(66)
   expect(most).toBe(2)
 })
+
+test('somebody with a thousand accounts fills no memory with answers that are nearly long', async () => {
+  let at_once = 0
+  let most = 0
+  const end = Promise.withResolvers<void>()
+  const read = async () => {
+    await placeForLong(900_000)
+    most = Math.max(most, ++at_once)
+    await end.promise
+    at_once--
+  }
+  const answerTo = (household: string, person: string, work = read) =>
+    workFor([household, person], () => withLongTexts(work))
+  const answers = Array.from({ length: 1000 }, (_, n) => answerTo('10.0.0.1', `authors/${n}`))
+  await nextRound()
+  expect(most).toBeLessThan(120)
+  // others go on, there with what is small and elsewhere with everything
+  await answerTo('10.0.0.1', 'authors/ada', () => placeForLong(50_000))
+  await answerTo('10.0.0.2', 'authors/ben', () => placeForLong(900_000))
+  end.resolve()
+  await Promise.all(answers)
+})
