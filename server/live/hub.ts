@@ -20,6 +20,7 @@ import { allowance } from '../rights/allowance.ts'
 import { credentialsOf, personOf, type Credentials } from '../rights/credentials.ts'
 import { hasGeneralPassword, hasInstancePassword } from '../rights/instance-passwords.ts'
 import { visibleTo } from '../rights/shown.ts'
+import { underWay } from '../rights/under-way.ts'
 import { limited, lineNow, workFor } from '../store/disk/queues.ts'
 import { giveWay, sideBySide } from '../store/disk/slices.ts'
 import { getPathToType } from '../store/paths.ts'
@@ -39,8 +40,6 @@ interface Known {
   credentials: Credentials
   /** Those that it is in, or waits to be let in. */
   rooms: Set<Room>
-  /** How many of its messages wait for their answer. */
-  unanswered: number
   /** How many sweeps have found it with answers that it hadn't read. */
   behind: number
   /** Letters of the notices that wait for its next request, if it hears by those. */
@@ -176,7 +175,6 @@ function greet(socket: Window) {
     userID: randomUUID(),
     credentials,
     rooms: new Set(),
-    unanswered: 0,
     behind: 0,
     waiting: 0,
     knows: Infinity,
@@ -235,26 +233,16 @@ const rare_ones = allowance({ free: 5, pause: 5000 })
 const mayAsk = ({ id }: Window, name: unknown) =>
   (name !== 'trackUsers' && name !== 'login') || rare_ones.take(`${id} ${name}`)
 
-/** Messages that wait for their answer: a school that comes back sends fewer at once, and a million would fill the memory. */
-const unanswered = allowance({ free: 50_000, pause: 60_000 })
-/** A page joins as many at once, and goes on while somebody else at its address asks without end. */
-const few_messages = 30
+/** Messages that wait for their answer: a school that comes back sends fewer at once. */
+const unanswered = underWay(50_000)
 
 /** Tells whoever asked what came of it. A message may hold anything in the place of who takes the answer. */
 async function answer<Result>(socket: Window, find: () => Promise<Result>, take?: (result: Result) => void) {
-  const { data } = socket
-  const household = data.credentials.from!
-  const has_place = unanswered.take(household)
+  const whose = [socket.data.credentials.from, socket.id] as const
   // it comes back by itself, and asks anew
-  if (!has_place && data.unanswered >= few_messages) return void socket.conn.close()
-  data.unanswered++
-  try {
-    const result = await find()
-    if (typeof take === 'function') take(result)
-  } finally {
-    data.unanswered--
-    if (has_place) unanswered.giveBack(household)
-  }
+  if (unanswered.isTooMuch(whose)) return void socket.conn.close()
+  const result = await unanswered.count(whose, find())
+  if (typeof take === 'function') take(result)
 }
 
 /** The room that a message names; a message may hold anything at all. */

@@ -5,6 +5,7 @@ import { dev } from '../../log/dev-log.ts'
 import { notices } from '../../notices.ts'
 import { callerOf, personOf, type Caller } from '../../rights/credentials.ts'
 import { Refusal } from '../../rights/refusal.ts'
+import { underWay } from '../../rights/under-way.ts'
 import { short, withJSON } from './body.ts'
 import { demandUnmoved, sameFolder } from './moved.ts'
 import { matcher, segmentsOf, type Place } from './place.ts'
@@ -81,34 +82,8 @@ notices.on('loginsEnded', (account) => {
   }
 })
 
-/** How much goes on that a household, or somebody in it, asked for before they hung up. */
-const left_behind = new Map<string, number>()
-
-const namesOf = ({ from, person }: Caller) => [from, `${from} ${person}`] as const
-
-/**
- * What waits keeps its room, also when its sender has hung up: hundreds of thousands would fill the memory. Others at their
- * address go on, be they logged in or not.
- */
-function leavesTooMuch(caller: Caller) {
-  const [of_household, own] = namesOf(caller).map((name) => left_behind.get(name) ?? 0)
-  return of_household! >= 5000 && own! >= (caller.person ? 30 : 5000)
-}
-
-async function countLeft({ caller, response }: Call, work: Promise<unknown>) {
-  const names = namesOf(caller)
-  const count = (change: number) => {
-    for (const name of names) {
-      const left = (left_behind.get(name) ?? 0) + change
-      if (left) left_behind.set(name, left)
-      else left_behind.delete(name)
-    }
-  }
-  await untilClosed(response)
-  count(1)
-  await work.catch(() => {})
-  count(-1)
-}
+/** What waits keeps its room, also when its sender has hung up. */
+const left_behind = underWay(5000)
 
 /** Runs the first route that a request matches, once its checks have let it pass. */
 export function serve(routes: Route[]) {
@@ -121,8 +96,9 @@ export function serve(routes: Route[]) {
         const place = method === wanted && match(segments)
         if (!place) continue
         const caller = callerOf(request)
-        // pages send it again, as after any other broken line
-        if (leavesTooMuch(caller)) return void request.socket.destroy()
+        const whose = [caller.from, `${caller.from} ${caller.person}`] as const
+        // visitors may be a whole class; pages send it again, as after any other broken line
+        if (left_behind.isTooMuch(whose, caller.person ? 30 : 5000)) return void request.socket.destroy()
         const demand = async () => {
           try {
             for (const check of [sameFolder, ...checks]) await check(call)
@@ -150,7 +126,7 @@ export function serve(routes: Route[]) {
           })
         })
         void follow(call, work)
-        void countLeft(call, work)
+        void untilClosed(response).then(() => left_behind.count(whose, work).catch(() => {}))
         return await work
       }
       // an unknown address shows the page, which explains it better

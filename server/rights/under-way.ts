@@ -1,0 +1,29 @@
+/** A household, and a person or a window in it. */
+type Whose = readonly [household: string, own: string]
+
+/**
+ * Counts what goes on for somebody, since hundreds of thousands would fill the memory. A household that has `most` begins
+ * nothing more, except for those in it who have few.
+ */
+export function underWay(most: number) {
+  const counts = new Map<string, number>()
+  const change = (whose: Whose, by: number) => {
+    for (const name of whose) {
+      const count = (counts.get(name) ?? 0) + by
+      if (count) counts.set(name, count)
+      else counts.delete(name)
+    }
+  }
+  return {
+    isTooMuch: ([household, own]: Whose, few = 30) =>
+      (counts.get(household) ?? 0) >= most && (counts.get(own) ?? 0) >= few,
+    async count<Result>(whose: Whose, work: Promise<Result>): Promise<Result> {
+      change(whose, 1)
+      try {
+        return await work
+      } finally {
+        change(whose, -1)
+      }
+    },
+  }
+}
