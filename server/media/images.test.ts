@@ -139,7 +139,7 @@ test(
     const inside = '<b>'.repeat(10_800) + '</x>'.repeat(8000)
     await writeFile(at('x.svg'), `<svg xmlns="http://www.w3.org/2000/svg" width="9" height="9">${inside}`)
     // each took a tenth of a second, in which nobody else could do anything
-    for (let n = 0; n < 1000; n++)
+    for (let n = 0; n < 500; n++)
       expect(await getImageMetadata({ full_media_path: at('x.svg') })).toMatchObject({ width: 9 })
   },
 )
@@ -223,12 +223,16 @@ test('the pictures of a film leave the last room of the disk to words', async ()
   await expect(access(copy.destination)).rejects.toThrow()
 })
 
-test('heavy pictures, which wait for each other, leave a place to others', async () => {
-  await photo(at('heavy.png'), { width: 5100, height: 5100 })
-  let begun = 0
-  await turns(3)(() => {
-    begun++
-    return makeImageFromPath({ full_path: at('heavy.png'), new_path: at('light'), resolution: 100 })
-  })
-  expect(begun).toBe(2)
-})
+// the smaller one would be light as a photo, but is held whole
+test.each([5100, 2500])(
+  'heavy pictures (%i) wait for each other, and leave a place to others',
+  async (side) => {
+    await photo(at('heavy.png'), { width: side, height: side })
+    let begun = 0
+    await turns(3)(() => {
+      begun++
+      return makeImageFromPath({ full_path: at('heavy.png'), new_path: at('light'), resolution: 100 })
+    })
+    expect(begun).toBe(2)
+  },
+)

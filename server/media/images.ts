@@ -15,12 +15,17 @@ import { draw, longPath, type Drawing } from './formats/draw.ts'
 import { placeIn } from './formats/gps.ts'
 import { demandFewParts } from './formats/parts.ts'
 import { sizeOfSvg } from './formats/svg.ts'
+import { inMemory } from './run-process.ts'
 import { expectToTake, runInTurn } from './turns.ts'
 
 /** Enough for the largest phone photos. */
 const MOST_PIXELS = 210_000_000
-/** Photos of most cameras have no more. Whatever such a picture says of itself, it takes 200 MB at most. */
+/** Photos of most cameras have no more, and are read line by line. */
 const FEW_PIXELS = 26_000_000
+/** Other pictures, such as screenshots, may be held whole, in 18 bytes a pixel: one for each core at once. */
+const FEW_AT_ONCE = 6_000_000
+/** More than a process for one takes. So started, the system ends it before the server where there is less. */
+const MOST_KILOBYTES = 6_000_000
 
 /** Keeps the machine responsive: each job fills one core. */
 const lightJob = limited(availableParallelism())
@@ -50,8 +55,9 @@ type Draw = (wish: Pick<Drawing, 'files' | 'format'>) => Promise<void>
 
 /** Gives what draws a picture in the asked sizes, when there is a place for it. */
 async function withImage(source: string, work: (draw: Draw) => Promise<void>) {
-  const { format, compression, width, height } = await checkImage(source)
-  const is_light = /jpeg|png|webp|gif/.test(format) && width * height <= FEW_PIXELS
+  const { format, compression, width, height, isProgressive } = await checkImage(source)
+  const few = format === 'jpeg' && !isProgressive ? FEW_PIXELS : FEW_AT_ONCE
+  const is_light = /jpeg|png|webp|gif/.test(format) && width * height <= few
   // the others wait for each other, which must not keep the last place from everybody else
   if (!is_light) expectToTake(60)
   demandWanted()
@@ -67,8 +73,8 @@ const program = fileURLToPath(new URL('./formats/draw-process.ts', import.meta.u
 /** A few bytes can ask for days of work, or for all the memory: what does ends only a process of its own. */
 function drawApart(drawing: Drawing) {
   return new Promise<void>((resolve, reject) => {
-    const args = [program, JSON.stringify(drawing)]
-    const child = execFile(process.execPath, args, untilUnwanted(), (error, _stdout, reason) => {
+    const { command, args } = inMemory(MOST_KILOBYTES, process.execPath, [program, JSON.stringify(drawing)])
+    const child = execFile(command, args, untilUnwanted(), (error, _stdout, reason) => {
       if (!error) return resolve()
       // it never began, or nobody wants it any more
       if (typeof error.code === 'string') return reject(error)
