@@ -90,3 +90,28 @@ it('nobody opens a line with hundreds of parameters, which it would keep', async
   expect(await open(Array.from({ length: 300 }, (_, n) => `&a${n}=1`).join(''))).toBe(400)
   server.close()
 })
+
+it('requests begin one by one, so that thousands of a stranger hold up nobody', async () => {
+  vi.useRealTimers()
+  const server = createServer()
+  const engine = attach(server, {})
+  lookAfterLines(engine)
+  let [begun, most] = [0, 0]
+  engine.use((_request: unknown, _response: unknown, next: () => void) => {
+    if (++begun === 1) setImmediate(() => (begun = 0))
+    most = Math.max(most, begun)
+    next()
+  })
+  await once(server.listen(0), 'listening')
+  const { port } = server.address() as AddressInfo
+  const sockets = Array.from({ length: 200 }, () => connect(port, 'localhost'))
+  // the first time, they come one by one anyway
+  for (let time = 0; time < 2; time++) {
+    for (const socket of sockets)
+      socket.write('GET /engine.io/?EIO=4&transport=polling HTTP/1.1\r\nHost: x\r\n\r\n')
+    await Promise.all(sockets.map((socket) => once(socket, 'data')))
+  }
+  expect(most).toBeLessThan(5)
+  for (const socket of sockets) socket.destroy()
+  server.close()
+})

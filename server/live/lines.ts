@@ -1,6 +1,8 @@
+import { ServerResponse, type IncomingMessage } from 'node:http'
 import type { BaseServer, Socket } from 'engine.io'
 import type { WebSocket } from 'ws'
 import { longest_body } from '#common/shared-texts.ts'
+import { lineUp } from '../rights/line-up.ts'
 import { householdOf } from '../store/transfer/network.ts'
 import { dropExcess, forgetUnread, unread } from '../store/transfer/unread.ts'
 
@@ -38,6 +40,10 @@ const most_parameters = 10
 
 /** Looks after the lines to windows, or those to texts. */
 export function lookAfterLines(engine: BaseServer) {
+  // a web socket that waited for a second would be ended
+  engine.use((request: IncomingMessage, response: unknown, next: () => void) =>
+    response instanceof ServerResponse ? lineUp(request, response, next) : next(),
+  )
   engine.use(({ _query }: { _query: object }, _response: unknown, next: (refusal?: Error) => void) =>
     next(Object.keys(_query).length > most_parameters ? new Error('Too many parameters') : undefined),
   )

@@ -18,7 +18,7 @@ import { forgetUnread } from '../store/transfer/unread.ts'
 import { RequestWithoutCrumbs } from './crumbs.ts'
 import { failAlone } from './fail-alone.ts'
 import { guard } from './guard.ts'
-import { lineUp } from './line-up.ts'
+import { lineUp } from '../rights/line-up.ts'
 import { loadHttpsOptions } from './load-ssl.ts'
 import { oneAtATime } from './one-at-a-time.ts'
 import { endSilentUploads } from './silence.ts'
@@ -49,7 +49,6 @@ export async function startServer({ slow_down_after }: { slow_down_after: number
   )
   app.use(keepDevices)
   app.use('/_api2', slowEachAddress(slow_down_after))
-  app.get(mark_address, (_req, res) => void res.type('text').send(own_mark))
 
   const server = oneAtATime(failAlone(createServer(app)))
   // far more than browsers and proxies send: each window keeps its own, and thousands take twenty times their length
@@ -59,6 +58,7 @@ export async function startServer({ slow_down_after }: { slow_down_after: number
 
   app.use(endSilentUploads(120_000))
   app.use(lineUp)
+  app.get(mark_address, (_req, res) => void res.type('text').send(own_mark))
   app.use(guard)
   app.use(forgetUnread)
   app.use(contentFiles())
