@@ -204,9 +204,9 @@ test('HTTPS is served with a certificate of its own, and plain requests are sent
     expect(server.url).toMatch(/^https:/)
     expect((await ask(server.url, '/robots.txt')).status).toBe(200)
     const { status, headers } = await ask(`http://localhost:${port}`, '/a?b=1', {
-      headers: { host: 'school:81' },
+      headers: { host: 'school:81', connection: 'keep-alive' },
     })
-    expect([status, headers.location]).toEqual([301, 'https://school:81/a?b=1'])
+    expect([status, headers.location, headers.connection]).toEqual([301, 'https://school:81/a?b=1', 'close'])
   } finally {
     await server.stop()
   }

@@ -99,6 +99,8 @@ function keepDevices(_req: Request, res: Response, next: NextFunction) {
 }
 
 function redirect(req: http.IncomingMessage, res: http.ServerResponse) {
+  // nobody has more to ask here, and tens of thousands of requests a second would hold up everybody
+  res.shouldKeepAlive = false
   res.writeHead(301, { Location: `https://${req.headers.host}${req.url}` }).end()
 }
 
