@@ -10,7 +10,7 @@ type Events = {
   loginsEnded: [account?: ContentPath]
   /** With everything in it. Others hear of a removal, and ask where it went: not everybody may know. */
   folderMoved: [from: ContentPath, to: ContentPath]
-  /** A text is about to be stored. The server may end before anybody hears that it is. */
+  /** What people write together is about to be stored. The server may end before anybody hears that it is. */
   textComes: [path_to_meta: ContentPath, text: string]
   /** Whoever writes a text sees all that was stored of it, except what comes from elsewhere. */
   textStored: [path_to_meta: ContentPath, text: string, is_shared: boolean]

@@ -17,6 +17,7 @@ import { notices } from '../notices.ts'
 import type { Credentials } from '../rights/credentials.ts'
 import * as tokens from '../rights/tokens.ts'
 import { runtime } from '../runtime.ts'
+import { updateFile } from '../store/file.ts'
 import { cache } from '../store/records/memory.ts'
 import { makeTestContent } from '../store/testing/content.ts'
 import { allowed, dropExcess } from '../store/transfer/unread.ts'
@@ -200,10 +201,14 @@ describe('a shared text', () => {
     notices.emit('textComes', poem, 'Once and more')
     await restart()
     expect((await edit()).doc.version).toBe(behind)
-    await store(`${project}/poem.txt`, 'Once and more')
-    cache.deleteBelow({ path: project })
+    await updateFile({ path_to_meta: poem, data: { $content: 'Once and more' }, is_shared: true })
     await restart()
     expect((await edit()).doc.version).toBe(behind)
+    // or in the middle of one that comes from elsewhere
+    await updateFile({ path_to_meta: poem, data: { $content: 'By a script' } })
+    await restart()
+    expect((await edit()).doc.type).toBeNull()
+    await create((await edit()).doc, 'By a script\n')
     const { socket } = await edit()
     await save('Twice', false)
     await once(socket, 'close')

@@ -87,14 +87,16 @@ export const updateFile = action({
     if (body.$media_filename) demandShort(call)
     // Pages that were open before an update don't say it: unlike scripts, browsers name the origin of a change.
     const apart = headers[apart_header] ?? (headers['if-match'] && headers.origin ? 'no' : undefined)
+    const is_shared = apart === 'no'
     const changed_data = await store.updateFile({
       path_to_meta,
       data: unsigned(path_to_folder, body),
       known: headers['if-match'],
+      is_shared,
       admit: admitsChange(path_to_meta, caller),
     })
     if ('$content' in changed_data)
-      notices.emit('textStored', path_to_meta, String(changed_data.$content ?? ''), apart === 'no')
+      notices.emit('textStored', path_to_meta, String(changed_data.$content ?? ''), is_shared)
     return {
       answer: { status: 'ok', changed_data, path_to_meta },
       afterwards: () => tellFileUpdated(path_to_meta, changed_data),

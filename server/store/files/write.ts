@@ -26,6 +26,8 @@ interface Change {
   data?: Fields
   /** Marks of the fields from which the change was made. */
   known?: string
+  /** Whether the text is that of all who write it now. */
+  is_shared?: boolean
   /** Refuses the change when its turn comes. */
   admit?: (path_to_folder: ContentPath) => Promise<void>
 }
@@ -44,7 +46,13 @@ export async function updateFile(change: Change): Promise<Fields> {
 }
 
 /** The same in the file's turn, where its folder can't move at the moment, and with a password in its stored form. */
-export async function changeFile({ path_to_meta, data = {}, known, admit }: Change): Promise<Fields> {
+export async function changeFile({
+  path_to_meta,
+  data = {},
+  known,
+  is_shared,
+  admit,
+}: Change): Promise<Fields> {
   dev.logfunction({ path_to_meta, data })
   const { $content, $media_filename, ...fields } = data
   const path_to_folder = parentPath(path_to_meta)
@@ -57,7 +65,7 @@ export async function changeFile({ path_to_meta, data = {}, known, admit }: Chan
   // beside the place's own files may lie passwords: a second version of its settings, as a sync program leaves it
   if ($media_filename && path_to_folder !== ROOT) await showMedia(meta, path_to_folder, $media_filename)
   if ($content !== undefined) {
-    notices.emit('textComes', path_to_meta, String($content))
+    if (is_shared) notices.emit('textComes', path_to_meta, String($content))
     await updateTextContent({ path_to_folder, meta, $content })
   }
   await saveFileMeta(path_to_meta, meta)
