@@ -4,15 +4,27 @@ import { limited, workFor } from '../store/disk/queues.ts'
 import { callerOf } from './credentials.ts'
 
 const beginning = limited(1)
+/**
+ * Milliseconds in which requests begin, until the steps of those before go on. While a class works, each round of the server
+ * takes longer: with one request a round, the thousands of pictures that the class opens would take half a minute.
+ */
+const slice = 5
+let slice_began = 0
+
+async function nextSlice() {
+  if (performance.now() - slice_began < slice) return
+  await nextRound()
+  slice_began = performance.now()
+}
 
 /**
- * Lets requests begin one by one, while the steps of those before go on; senders take turns. Whatever a request waits for
- * later, it stands in its sender's line: this is what keeps one person's thousand wishes from holding up everybody.
+ * Lets requests begin one by one, while senders take turns. Whatever a request waits for later, it stands in its sender's
+ * line: this is what keeps one person's thousand wishes from holding up everybody.
  */
 export function lineUp(req: IncomingMessage, _res: unknown, next: () => void) {
   const { from, person } = callerOf(req)
   void workFor([from, person], async () => {
-    await beginning(nextRound)
+    await beginning(nextSlice)
     if (!req.socket.destroyed) next()
   })
 }
