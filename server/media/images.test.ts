@@ -223,16 +223,18 @@ test('the pictures of a film leave the last room of the disk to words', async ()
   await expect(access(copy.destination)).rejects.toThrow()
 })
 
-// the smaller one would be light as a photo, but is held whole
-test.each([5100, 2500])(
-  'heavy pictures (%i) wait for each other, and leave a place to others',
-  async (side) => {
-    await photo(at('heavy.png'), { width: side, height: side })
-    let begun = 0
-    await turns(3)(() => {
-      begun++
-      return makeImageFromPath({ full_path: at('heavy.png'), new_path: at('light'), resolution: 100 })
-    })
-    expect(begun).toBe(2)
-  },
-)
+test.each([
+  { what: 'large pictures', side: 5100 },
+  // they would be light as a photo
+  { what: 'smaller ones that are held whole', side: 2500 },
+  // three copies of 1 MB in 210 million pixels took 5 GB of the server
+  { what: 'large copies', side: 50, resolution: 5100 },
+])('$what wait for each other, and leave a place to others', async ({ side, resolution = 100 }) => {
+  await photo(at('heavy.png'), { width: side, height: side })
+  let begun = 0
+  await turns(3)(() => {
+    begun++
+    return makeImageFromPath({ full_path: at('heavy.png'), new_path: at('light'), resolution })
+  })
+  expect(begun).toBe(2)
+})

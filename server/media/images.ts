@@ -1,9 +1,9 @@
 import { execFile } from 'node:child_process'
-import { availableParallelism } from 'node:os'
+import { availableParallelism, totalmem } from 'node:os'
 import { dirname } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import sharp, { type Metadata } from 'sharp'
-import { CodedError } from '#common/errors.ts'
+import { CodedError, codeOf } from '#common/errors.ts'
 import type { Place } from '#common/records.ts'
 import { endWithUs } from '../exit-handler.ts'
 import { runtime } from '../runtime.ts'
@@ -11,6 +11,7 @@ import { demandRoom } from '../store/disk/free-space.ts'
 import { limited } from '../store/disk/queues.ts'
 import { patiently } from '../store/disk/patience.ts'
 import { demandWanted, untilUnwanted, writeAllAside } from './aside.ts'
+import type { Limits } from './formats/draw-process.ts'
 import { draw, longPath, type Drawing } from './formats/draw.ts'
 import { placeIn } from './formats/gps.ts'
 import { demandFewParts } from './formats/parts.ts'
@@ -29,7 +30,11 @@ const MOST_KILOBYTES = 6_000_000
 
 /** Keeps the machine responsive: each job fills one core. */
 const lightJob = limited(availableParallelism())
+/** Most of the others take a second or two. What takes more begins anew, and then holds up only its like. */
 const heavyJob = limited(2)
+const heaviestJob = limited(1)
+/** The largest photos of phones need 1.5 GB. */
+const MOST_BYTES = Math.min(2e9, totalmem() * 0.4)
 
 sharp.cache(false)
 // Only a process of its own may open a drawing.
@@ -53,28 +58,36 @@ function demandSize({ width, height }: Pick<Metadata, 'width' | 'height'>) {
 
 type Draw = (wish: Pick<Drawing, 'files' | 'format'>) => Promise<void>
 
-/** Gives what draws a picture in the asked sizes, when there is a place for it. */
-async function withImage(source: string, work: (draw: Draw) => Promise<void>) {
-  const { format, compression, width, height, isProgressive } = await checkImage(source)
-  const few = format === 'jpeg' && !isProgressive ? FEW_PIXELS : FEW_AT_ONCE
-  const is_light = /jpeg|png|webp|gif/.test(format) && width * height <= few
-  // the others wait for each other, which must not keep the last place from everybody else
-  if (!is_light) expectToTake(60)
-  demandWanted()
-  await (is_light ? lightJob : heavyJob)(() => {
+/** Gives what draws a picture with up to so many pixels, when there is a place for it. */
+async function withImage(source: string, asked_pixels: number, work: (draw: Draw) => Promise<void>) {
+  const { format, compression, isProgressive, width, height } = await checkImage(source)
+  const known = { source, kind: compression ?? format, quality: runtime.settings.mediaThumbQuality }
+  const workWith = (drawAll: (drawing: Drawing) => Promise<void>) => () => {
     demandWanted()
-    const known = { source, kind: compression ?? format, quality: runtime.settings.mediaThumbQuality }
-    return work((wish) => (is_light ? draw : drawApart)({ ...known, ...wish }))
+    return work((wish) => drawAll({ ...known, ...wish }))
+  }
+  const few = format === 'jpeg' && !isProgressive ? FEW_PIXELS : FEW_AT_ONCE
+  const is_light = width * height <= few && asked_pixels <= FEW_PIXELS
+  if (/jpeg|png|webp|gif/.test(format) && is_light) return lightJob(workWith(draw))
+
+  // these wait for each other, which must not keep the last place from everybody else
+  expectToTake(60)
+  demandWanted()
+  const apart = (limits: Limits) => workWith((drawing) => drawApart(drawing, limits))
+  await heavyJob(apart({ seconds: 5, bytes: MOST_BYTES / 3 })).catch((error) => {
+    if (codeOf(error) !== 'image_too_large') throw error
+    return heaviestJob(apart({ seconds: 30, bytes: MOST_BYTES }))
   })
 }
 
 const program = fileURLToPath(new URL('./formats/draw-process.ts', import.meta.url))
 
 /** A few bytes can ask for days of work, or for all the memory: what does ends only a process of its own. */
-function drawApart(drawing: Drawing) {
+function drawApart(drawing: Drawing, limits: Limits) {
   return new Promise<void>((resolve, reject) => {
-    const { command, args } = inMemory(MOST_KILOBYTES, process.execPath, [program, JSON.stringify(drawing)])
-    const child = execFile(command, args, untilUnwanted(), (error, _stdout, reason) => {
+    const words = [program, JSON.stringify(drawing), JSON.stringify(limits)]
+    const { command, args } = inMemory(MOST_KILOBYTES, process.execPath, words)
+    const child = execFile(command, args, untilUnwanted(), (error, reason) => {
       if (!error) return resolve()
       // it never began, or nobody wants it any more
       if (typeof error.code === 'string') return reject(error)
@@ -101,7 +114,7 @@ export async function makeImagesFromPath({
 }: ImageSizes) {
   const falling = sizes.toSorted((one, other) => other.resolution - one.resolution)
   const paths = falling.map(({ new_path }) => new_path)
-  await withImage(source, (draw) =>
+  await withImage(source, falling[0]!.resolution ** 2, (draw) =>
     writeAllAside(paths, (asides) => {
       const files = falling.map(({ resolution }, place) => ({
         path: asides[place]!,
@@ -135,7 +148,7 @@ export async function convertAndCopyImage({
 }) {
   const size = { width, height, fit: 'contain', background: 'black' } as const
   const make = () =>
-    withImage(source, async (draw) => {
+    withImage(source, width * height, async (draw) => {
       // those of a film could fill the disk while others save their words
       await demandRoom(dirname(path), 0)
       await draw({ files: [{ path, size }], format: path.endsWith('.png') ? 'png' : 'jpeg' })
@@ -160,7 +173,9 @@ export async function saveImage({ source, destination, image_width, image_height
   const height = Math.round(image_height || width * ratio)
   demandSize({ width, height })
   const path = `${destination}.${format}`
-  await withImage(source, (draw) => draw({ files: [{ path, size: { width, height, fit: 'fill' } }], format }))
+  await withImage(source, width * height, (draw) =>
+    draw({ files: [{ path, size: { width, height, fit: 'fill' } }], format }),
+  )
   return path
 }
 

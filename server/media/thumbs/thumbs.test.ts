@@ -168,16 +168,18 @@ test('a film and a sound that come before the transcoder is installed get everyt
   expect(await mediaMaker.getInfosForFile(media('video', 'early.mp4'))).toMatchObject({ duration: 3 })
 })
 
-test('a drawing that would never be finished has no preview, and holds nobody up', async () => {
+test('drawings that would never be finished have no preview, and hold nobody up', async () => {
   const blurs = '<rect width="4000" height="4000" filter="url(#b)"/>'.repeat(4000)
   const filter =
     '<filter id="b" x="-1" y="-1" width="3" height="3"><feGaussianBlur stdDeviation="300"/></filter>'
   const svg = (inside: string) =>
     `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 4000 4000">${inside}</svg>`
-  await writeFile(at('endless.svg'), svg(filter + blurs))
+  for (const name of ['endless.svg', 'other.svg']) await writeFile(at(name), svg(filter + blurs))
   await writeFile(at('red.svg'), svg('<rect width="4000" height="4000" fill="red"/>'))
   const endless = mediaMaker.makeThumbForMedia(media('image', 'endless.svg'))
-  const red = await mediaMaker.makeThumbForMedia(media('image', 'red.svg'))
+  const other = mediaMaker.makeThumbForMedia(media('image', 'other.svg')).catch(() => 'given up')
+  const red = await Promise.race([endless, other, mediaMaker.makeThumbForMedia(media('image', 'red.svg'))])
+  await mediaMaker.removeFileThumbs({ path_to_folder, media_filename: 'other.svg' })
   expect(Object.keys(red)).toEqual(['50', '220', '440', '1600'])
   expect(await colourAt(thumb('red.svg.1600.png'), 800, 800)).toEqual([255, 0, 0])
   expect(await endless).toBe('no_preview')
