@@ -135,6 +135,9 @@ test('what has no preview is tried again after an hour, or once its thumbnails w
   await mediaMaker.removeFileThumbs({ path_to_folder, media_filename: 'broken.mp4' })
   expect(Object.keys(await mediaMaker.makeThumbForMedia(media('video', 'broken.mp4')))).toHaveLength(2)
 
+  await writeFile(at('torn.svg'), '<svg xmlns="http://www.w3.org/2000/svg" width="9" height="9"><path')
+  expect(await mediaMaker.makeThumbForMedia(media('image', 'torn.svg'))).toBe('no_preview')
+
   const an_hour_ago = Date.now() / 1000 - 3601
   await writeFile(thumb('busy.svg.no_preview'), '')
   await writeFile(

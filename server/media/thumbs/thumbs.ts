@@ -142,7 +142,9 @@ async function thumbsOf({ source, name, folder, resolutions }: ImageThumbs): Pro
       try {
         await makeImagesFromPath({ full_path: source, sizes: missing, format })
       } catch (error) {
-        if (codeOf(error) === 'image_too_large') await leaveMarker(join(folder, `${name}.no_preview`), error)
+        // any other code is one of the disk
+        if (['image_too_large', 'unknown_error'].includes(codeOf(error)))
+          await leaveMarker(join(folder, `${name}.no_preview`), error)
         throw error
       }
     })
