@@ -1,21 +1,25 @@
-import { writeFile } from 'node:fs/promises'
+import { mkdir, writeFile } from 'node:fs/promises'
 import path from 'node:path'
 import { promisify } from 'node:util'
-import { brotliCompress } from 'node:zlib'
+import { brotliCompress, gzip } from 'node:zlib'
 import type { Plugin } from 'vite'
 
-const compress = promisify(brotliCompress)
+const ways = { br: promisify(brotliCompress), gzip: promisify(gzip) }
 
-/** Puts a copy beside each hashed file that is a sixth smaller than what the server could compress on the way. */
+/** Puts smaller copies of scripts and sheets into `packed/`; without HTTPS, browsers only read the second kind. */
 export const compressedFiles: Plugin = {
   name: 'compressed-files',
   apply: 'build',
   async writeBundle({ dir }, bundle) {
-    const files = Object.values(bundle).filter(({ fileName }) => /^assets\/.+\.(js|css)$/.test(fileName))
+    const files = Object.values(bundle).filter(({ fileName }) => /\.(js|css)$/.test(fileName))
     await Promise.all(
       files.map(async (file) => {
         const text = file.type === 'chunk' ? file.code : file.source
-        await writeFile(path.join(dir!, `${file.fileName}.br`), await compress(text))
+        for (const [encoding, pack] of Object.entries(ways)) {
+          const copy = path.join(dir!, 'packed', encoding, file.fileName)
+          await mkdir(path.dirname(copy), { recursive: true })
+          await writeFile(copy, await pack(text))
+        }
       }),
     )
   },

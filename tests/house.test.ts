@@ -95,21 +95,28 @@ describe('a running server', () => {
     expect(headers['cache-control']).toBe('public, max-age=31536000, immutable')
   })
 
-  test('sends the smaller copies of the client to whoever can read them, and always whole', async () => {
-    const { body: page } = await ask(server.url, '/')
-    for (const file of [/assets\/main-[^"]+\.js/, /assets\/main-[^"]+\.css/]) {
-      const address = `${server.url}/_client/${file.exec(page)![0]}`
-      const [whole, smaller] = await Promise.all(
-        ['identity', 'gzip, br'].map((encoding) =>
-          fetch(address, { headers: { 'accept-encoding': encoding, range: 'bytes=150000-' } }),
-        ),
-      )
-      expect(smaller!.headers.get('content-encoding')).toBe('br')
-      for (const header of ['content-type', 'cache-control'])
-        expect(smaller!.headers.get(header)).toBe(whole!.headers.get(header))
-      expect(await smaller!.text()).toBe(await whole!.text())
-    }
-  })
+  test.each(['gzip', 'gzip, br'])(
+    'sends copies of the client that are packed already (%s)',
+    async (readable) => {
+      const { body: page } = await ask(server.url, '/')
+      const hashed = [/assets\/main-[^"]+\.js/, /assets\/main-[^"]+\.css/].map((file) => file.exec(page)![0])
+      for (const file of ['build.js', 'fonts/default_fonts.css', ...hashed]) {
+        const [whole, smaller] = await Promise.all(
+          ['identity', readable].map((encoding) =>
+            fetch(`${server.url}/_client/${file}`, {
+              headers: { 'accept-encoding': encoding, range: 'bytes=15000-' },
+            }),
+          ),
+        )
+        expect(smaller!.headers.get('content-encoding')).toBe(readable.split(' ').at(-1))
+        // it would be unknown if thousands could have it packed anew
+        expect(Number(smaller!.headers.get('content-length'))).toBeGreaterThan(1000)
+        for (const header of ['content-type', 'cache-control', 'vary'])
+          expect(smaller!.headers.get(header)).toBe(whole!.headers.get(header))
+        expect(await smaller!.text()).toBe(await whole!.text())
+      }
+    },
+  )
 
   test.for([
     ['broken JSON', 'authors/_create', '{', 400, 'unknown_error'],

@@ -62,11 +62,11 @@ export async function startServer({ slow_down_after }: { slow_down_after: number
   app.use(guard)
   app.use(forgetUnread)
   app.use(contentFiles())
-  // not what people sent: it would be done anew for each request, and keep everybody's files waiting
+  app.use('/_client', clientFiles(), (_req, res) => void res.sendStatus(404))
+  // no files: they would be packed anew for each request, and keep everybody's files waiting
   // more would take four times as long, on the threads that read everybody's files
   const quickly = { level: 1, brotli: { params: { [constants.BROTLI_PARAM_QUALITY]: 1 } } }
   app.use(compression(quickly))
-  app.use('/_client', clientFiles(), (_req, res) => void res.sendStatus(404))
   journal.log({ message: 'Server up and running', from: 'server' })
   serverRTC(server)
   journal.log({ message: 'Server RTC initialized', from: 'server' })

@@ -44,30 +44,29 @@ export function contentFiles(): RequestHandler {
     req.path.startsWith('/_api2/') || own_addresses.test(req.path) ? next() : files(req, res, next)
 }
 
-/** The build leaves a smaller copy beside each hashed script and sheet. */
-const COMPRESSED = '.br'
+/** Smaller first. The build leaves copies: to pack a script for each who asks would keep everybody's files waiting. */
+const encodings = ['br', 'gzip']
 
 export function clientFiles(): RequestHandler {
-  const files = express.static(path.join(runtime.appRoot, 'dist', 'client'), {
-    ...filesOnly,
-    // A piece of the one copy must never complete the other.
-    acceptRanges: false,
-    setHeaders(res: Response, file) {
-      if (file.endsWith(COMPRESSED))
-        res.type(path.extname(file.slice(0, -COMPRESSED.length))).set('Content-Encoding', 'br')
-      if (file.endsWith(`${path.sep}build.js`)) res.set('Cache-Control', 'no-cache')
-      else if (file.includes(`${path.sep}assets${path.sep}`) || (file.endsWith('.woff2') && hasMark(res)))
-        res.set('Cache-Control', `public, ${for_ever}`)
-    },
-  })
-  return (req, res, next) => {
-    const { url } = req
-    if (!/^\/assets\/.+\.(js|css)$/.test(req.path) || !req.acceptsEncodings('br'))
-      return files(req, res, next)
-    req.url = url.replace(/\?|$/, `${COMPRESSED}$&`)
-    files(req, res, () => {
-      req.url = url
-      files(req, res, next)
+  const client = path.join(runtime.appRoot, 'dist', 'client')
+  const filesIn = (folder: string, encoding?: string) =>
+    express.static(folder, {
+      ...filesOnly,
+      // A piece of the one copy must never complete the other.
+      acceptRanges: false,
+      setHeaders(res: Response, file) {
+        if (encoding) res.set('Content-Encoding', encoding)
+        if (file.endsWith(`${path.sep}build.js`)) res.set('Cache-Control', 'no-cache')
+        else if (file.includes(`${path.sep}assets${path.sep}`) || (file.endsWith('.woff2') && hasMark(res)))
+          res.set('Cache-Control', `public, ${for_ever}`)
+      },
     })
+  const files = filesIn(client)
+  const packed = encodings.map((name) => ({ name, copies: filesIn(path.join(client, 'packed', name), name) }))
+  return (req, res, next) => {
+    res.vary('Accept-Encoding')
+    const { copies } = packed.find(({ name }) => req.acceptsEncodings(name)) ?? {}
+    if (!copies) return files(req, res, next)
+    copies(req, res, () => files(req, res, next))
   }
 }

@@ -16,7 +16,7 @@ import { optional, text } from '../instructions.ts'
 import { recipe } from '../recipe.ts'
 
 /** Parts of the client that an exported page carries inside itself. */
-const left_out = ['build.js', 'bundle.js', 'assets', '.vite']
+const left_out = ['build.js', 'bundle.js', 'assets', 'packed', '.vite']
 
 /** Packs a publication with all it shows into an archive that opens without any server. */
 export const loadPageAndExport = recipe(
