@@ -38,6 +38,8 @@ export async function draw(drawing: Drawing) {
   }
   for (const { path, size } of files) {
     const copy = again().resize(size)
-    await (format === 'png' ? copy.png() : copy.jpeg({ quality })).toFile(longPath(path))
+    // to look for the shortest code would take 6 bytes for each pixel
+    const optimiseCoding = Number(size.width) <= 4000
+    await (format === 'png' ? copy.png() : copy.jpeg({ quality, optimiseCoding })).toFile(longPath(path))
   }
 }
