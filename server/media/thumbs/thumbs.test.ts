@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs'
-import { mkdir, readdir, readFile, rm, stat, utimes, writeFile, truncate } from 'node:fs/promises'
+import { copyFile, mkdir, readdir, readFile, rm, stat, utimes, writeFile, truncate } from 'node:fs/promises'
 import { createServer, type RequestListener } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
@@ -137,6 +137,12 @@ test('what has no preview is tried again after an hour, or once its thumbnails w
 
   await writeFile(at('torn.svg'), '<svg xmlns="http://www.w3.org/2000/svg" width="9" height="9"><path')
   expect(await mediaMaker.makeThumbForMedia(media('image', 'torn.svg'))).toBe('no_preview')
+  // an archive may bring along any cover
+  await copyFile(at('torn.svg'), at('meta_cover.jpeg'))
+  await expect(mediaMaker.makeFolderCover({ path_to_folder })).rejects.toThrow()
+  await photo(at('meta_cover.jpeg'))
+  await expect(mediaMaker.makeFolderCover({ path_to_folder })).rejects.toThrow()
+  await mediaMaker.removeFolderCover({ path_to_folder })
 
   const an_hour_ago = Date.now() / 1000 - 3601
   await writeFile(thumb('busy.svg.no_preview'), '')

@@ -63,10 +63,8 @@ export async function makeThumbForMedia(media: Media): Promise<Thumbs | 'no_prev
 
   try {
     if (media_type === 'image') {
-      const marker = join(folder, `${media_filename}.no_preview`)
-      if (isMarked(marker)) return 'no_preview'
       return await thumbsOf({ source, name: media_filename, folder, resolutions }).catch((error) => {
-        if (isMarked(marker)) return 'no_preview'
+        if (isMarked(join(folder, `${media_filename}.no_preview`))) return 'no_preview'
         throw error
       })
     }
@@ -136,6 +134,8 @@ async function thumbsOf({ source, name, folder, resolutions }: ImageThumbs): Pro
     return { resolution, filename, new_path, time: timeOf(new_path) }
   })
   const missing = sizes.filter(({ time }) => time === undefined)
+  const marker = join(folder, `${name}.no_preview`)
+  if (missing.length > 0 && isMarked(marker)) throw new Error('It could not be opened a while ago')
   if (missing.length > 0)
     await makeOnce(join(folder, `${name}.sizes`), async () => {
       await infosRead(folder)
@@ -143,8 +143,7 @@ async function thumbsOf({ source, name, folder, resolutions }: ImageThumbs): Pro
         await makeImagesFromPath({ full_path: source, sizes: missing, format })
       } catch (error) {
         // any other code is one of the disk
-        if (['image_too_large', 'unknown_error'].includes(codeOf(error)))
-          await leaveMarker(join(folder, `${name}.no_preview`), error)
+        if (['image_too_large', 'unknown_error'].includes(codeOf(error))) await leaveMarker(marker, error)
         throw error
       }
     })
