@@ -74,7 +74,7 @@ test('a long batch of folders waits for its place in memory, and a short one for
     is_there = true
     return answer.json()
   })
-  expect((await open('spaces')).status).toBe(200)
+  expect((await open(space)).status).toBe(200)
   await pause(300)
   expect(is_there).toBe(false)
   leave()

@@ -95,7 +95,7 @@ const longest_for_all = 200_000
 /** The same for those who only look at them. */
 export async function lookAtFiles(path_to_folder: ContentPath): Promise<Readonly<FileRecord>[]> {
   const is_for_all = path_to_folder === ROOT || parentPath(path_to_folder) === 'spaces'
-  const room = is_for_all ? { left: longest_for_all } : undefined
+  const room = roomOfAnswer(is_for_all ? longest_for_all : undefined)
   const files = await eachFile(path_to_folder, async (_path_to_meta, file) => file, room)
   if (is_for_all) return files.filter(({ $cant_be_read }) => !$cant_be_read)
   return addTexts(
@@ -127,7 +127,7 @@ const outOfReach = (path_to_meta: ContentPath): FileRecord => ({
 })
 
 /** The length of the records of one answer. Who fills a folder with more must not fill the memory. */
-export const roomOfAnswer = () => ({ left: LONGEST_CONTENT })
+export const roomOfAnswer = (most = LONGEST_CONTENT) => ({ most, left: most })
 
 async function eachFile<File extends Readonly<FileRecord>>(
   path_to_folder: ContentPath,
@@ -143,7 +143,7 @@ async function eachFile<File extends Readonly<FileRecord>>(
       if (!cache.kept(path_to_meta)) await giveWay()
       const file = await cache.look(fileAt(path_to_meta, moment))
       room.left -= textOf(file).length
-      await placeForLong(LONGEST_CONTENT - room.left)
+      await placeForLong(room.most - room.left)
       return await read(path_to_meta, file)
     } catch (error) {
       if (isOutOfReach(error)) return outOfReach(path_to_meta) as File
