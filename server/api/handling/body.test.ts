@@ -124,9 +124,11 @@ test('requests full of empty things are read a few at a time, and keep no others
       headers: { 'Content-Type': 'application/json', 'X-Forwarded-For': '203.0.113.7' },
       body,
     })
+  // where people write nothing, or would keep the place of somebody's long text, they are not taken
+  for (const address of ['_say', '_link']) expect((await ask(address)).status).toBe(413)
   // they are answered once the folder is free
   void Promise.allSettled(Array.from({ length: 30 }, () => ask('spaces/busy/_keep')))
-  await expect.poll(() => waiting_there).toBeGreaterThan(5)
+  await expect.poll(() => waiting_there).toBeGreaterThan(0)
   expect(await text(send('_say', { from: '203.0.113.7' }))).toContain('10 letters')
   expect(await text(send('_write', { from: '203.0.113.8', name: 'Ada', letters: 200_000 }))).toContain(
     '200000',

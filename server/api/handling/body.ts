@@ -20,12 +20,6 @@ export const short = 100_000
 /** What people write, and lists that grow while they work. */
 export const long = longest_body
 
-/**
- * Of one person at once. Thousands of small things take twenty times their length, and would fill the memory while somebody's
- * saves wait for each other.
- */
-const of_many_values = limited(Infinity, 10)
-
 /** Each holds 4 MB at most. Answers have places of their own: nobody's words wait until a hundred others have read theirs. */
 const arriving = limited(5, 2)
 
@@ -33,13 +27,14 @@ const arriving = limited(5, 2)
  * To be asked before waiting for pictures, for other people's windows or for another server: a long body would keep the
  * place of somebody's long text.
  */
-export function demandShort({ length }: Call) {
-  if (length > short) throw tooLong(short)
+export function demandShort({ is_long }: Call) {
+  if (is_long) throw tooLong(short)
 }
 
 /**
  * Answers a request with its JSON. A long one waits on the disk until it is whole, as films do, and is in memory only for as
- * long as the work takes: who never ends, or reads no answer, takes nobody's place there.
+ * long as the work takes: who never ends, or reads no answer, takes nobody's place there. So does one of many values, which
+ * take twenty times their length.
  */
 export async function withJSON<Result>(
   call: Call,
@@ -50,27 +45,31 @@ export async function withJSON<Result>(
   const length = Number(request.headers['content-length'] ?? longest)
   if (length > longest) throw tooLong(longest)
   const pieces = receive(request, longest)
-  call.length = length
-  const take = async (json: Buffer) => answer(await read(json))
-  const takeShort = (json: Buffer) =>
-    hasFewValues(json, few_values) ? take(json) : of_many_values(() => take(json))
-  if (length <= short) return takeShort(await buffer(pieces))
+  const whole = length <= short ? await buffer(pieces) : undefined
+  if (whole && hasFewValues(whole, few_values)) return answer(await read(whole))
+  if (longest <= short)
+    throw new Refusal(413, 'record_too_long', `No more than ${few_values} values are taken`)
   // who may do nothing here needs to send nothing; asked again afterwards, since a right may end while somebody sends
   await demand()
   const folder = getPathToUserContent()
   const full_path = asideIn(folder)
   try {
-    await pipeline(pieces, whileThereIsRoom(folder, HALF_OF_IT), createWriteStream(full_path))
-    // some proxies don't tell it before
-    call.length = (await stat(full_path)).size
-    if (call.length <= short) return await takeShort(await readFile(full_path))
-    const takeLong = async () => {
+    await pipeline(
+      whole ? [whole] : pieces,
+      whileThereIsRoom(folder, HALF_OF_IT),
+      createWriteStream(full_path),
+    )
+    const take = async () => {
       // who left before it was read still has it, and sends it again
       if (request.socket.destroyed) throw hungUp()
-      return take(await readFile(full_path))
+      return answer(await read(await readFile(full_path)))
     }
+    // some proxies don't tell its length before
+    const { size } = await stat(full_path)
+    call.is_long = size > short || !hasFewValues(await readFile(full_path), few_values)
+    if (!call.is_long) return await take()
     // those that would only wait for each other in memory leave room for others
-    return await takeTurns(`long texts for ${request.path}`, () => arriving(takeLong))
+    return await takeTurns(`long texts for ${request.path}`, () => arriving(take))
   } finally {
     await discard(full_path)
   }

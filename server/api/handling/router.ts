@@ -17,8 +17,8 @@ export interface Call {
   caller: Caller
   /** The JSON body; an empty record when there is none. */
   body: Fields
-  /** Bytes of that. */
-  length: number
+  /** Whether that takes so much room that few are in memory at once. */
+  is_long: boolean
   request: Request
   response: Response
   /** Runs the checks of its route. */
@@ -107,7 +107,7 @@ export function serve(routes: Route[]) {
             throw error
           }
         }
-        const call: Call = { place, caller, body: {}, length: 0, request, response, demand, next }
+        const call: Call = { place, caller, body: {}, is_long: false, request, response, demand, next }
         void follow(call, untilClosed(response))
         const answer = async () => {
           await demand()
