@@ -19,6 +19,7 @@ import { mayOpen } from '../rights/allow.ts'
 import { allowance } from '../rights/allowance.ts'
 import { credentialsOf, personOf, type Credentials } from '../rights/credentials.ts'
 import { hasGeneralPassword, hasInstancePassword } from '../rights/instance-passwords.ts'
+import { lineOf } from '../rights/line-up.ts'
 import { visibleTo } from '../rights/shown.ts'
 import { underWay } from '../rights/under-way.ts'
 import { limited, lineNow, workFor } from '../store/disk/queues.ts'
@@ -185,9 +186,7 @@ function welcome(socket: Window) {
   const { sessionID, userID, credentials } = socket.data
   dev.logsockets(`RECEIVED CONNECTION with sessionID: ${sessionID}`)
 
-  socket.use(
-    ([name], next) => mayAsk(socket, name) && workFor([credentials.from!, personOf(credentials)], next),
-  )
+  socket.use(([name], next) => mayAsk(socket, name) && workFor(lineOf(credentials, socket.id), next))
   socket.on('joinRoom', (request, joined) =>
     inBackground(
       'joining a room',

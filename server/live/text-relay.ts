@@ -23,6 +23,7 @@ import { inBackground } from '../log/background.ts'
 import { dev } from '../log/dev-log.ts'
 import { notices } from '../notices.ts'
 import { callerOf, credentialsOf, personOf, type Credentials } from '../rights/credentials.ts'
+import { lineOf } from '../rights/line-up.ts'
 import { runtime } from '../runtime.ts'
 import { limited, workFor, type Line } from '../store/disk/queues.ts'
 import { whereIs } from '../store/folder.ts'
@@ -167,8 +168,9 @@ export function serverRTC(server: Server) {
     socket.pause()
     const credentials = credentialsOf(recordOf(socket.protocol), request)
     const household = credentials.from!
+    const writer_id = randomUUID()
     const writer: Writer = {
-      id: randomUUID(),
+      id: writer_id,
       socket,
       isAlive: true,
       stream,
@@ -177,7 +179,7 @@ export function serverRTC(server: Server) {
       messages: [],
       _path_to_edited_doc: id,
       credentials,
-      line: [household, personOf(credentials)],
+      line: lineOf(credentials, writer_id),
       is_in: false,
     }
     writers.add(writer)

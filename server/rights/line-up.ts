@@ -1,7 +1,7 @@
 import type { IncomingMessage } from 'node:http'
 import { setImmediate as nextRound } from 'node:timers/promises'
-import { limited, workFor } from '../store/disk/queues.ts'
-import { callerOf } from './credentials.ts'
+import { limited, workFor, type Line } from '../store/disk/queues.ts'
+import { callerOf, personOf, type Credentials } from './credentials.ts'
 
 const beginning = limited(1)
 /**
@@ -18,12 +18,20 @@ async function nextSlice() {
 }
 
 /**
+ * A class without accounts has one address, so each connection from there takes its own turn: nobody waits for all that
+ * somebody else wants. However many there are, those at the same address who are logged in take turns apart from them.
+ */
+export function lineOf(credentials: Credentials, connection: unknown): Line {
+  const person = personOf(credentials)
+  return person ? [credentials.from, person] : [`visitors at ${credentials.from}`, String(connection)]
+}
+
+/**
  * Lets requests begin one by one, while senders take turns. Whatever a request waits for later, it stands in its sender's
  * line: this is what keeps one person's thousand wishes from holding up everybody.
  */
 export function lineUp(req: IncomingMessage, _res: unknown, next: () => void) {
-  const { from, person } = callerOf(req)
-  void workFor([from, person], async () => {
+  void workFor(lineOf(callerOf(req), req.socket.remotePort), async () => {
     await beginning(nextSlice)
     if (!req.socket.destroyed) next()
   })

@@ -4,6 +4,7 @@ import type { AddressInfo } from 'node:net'
 import { setTimeout as pause } from 'node:timers/promises'
 import express from 'express'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { lineUp } from '../../rights/line-up.ts'
 import { placeForLong, withLongTexts } from '../../store/disk/long-texts.ts'
 import { workFor } from '../../store/disk/queues.ts'
 import { importFile } from '../../store/file.ts'
@@ -27,7 +28,7 @@ const open = (path: string, wish?: RequestInit) =>
 
 beforeEach(async () => {
   vi.spyOn(mediaMaker, 'makeThumbForMedia').mockReturnValue(new Promise(() => {}))
-  const app = express()
+  const app = express().use(lineUp)
   initRoutes(app)
   server = app.listen(0)
   await once(server, 'listening')
@@ -65,20 +66,23 @@ test('a long batch of folders waits for its place in memory, and a short one for
   const others = ['ana', 'ben'].map((name) =>
     workFor([name], () => withLongTexts(() => placeForLong(2_000_000).then(() => over))),
   )
-  let is_there = false
-  const long = open(`${space}/projects/_getfolders`, {
-    method: 'POST',
-    headers: { 'content-type': 'application/json' },
-    body: JSON.stringify({ folder_slugs, no_files: true }),
-  }).then((answer) => {
-    is_there = true
+  let are_there = 0
+  const ask = async () => {
+    const answer = await open(`${space}/projects/_getfolders`, {
+      method: 'POST',
+      headers: { 'content-type': 'application/json' },
+      body: JSON.stringify({ folder_slugs, no_files: true }),
+    })
+    are_there++
     return answer.json()
-  })
-  expect((await open(space)).status).toBe(200)
+  }
+  const long = Array.from({ length: 5 }, ask)
   await pause(300)
-  expect(is_there).toBe(false)
+  // nor does anybody else in a class without accounts, which has one address
+  expect((await open(space)).status).toBe(200)
+  expect(are_there).toBe(0)
   leave()
-  expect(await long).toMatchObject({ folders: { length: 60 } })
+  for (const answer of long) expect(await answer).toMatchObject({ folders: { length: 60 } })
   await Promise.all(others)
 })
 
