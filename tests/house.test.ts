@@ -214,6 +214,10 @@ test('HTTPS is served with a certificate of its own, and plain requests are sent
       headers: { host: 'school:81', connection: 'keep-alive' },
     })
     expect([status, headers.location, headers.connection]).toEqual([301, 'https://school:81/a?b=1', 'close'])
+    // a stranger could have hundreds of such keys made, and keep everybody waiting for seconds
+    await expect(ask(server.url, '/robots.txt', { ecdhCurve: 'P-384' } as object)).rejects.toThrow(
+      'handshake',
+    )
   } finally {
     await server.stop()
   }

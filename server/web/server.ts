@@ -88,7 +88,9 @@ function createServer(app: express.Express): http.Server {
   const { settings, appRoot } = runtime
   if (settings.protocol !== 'https') return http.createServer(connections, app)
   const options = loadHttpsOptions(settings, path.join(appRoot, 'server'))
-  return https.createServer({ ...options, ...connections }, app)
+  // all browsers know these; others take ten times as long, and strangers could have thousands of keys made
+  const ecdhCurve = 'X25519:P-256'
+  return https.createServer({ ...options, ecdhCurve, ...connections }, app)
 }
 
 /** Nobody asks anew who once let tresk use the camera: a page that it shows in a frame would have it, too. */
