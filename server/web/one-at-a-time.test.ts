@@ -1,6 +1,6 @@
 import { once } from 'node:events'
-import { createServer } from 'node:http'
-import { connect, type AddressInfo } from 'node:net'
+import { createServer, IncomingMessage } from 'node:http'
+import { connect, type AddressInfo, type Socket } from 'node:net'
 import { text } from 'node:stream/consumers'
 import { setTimeout as wait } from 'node:timers/promises'
 import { expect, test } from 'vitest'
@@ -28,3 +28,23 @@ test('a connection has one request answered at a time, and never thousands', asy
   expect(asked).toBe(3)
   server.close()
 })
+
+test.each(['Host: x', 'Host: x\r\nExpect: x', 'Accept: x'])(
+  'of thousands that come in one packet, hardly any are read (%s)',
+  async (header) => {
+    let read = 0
+    class Counted extends IncomingMessage {
+      constructor(socket: Socket) {
+        super(socket)
+        read++
+      }
+    }
+    const server = createServer({ IncomingMessage: Counted }, (_request, response) => response.end())
+    await once(oneAtATime(server).listen(0), 'listening')
+    const socket = connect((server.address() as AddressInfo).port, 'localhost').on('error', () => {})
+    socket.write(`GET / HTTP/1.1\r\n${header}\r\n\r\n`.repeat(1000))
+    await new Promise((closed) => socket.resume().once('close', closed))
+    expect(read).toBeLessThan(10)
+    server.close()
+  },
+)

@@ -8,12 +8,15 @@ import type { Socket } from 'node:net'
 export function oneAtATime<Any extends Server>(server: Any): Any {
   const answers = new WeakMap<Socket, ServerResponse[]>()
   const emit = server.emit.bind(server)
+  // by default, requests that name no host, or expect something, are refused past all others
+  Object.assign(server, { requireHostHeader: false })
+  server.on('checkExpectation', (request, response) => server.emit('request', request, response))
   server.emit = (event: string, ...about: unknown[]) => {
     if (event !== 'request') return emit(event, ...about)
     const [{ socket }, response] = about as [IncomingMessage, ServerResponse]
     const open = answers.get(socket) ?? []
     const [before] = open
-    if (open.length > 1) socket.destroy()
+    if (open.length > 1) endReading(socket)
     if (socket.destroyed) return true
     answers.set(socket, [...open, response])
     response.once('close', () => answers.set(socket, answers.get(socket)!.slice(1)))
@@ -22,4 +25,10 @@ export function oneAtATime<Any extends Server>(server: Any): Any {
     return true
   }
   return server
+}
+
+/** A closed connection would still have each request read that has come: as if another protocol followed, they aren't. */
+function endReading(socket: Socket & { parser?: object }) {
+  socket.destroy()
+  Object.assign(socket.parser ?? {}, { onIncoming: () => 2 })
 }

@@ -77,7 +77,7 @@ export async function startServer({ slow_down_after }: { slow_down_after: number
 
   // the smaller one first: whatever it lacks must show before the start counts as a success
   if (settings.protocol === 'https' && settings.redirect_port !== '')
-    await once(failAlone(http.createServer(redirect)).listen(settings.redirect_port), 'listening')
+    await once(oneAtATime(failAlone(http.createServer(redirect))).listen(settings.redirect_port), 'listening')
   await once(server.listen(appInfos.port), 'listening')
   const running = `Server up and running. Go to ${settings.protocol}://${settings.host}:${appInfos.port}`
   dev.log(running)
