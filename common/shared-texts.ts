@@ -86,40 +86,54 @@ const lengthOf = (words: Piece[]) =>
 /** Whether it goes on with the word before it. */
 const isBegun = ([first]: Piece[]) => typeof first?.insert === 'string' && /^\S/.test(first.insert)
 
-const shown_medias = ['image', 'video', 'audio', 'text']
-
 /** Lists of empty things take twenty times the memory of what is written out. */
 const isPlain = (value: unknown) => value === null || typeof value !== 'object'
+/** Of the others, some would end the editing for all who write there, and each number takes up to twelve kilobytes. */
+const hasOnly = (names: Set<string>, values: Look | null) =>
+  !values || Object.keys(values).every((name) => names.has(name) && isPlain(values[name]))
+
+const shown_medias = ['image', 'video', 'audio', 'text']
+const parts_of_card = new Set(['type', 'meta_filename', 'src', 'alt', 'content', 'caption'])
 
 /** A media, or a line across the page. Editors fail on anything else that stands among the letters. */
 function isEmbed(insert: Piece['insert'] | null) {
-  const { media, ...others } = { ...(insert as Record<string, unknown>) }
-  if (media === undefined) return Object.keys(others).join() === 'divider' && isPlain(others.divider)
-  const card = { ...(media as Record<string, unknown>) }
-  const is_shown = shown_medias.includes(card.type as string) && Boolean(card.meta_filename)
-  return is_shown && !Object.keys(others).length && Object.values(card).every(isPlain)
+  const [[name, value] = [], ...others] = Object.entries(insert ?? {})
+  if (name !== 'media') return name === 'divider' && isPlain(value) && !others.length
+  const card = value as Record<string, unknown> | null
+  const is_shown = shown_medias.includes(card?.type as string) && Boolean(card!.meta_filename)
+  return is_shown && !others.length && hasOnly(parts_of_card, card)
 }
 
-/** What the editor is made of. As the look of a letter, it would end the editing for all who write there. */
-const parts_of_editor = new Set(
-  'block break cursor inline scroll text list-container code-block-container table-container table-body table-row'.split(
-    ' ',
-  ),
-)
-/** More than the editor has. Each is copied to all letters that it is for, and thousands would take all time and memory. */
-const most_formats = 20
-function isLook(attributes: Look) {
-  let formats = 0
-  for (const name in attributes) {
-    if (!isPlain(attributes[name]) || parts_of_editor.has(name) || ++formats > most_formats) return false
-  }
-  return true
-}
+/** What a text may look like, and so the toolbar of its editor, where that names no formats. */
+export const default_formats = [
+  'font',
+  'header',
+  'size',
+  'lineheight',
+  'bold',
+  'italic',
+  'underline',
+  'strike',
+  'link',
+  'emoji',
+  'blockquote',
+  'warning',
+  'color',
+  'background',
+  'list',
+  'align',
+  'code-block',
+  'table',
+]
+const looks = new Set([...default_formats, 'indent'])
 
 const isLength = (value: unknown) => value === undefined || (Number.isSafeInteger(value) && Number(value) > 0)
 /** Whether an editor may have made a piece of a change. What is no length reads differently once it was written out. */
 export const isPiece = (piece: Piece | null) =>
-  isLook(piece?.attributes) && isLength(piece?.retain) && isLength(piece?.delete)
+  hasOnly(looks, piece?.attributes) &&
+  isLength(piece?.retain) &&
+  isLength(piece?.delete) &&
+  (typeof (piece?.insert ?? '') === 'string' || isEmbed(piece!.insert))
 
 /** The type of the documents, for either half's own copy of the delta library. */
 export function richText<Text extends Delta<Text>>(Delta: DeltaLibrary<Text>) {

@@ -124,8 +124,8 @@ const create = (doc: Doc, text: string) =>
 const type = (doc: Doc, index: number, text: string, by?: string) =>
   outcome((answer) => doc.submitOp({ ...new Delta().retain(index).insert(text), by } as never, {}, answer))
 /** Why a change isn't taken that no editor sends. */
-function refusal({ connection, id }: Doc, v: number | null, ops: object[]) {
-  connection.send({ a: 'op', c: shared_texts, d: id, v, seq: 1, x: {}, op: { ops } })
+function refusal({ connection, id }: Doc, v: number | null, ops: object[], change: object = { op: { ops } }) {
+  connection.send({ a: 'op', c: shared_texts, d: id, v, seq: 1, x: {}, ...change })
   return new Promise<unknown>((resolve) =>
     connection.on(
       'receive',
@@ -491,6 +491,17 @@ describe('nothing that somebody sends ends the relay:', () => {
     const letters = Array.from({ length: 3000 }, (_, n) => ({ insert: 'a', attributes: { color: n } }))
     await outcome((answer) => doc.create(new Delta(letters) as never, 'rich-text', answer))
     expect(await refusal(doc, doc.version, [{ retain: 3000, attributes }])).toBe('not_allowed')
+  })
+
+  it.each([
+    { insert: 'a', attributes: { 1000: 1 } },
+    { insert: { media: { type: 'image', meta_filename: 'a', 1000: 1 } } },
+  ])('a number where a name belongs, which takes twelve kilobytes: %o', async (piece) => {
+    const { doc } = await edit()
+    for (const data of [[piece], { ops: [piece] }])
+      expect(await refusal(doc, null, [], { create: { type: 'rich-text', data } })).toBe('not_allowed')
+    await create(doc, 'Once\n')
+    expect(await refusal(doc, doc.version, [piece])).toBe('not_allowed')
   })
 })
 

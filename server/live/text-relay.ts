@@ -120,7 +120,7 @@ export function serverRTC(server: Server) {
   const relay = new ShareDB({ db: texts })
   relay.use('receive', admitOwnDocument)
   relay.use('submit', ({ id, op }, next) => {
-    const pieces = 'op' in op ? piecesOf(op.op) : []
+    const pieces = piecesOf('op' in op ? op.op : 'create' in op && op.create?.data)
     if (!pieces.every(isPiece)) return next(new CodedError('not_allowed', 'No editor makes such a change'))
     if (texts.wayOf(id, op.v, pieces.length) <= longest_way) return next()
     next(new CodedError('changed_meanwhile', 'The text has changed too much since'))

@@ -55,7 +55,7 @@ const shortest_piece = '{"retain":1}'.length
 
 /** Whatever somebody sent in the place of a text or a change. */
 export function piecesOf(text: unknown): (Piece | null)[] {
-  const pieces = (text as { ops?: unknown } | null | undefined)?.ops
+  const pieces = Array.isArray(text) ? text : (text as { ops?: unknown } | null | undefined)?.ops
   return Array.isArray(pieces) ? pieces : []
 }
 

@@ -16,28 +16,6 @@ const [first_font, ...other_fonts] = [...interface_fonts, ...publication_fonts].
 export const fonts = [first_font!, ...root.app_infos.custom_fonts.map(({ title }) => title), ...other_fonts]
 export const line_heights = ['', '1', '1.25', '1.65', '2']
 
-/** What a text may hold, and so its toolbar, where its user names no formats. */
-export const default_formats = [
-  'font',
-  'header',
-  'size',
-  'lineheight',
-  'bold',
-  'italic',
-  'underline',
-  'strike',
-  'link',
-  'emoji',
-  'blockquote',
-  'warning',
-  'color',
-  'background',
-  'list',
-  'align',
-  'code-block',
-  'table',
-]
-
 /**
  * The formats that the editor keeps: emoji are letters, and lists need their indents. What stands among the letters is
  * kept in every text: all who write there count their places by it.
