@@ -126,11 +126,14 @@ export const default_formats = [
   'table',
 ]
 const looks = new Set([...default_formats, 'indent'])
+/** Of any other level, no editor can read again what it made: each would start anew without end, and store nothing. */
+const isHeading = (level: unknown) => !level || /^[1-6]$/.test(String(level))
 
 const isLength = (value: unknown) => value === undefined || (Number.isSafeInteger(value) && Number(value) > 0)
 /** Whether an editor may have made a piece of a change. What is no length reads differently once it was written out. */
 export const isPiece = (piece: Piece | null) =>
   hasOnly(looks, piece?.attributes) &&
+  isHeading(piece?.attributes?.header) &&
   isLength(piece?.retain) &&
   isLength(piece?.delete) &&
   (typeof (piece?.insert ?? '') === 'string' || isEmbed(piece!.insert))

@@ -21,6 +21,8 @@ it('a text holds nothing at which editors fail', () => {
   const write = (piece: object) => () => type.apply(text, { ops: [{ insert: 'a', ...piece }] })
   expect(write({ attributes: { bold: true } })).not.toThrow()
   expect(write({ attributes: { text: true } })).toThrow()
+  expect(write({ insert: '\n', attributes: { header: '2' } })).not.toThrow()
+  for (const header of [-1, 7, '9', 1.5]) expect(write({ insert: '\n', attributes: { header } })).toThrow()
   expect(write({ insert: { iframe: 'x' } })).toThrow()
 })
 
