@@ -13,7 +13,7 @@ import { isMetaFilename } from '../../store/paths.ts'
 import { action, named } from '../handling/action.ts'
 import { namesIn, outcomeOf } from '../handling/batches.ts'
 import { demandShort } from '../handling/body.ts'
-import { readInTurn } from '../handling/long-answers.ts'
+import { momentOf, readInTurn } from '../handling/long-answers.ts'
 import { signed, unsigned } from './messages.ts'
 import { tellFileCreated, tellFileRemoved, tellFilesRemoved, tellFileUpdated } from '../handling/tell.ts'
 
@@ -61,7 +61,7 @@ export const getFile = action({
     const { version } = call.request.query
     const chosen = typeof version === 'string' ? version : undefined
     const { person } = call.caller
-    const in_time = store.aMoment()
+    const in_time = momentOf(call)
     const write = async () => {
       const file = await store.getFile({ path_to_meta, in_time })
       // long ones keep others waiting, so they come once there are pictures

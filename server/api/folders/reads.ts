@@ -8,7 +8,7 @@ import { may, mayOpen } from '../../rights/allow.ts'
 import { hasGeneralPassword } from '../../rights/instance-passwords.ts'
 import { readerOf, readsWholeHistory, shownTo, withoutPersonal } from '../../rights/shown.ts'
 import { isKeyOf } from '../../store/address-keys.ts'
-import { aMoment, getFiles, lookAtFiles } from '../../store/file.ts'
+import { getFiles, lookAtFiles } from '../../store/file.ts'
 import * as store from '../../store/folder.ts'
 import { getEntries } from '../../store/history.ts'
 import { isFolderSlug } from '../../store/paths.ts'
@@ -16,7 +16,7 @@ import { action, named, type Outcome } from '../handling/action.ts'
 import { namesIn, outcomeOf } from '../handling/batches.ts'
 import { inPieces } from '../handling/in-pieces.ts'
 import type { Call } from '../handling/router.ts'
-import { readInTurn } from '../handling/long-answers.ts'
+import { momentOf, readInTurn } from '../handling/long-answers.ts'
 
 /** So that a window which joins the room meanwhile knows whether it missed a change, or the folder itself moves. */
 const noteBeginning = ({ response }: Call) =>
@@ -78,7 +78,7 @@ export const getPublicFolder = action({
           throw new CodedError('folder_not_public')
         return withFiles(answer!, await shownTo(call.caller.person, $files))
       }
-      const in_time = aMoment()
+      const in_time = momentOf(call)
       // what is printed needs all its pictures
       const json = await (isCapture(call)
         ? write()

@@ -4,6 +4,7 @@ import type { AddressInfo } from 'node:net'
 import { setTimeout as pause } from 'node:timers/promises'
 import express from 'express'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { journal } from '../../log/journal.ts'
 import { lineUp } from '../../rights/line-up.ts'
 import { placeForLong, withLongTexts } from '../../store/disk/long-texts.ts'
 import { workFor } from '../../store/disk/queues.ts'
@@ -42,6 +43,21 @@ test('a class without accounts opens its folders while some of it wait for slow 
   await pause(200)
   expect(await Promise.race([slow, open(space)])).toMatchObject({ status: 200 })
   expect((await slow).map(({ status }) => status)).toEqual([200, 200, 200, 200])
+})
+
+test('nothing waits for pictures that nobody waits for', async () => {
+  const log = vi.spyOn(journal, 'log')
+  const waiting = open(`${space}/a.jpg.meta.txt`)
+  await pause(500)
+  const leaving = new AbortController()
+  const left = ['a.jpg.meta.txt', '_public'].map((name) =>
+    open(`${space}/${name}`, { signal: leaving.signal }),
+  )
+  await pause(1000)
+  leaving.abort()
+  await Promise.allSettled(left)
+  expect((await waiting).status).toBe(200)
+  expect(log).toHaveBeenCalledTimes(3)
 })
 
 test('nobody waits behind their own wishes for what is said after they were thrown out', async () => {

@@ -1,7 +1,8 @@
 import { Refusal } from '../../rights/refusal.ts'
 import { withLongTexts } from '../../store/disk/long-texts.ts'
 import { limited } from '../../store/disk/queues.ts'
-import type { Call } from './router.ts'
+import { aMoment } from '../../store/file.ts'
+import { untilClosed, type Call } from './router.ts'
 
 const [reading, waiting] = [limited(Infinity, 2), limited(Infinity, 2)]
 
@@ -21,3 +22,6 @@ export const readInTurn = <Result>(
     await call.demand()
     return answer
   })
+
+/** How long an answer waits for pictures: thousands that wait for somebody who has left would have others turned away. */
+export const momentOf = ({ response }: Call) => Promise.race([aMoment(), untilClosed(response)])

@@ -57,7 +57,7 @@ export const open = (_why_nobody_is_refused: string): Check[] => []
 /** For addresses that only the client can make sense of. */
 export const passOn: Handler = ({ next }) => next()
 
-const untilClosed = (response: Response) =>
+export const untilClosed = (response: Response) =>
   new Promise<void>((closed) => (response.destroyed ? closed() : response.once('close', closed)))
 
 /** Whose work or answer is not over yet. */
