@@ -44,6 +44,11 @@ test('a text that unfolds into a million values is not even read', () => {
   expect(parseMeta(`caption = "${'a '.repeat(500_000)}"`).caption).toHaveLength(1_000_000)
 })
 
+test('numbers in the place of names, each of which takes kilobytes, are neither stored nor read', () => {
+  expect(toToml({ pages: [{ 1000: 1, a: 1 }] })).not.toContain('1000')
+  expect(parseMeta('pages = [{ 1000 = 1, a = 1 }]')).toEqual({ pages: [{ a: 1 }] })
+})
+
 test('a process killed while it writes leaves a whole file', async () => {
   const script = `
     import { runtime } from ${JSON.stringify(new URL('../runtime.ts', import.meta.url).href)}

@@ -7,7 +7,7 @@ import { reading } from './disk/out-of-reach.ts'
 import { demandOwnName } from './disk/own-name.ts'
 import { readSmallText } from './disk/slices.ts'
 import { getPathToUserContent } from './paths.ts'
-import { copy, storable } from './records/copy.ts'
+import { copy, isOdd, storable } from './records/copy.ts'
 
 export const FOLDER_META = 'meta.txt'
 
@@ -38,7 +38,7 @@ function parseFew(text: string) {
 /** Twice as many as a request may bring: what an archive brings must be no harder to show. */
 const most_levels = 200
 
-export const parseMeta = (text: string): Fields => copy(parseFew(text) as Fields, most_levels)
+export const parseMeta = (text: string): Fields => copy(parseFew(text) as Fields, most_levels, isOdd)
 
 export const readMetaFile = (...pieces: ContentPath[]) => readMetaAt(getPathToUserContent(...pieces))
 

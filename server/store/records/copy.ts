@@ -6,14 +6,20 @@ const embedded = ['_media', '_map_base_media']
 /** With a record in the place of a method, whoever wants to write the record as a text fails. */
 const isReserved = (name: string) => name in Object.prototype || embedded.includes(name)
 
-/** A deep copy of a record as meta files and JSON know it: plain records, lists, dates and single values. */
-export function copy<T>(value: T, levels = Infinity): T {
+/** No record has a number for a name. Thousands of them, in a few kilobytes, would take up to twelve kilobytes each. */
+export const isOdd = (name: string) => isReserved(name) || /^\d+$/.test(name)
+
+/**
+ * A deep copy of a record as meta files and JSON know it: plain records, lists, dates and single values. The server's own
+ * ones name thumbnails by their size.
+ */
+export function copy<T>(value: T, levels = Infinity, isLeftOut = isReserved): T {
   if (typeof value !== 'object' || value === null) return value
   if (levels === 0) throw new CodedError('record_too_long', 'A record with so many levels is not read')
-  if (Array.isArray(value)) return value.map((item) => copy(item, levels - 1)) as T
+  if (Array.isArray(value)) return value.map((item) => copy(item, levels - 1, isLeftOut)) as T
   if (value instanceof Date) return new Date(value) as T
   const copied: Record<string, unknown> = {}
-  for (const key in value) if (!isReserved(key)) copied[key] = copy(value[key], levels - 1)
+  for (const key in value) if (!isLeftOut(key)) copied[key] = copy(value[key], levels - 1, isLeftOut)
   return copied as T
 }
 
@@ -29,7 +35,7 @@ function strip(value: unknown): unknown {
   if (value instanceof Date) return isMoment(value) ? new Date(value) : undefined
   const stripped: Record<string, unknown> = {}
   for (const [key, held] of Object.entries(value)) {
-    const kept = isReserved(key) ? undefined : strip(held)
+    const kept = isOdd(key) ? undefined : strip(held)
     if (kept !== undefined) stripped[key] = kept
   }
   return stripped
