@@ -1,5 +1,5 @@
 import { once } from 'node:events'
-import type { Server } from 'node:http'
+import { createServer, type IncomingMessage, type Server } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { setTimeout as pause } from 'node:timers/promises'
 import express from 'express'
@@ -13,6 +13,7 @@ import { createFolder, updateFolder } from '../../store/folder.ts'
 import { mediaMaker } from '../../store/media-maker.ts'
 import { upload } from '../../store/testing/content.ts'
 import { useTestContent } from '../../store/testing/setup.ts'
+import { inner } from '../../store/transfer/network.ts'
 import { init as initRoutes } from '../routes.ts'
 
 const space = 'spaces/s'
@@ -59,6 +60,22 @@ test('nothing waits for pictures that nobody waits for', async () => {
   expect((await waiting).status).toBe(200)
   expect(log).toHaveBeenCalledTimes(3)
 })
+
+test('a file from elsewhere is fetched only while somebody waits for it', async () => {
+  vi.spyOn(inner, 'check').mockReturnValue(false)
+  const silent = createServer().listen(0)
+  const leaving = new AbortController()
+  const url = `http://127.0.0.1:${(silent.address() as AddressInfo).port}/a.jpg`
+  const wish = open(`${space}/_upload`, {
+    ...{ method: 'POST', signal: leaving.signal, body: JSON.stringify({ url }) },
+    headers: { 'content-type': 'application/json' },
+  })
+  const [{ socket }] = (await once(silent, 'request')) as [IncomingMessage]
+  leaving.abort()
+  await Promise.allSettled([wish])
+  await once(socket, 'close')
+  silent.close()
+}, 20_000)
 
 test('nobody waits behind their own wishes for what is said after they were thrown out', async () => {
   const topic = 'chats/t'

@@ -109,6 +109,7 @@ async function receive(path_to_folder: ContentPath, req: ImportRequest): Promise
       for_network: comesFromNetwork(req),
       destination_path,
       max_file_size_in_mo,
+      wanted_by: req.socket,
     })
     return { additional_meta: body, received: { name: filename, full_path: destination_path } }
   }

@@ -1,5 +1,6 @@
 import { mkdir } from 'node:fs/promises'
 import { STATUS_CODES } from 'node:http'
+import type { Socket } from 'node:net'
 import path from 'node:path'
 import { pipeline } from 'node:stream/promises'
 import { CodedError } from '#common/errors.ts'
@@ -17,6 +18,7 @@ export async function downloadFileFromUrl({
   timeout_ms = 30_000,
   base_url,
   for_network = false,
+  wanted_by,
 }: {
   url: string
   destination_path: string
@@ -26,6 +28,8 @@ export async function downloadFileFromUrl({
   base_url?: string
   /** Whoever wants the file sits in the school's network. */
   for_network?: boolean
+  /** The connection of somebody who waits for it: thousands for those who have left would have others turned away. */
+  wanted_by?: Socket
 }): Promise<{ filename: string; size: number; path: string }> {
   const address = base_url ? new URL(url, base_url) : new URL(addhttp(url))
   const max_size = max_file_size_in_mo * MO
@@ -36,6 +40,9 @@ export async function downloadFileFromUrl({
   const failed = new AbortController()
   const tooLong = () => failed.abort(new Error(`No answer within ${timeout_ms / 1000} seconds`))
   const timer = setTimeout(tooLong, timeout_ms)
+  const leave = () => failed.abort(new CodedError('upload_aborted', 'Whoever wanted it has hung up'))
+  if (wanted_by?.destroyed) leave()
+  wanted_by?.once('close', leave)
   const aside = asideIn(path.dirname(destination_path))
   let size = 0
   try {
@@ -66,6 +73,7 @@ export async function downloadFileFromUrl({
     throw cause
   } finally {
     clearTimeout(timer)
+    wanted_by?.off('close', leave)
   }
   const filename = address.pathname.split('/').findLast(Boolean) ?? 'downloaded-file'
   return { filename, size, path: destination_path }
