@@ -47,6 +47,20 @@ test('a text that unfolds into a million values is not even read', () => {
 test('numbers in the place of names, each of which takes kilobytes, are neither stored nor read', () => {
   expect(toToml({ pages: [{ 1000: 1, a: 1 }] })).not.toContain('1000')
   expect(parseMeta('pages = [{ 1000 = 1, a = 1 }]')).toEqual({ pages: [{ a: 1 }] })
+  // thousands end the server while they are read
+  const names = ['1000', "'1000'", '"\\u0031000"', '1000 .1000 .1000', '1000.a']
+  for (const name of names)
+    expect(() => parseMeta(`pages = [${`{ ${name} = 1 },`.repeat(6000)}]`)).toThrow('values')
+  const heads = Array.from({ length: 6000 }, (_, n) => `[a${n}.1000] # a\n`)
+  expect(() => parseMeta(heads.join(''))).toThrow('values')
+})
+
+test('a record may name thousands of numbered pictures and points', () => {
+  const record = {
+    modules_list: Array.from({ length: 10_000 }, (_, n) => `${n}.jpg.meta.txt`),
+    points: Array.from({ length: 10_000 }, (_, n) => [n + 0.5, n]),
+  }
+  expect(parseMeta(toToml(record))).toEqual(record)
 })
 
 test('a process killed while it writes leaves a whole file', async () => {
