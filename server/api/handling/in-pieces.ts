@@ -1,10 +1,17 @@
+import { limited } from '../../store/disk/queues.ts'
 import { giveWay } from '../../store/disk/slices.ts'
 import { textOf } from '../../store/records/memory.ts'
 
 const long = 500_000
 
+/** Thousands that are half written would fill the memory. */
+const writing = limited(2)
+
 /** The records of a list as JSON, between what stands around them. Everybody would wait for a long one as a whole. */
-export async function inPieces(before: string, records: readonly object[], after: string): Promise<Buffer> {
+export const inPieces = (before: string, records: readonly object[], after: string): Promise<Buffer> =>
+  writing(() => write(before, records, after))
+
+async function write(before: string, records: readonly object[], after: string): Promise<Buffer> {
   const pieces: Buffer[] = []
   let text = before
   for (const [place, record] of records.entries()) {
