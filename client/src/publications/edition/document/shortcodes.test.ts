@@ -83,3 +83,8 @@ test.each([
   '(Image: a)',
   '(image: a',
 ])('%s is prose', (text) => expect(parser.render(text)).toBe(`<p>${text}</p>\n`))
+
+test.each(['(image: ', ' '])('a line with a hundred thousand times "%s" keeps nobody waiting', (words) => {
+  const line = `(image: a${words.repeat(100_000)}b)`
+  expect(parser.render(line)).toContain('Media not found')
+})

@@ -15,7 +15,7 @@ export interface Shortcode {
 /** A line of a text is taken apart into its shortcodes and the words between them. */
 export type Piece = { text: string } | { shortcode: Shortcode }
 
-const ATTRIBUTE = /\s+[\w-]+:\s+/
+const ATTRIBUTE = /\s[\w-]+:\s/
 
 /** Nothing for a line without any. */
 export function readShortcodes(line: string): Piece[] | undefined {
@@ -39,8 +39,10 @@ export const hasShortcode = (line: string) => !candidates(line).next().done
 /** What begins like a shortcode and is closed on its line. Those inside another one are part of it. */
 function* candidates(line: string) {
   const opening = new RegExp(`\\((${tags_list.join('|')}):\\s`, 'g')
+  let ends: Map<number, number> | undefined
   for (let found = opening.exec(line); found; found = opening.exec(line)) {
-    const end = endOf(line, found.index)
+    ends ??= endsIn(line)
+    const end = ends.get(found.index)
     if (end === undefined) {
       opening.lastIndex = found.index + 1
       continue
@@ -50,17 +52,21 @@ function* candidates(line: string) {
   }
 }
 
-/** Past the parenthesis that closes the one at `start`. Those between double quotes don't count. */
-function endOf(line: string, start: number) {
-  let open = 0
-  let is_quoted = false
-  for (let at = start; at < line.length; at++) {
+/**
+ * From each parenthesis that is closed on its line to the place past its end. Those between double quotes count apart. All
+ * at once: a line of many that are never closed would keep its readers waiting for ever.
+ */
+function endsIn(line: string) {
+  const ends = new Map<number, number>()
+  const open: [number[], number[]] = [[], []]
+  let quoted: 0 | 1 = 0
+  for (let at = 0; at < line.length; at++) {
     const character = line[at]
-    if (character === '"') is_quoted = !is_quoted
-    else if (is_quoted) continue
-    else if (character === '(') open++
-    else if (character === ')' && --open === 0) return at + 1
+    if (character === '"') quoted = quoted ? 0 : 1
+    else if (character === '(') open[quoted].push(at)
+    else if (character === ')') ends.set(open[quoted].pop() ?? -1, at + 1)
   }
+  return ends
 }
 
 function readOne(markup: string, tag: Tag, body: string): Shortcode | undefined {
