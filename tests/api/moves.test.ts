@@ -222,6 +222,22 @@ test('what is made of a project that moves arrives there', async () => {
   await server.stop()
 })
 
+test('a project that moves while somebody remixes it is told of the remix, and not the one that took its place', async () => {
+  const { server, teacher, from, to, create, move } = await prepare()
+  await teacher.patch(from, { $can_be_remixed: true })
+  for (let n = 0; n < 300; n++) await writeFile(path.join(server.content, from, `${n}.txt`), 'wheel')
+  const remixing = teacher.post(`${from}/_remix`, { path_to_destination_type: 'spaces/old/projects' })
+  const isCopied = async () => (await readdir(path.join(server.content, 'spaces'))).join().includes('.aside-')
+  await expect.poll(isCopied, { interval: 1 }).toBe(true)
+  await move()
+  await create()
+  const { remix_folder_path } = (await remixing).body
+  const remixes = async (path: string) => (await teacher.get(path)).body.$list_of_remixes
+  await expect.poll(() => remixes(to)).toEqual([remix_folder_path])
+  expect(await remixes(from)).toBeUndefined()
+  await server.stop()
+})
+
 test('whose right has ended adds nothing more, but whoever has logged out still does', async () => {
   const { server, teacher, from } = await prepare()
   const mia = await signUp(server.url, 'mia')

@@ -186,6 +186,7 @@ export const remixFolder = action({
 
     // the source's people decide what others see of it, and what was removed stays removed
     const opens = (path_to_folder: ContentPath) => mayOpen({ path_to_folder, person: call.caller.person })
+    const { pathNow } = store.followFolders()
     const remix_folder_path = await copy(call, path_to_destination_type, 'copy', {
       added: { $is_remix_of },
       opens,
@@ -196,15 +197,18 @@ export const remixFolder = action({
       async afterwards() {
         await tellFolderCreated(remix_folder_path)
         if (!(await isListedForAll(remix_folder_path))) return
+        // while it was copied, another project may have taken its address
+        const source = pathNow($is_remix_of)
+        if (!source) return
         const changed = await store.updateFolder({
-          path_to_folder: $is_remix_of,
+          path_to_folder: source,
           admin_meta: ({ $list_of_remixes: others }) => ({
             $list_of_remixes: [...(Array.isArray(others) ? others : []), remix_folder_path].slice(
               -most_remixes,
             ),
           }),
         })
-        tellFolderUpdated($is_remix_of, changed)
+        tellFolderUpdated(source, changed)
       },
     }
   },
