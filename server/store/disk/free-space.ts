@@ -1,3 +1,4 @@
+import type { StatsFs } from 'node:fs'
 import disk from 'node:fs/promises'
 import { Transform } from 'node:stream'
 import { CodedError } from '#common/errors.ts'
@@ -11,6 +12,12 @@ export const HALF_OF_IT = KEPT_FREE / 2
 const FILES_KEPT_FREE = 30_000
 
 /**
+ * Disks laid out for films have fewer altogether. Those that don't count files may say that there is place for none; where
+ * that is true, the system itself refuses them.
+ */
+const hasPlaces = ({ files, ffree }: StatsFs) => !ffree || ffree > Math.min(FILES_KEPT_FREE, files / 10)
+
+/**
  * Fails as a full disk would, before anything is written there, and tells how many bytes more would fit. Some network
  * drives don't tell how large they are.
  */
@@ -22,8 +29,7 @@ export async function demandRoom(
   const room = await disk.statfs(full_path_to_folder).catch(() => undefined)
   if (!room?.blocks) return Infinity
   const left = room.bavail * room.bsize - kept_free - bytes
-  const has_places = !room.files || room.ffree > FILES_KEPT_FREE
-  if (left < 0 || !has_places) throw new CodedError('ENOSPC', `There is no room for ${bytes} more bytes`)
+  if (left < 0 || !hasPlaces(room)) throw new CodedError('ENOSPC', `There is no room for ${bytes} more bytes`)
   return left
 }
 

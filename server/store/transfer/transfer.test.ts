@@ -96,7 +96,7 @@ test('an upload that would take the last room of the disk is refused, but a new 
   expect(await send(5000)).toMatchObject({ length: 5000 })
 })
 
-test('an upload arrives on a network drive that says nothing of its room', async () => {
+test('an upload arrives on disks that say nothing of their room, or have places for few files', async () => {
   const url = await serve(receive)
   const send = async () => {
     const body = new FormData()
@@ -105,6 +105,14 @@ test('an upload arrives on a network drive that says nothing of its room', async
   }
   const statfs = vi.spyOn(disk, 'statfs').mockResolvedValue({ blocks: 0, bavail: 0, bsize: 4096 } as StatsFs)
   expect(await send()).toMatchObject({ originalFilename: 'film.mp4' })
+  const room = { blocks: 500, bavail: 400, bsize: 1_048_576 }
+  for (const places of [
+    { files: 1, ffree: 0 },
+    { files: 23_040, ffree: 23_029 },
+  ]) {
+    statfs.mockResolvedValue({ ...room, ...places } as StatsFs)
+    expect(await send()).toMatchObject({ originalFilename: 'film.mp4' })
+  }
   statfs.mockRejectedValue(Object.assign(new Error(), { code: 'ENOSYS' }))
   expect(await send()).toMatchObject({ originalFilename: 'film.mp4' })
 })
