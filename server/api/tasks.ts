@@ -51,27 +51,30 @@ function demandRoomFor(wish: Wish) {
 }
 
 /** Answers with the task's id at once; its room tells those who follow it how it goes, also who comes after its end. */
-async function startTask(call: Call, { event, finish, right, ...wish }: Start) {
+async function startTask(call: Call, { event, finish, right, instructions, ...wish }: Start) {
   const { caller, request, response } = call
   const { path_to_folder } = call.place
+  const text = JSON.stringify(instructions)
   async function admit(path_to_folder: ContentPath) {
     await admits(right, caller)(path_to_folder)
-    await demandOpenMedias(wish.instructions, caller.person)
+    await demandOpenMedias(JSON.parse(text), caller.person)
   }
   await admit(wish.folder_to_export_to)
-  await demandPresentMedias(wish.instructions)
+  await demandPresentMedias(instructions)
   const additional_meta = {
-    ...unsigned(wish.folder_to_export_to, asRecord(wish.instructions.additional_meta)),
+    ...unsigned(wish.folder_to_export_to, asRecord(instructions.additional_meta)),
     ...signed(wish.folder_to_export_to, caller.person),
   }
   // What is printed leads readers to where people are, and not to where the server finds itself.
   const public_address = publicAddress(request.get('origin'))
-  const instructions = { ...wish.instructions, additional_meta, public_address }
   const { from, person } = caller
-  const waiting = { from, person, length: EACH + JSON.stringify(instructions).length }
+  const waiting = { from, person, length: EACH + text.length }
   demandRoomFor(waiting)
   wishes.add(waiting)
-  const task = new Exporter({ ...wish, path_to_folder, instructions, admit })
+  const task = new Exporter({
+    ...{ ...wish, path_to_folder, admit },
+    instructions: { ...instructions, additional_meta, public_address },
+  })
   const about = event === 'export' ? { folder_to_export_to: wish.folder_to_export_to } : {}
   const tell = (outcome: string, details: Fields) =>
     journal.log({

@@ -33,16 +33,19 @@ export class Exporter {
   readonly id = randomUUID()
   readonly path_to_folder: ContentPath
   readonly folder_to_export_to: ContentPath
-  readonly instructions: Fields
+  /** As text: lists of small things take twenty times its length, and may wait for hours. */
+  readonly #instructions: string
   /** Refuses what was made where it lands: the right to it may have ended while it was made. */
   readonly admit?: (path_to_folder: ContentPath) => Promise<void>
   last_progress = 0
   readonly #folders = followFolders()
 
-  constructor(task: Pick<Exporter, 'path_to_folder' | 'folder_to_export_to' | 'instructions' | 'admit'>) {
+  constructor(
+    task: Pick<Exporter, 'path_to_folder' | 'folder_to_export_to' | 'admit'> & { instructions: Fields },
+  ) {
     this.path_to_folder = task.path_to_folder
     this.folder_to_export_to = task.folder_to_export_to
-    this.instructions = task.instructions
+    this.#instructions = JSON.stringify(task.instructions)
     this.admit = task.admit
     // from now on there is a task to hear of
     this.#tellStatus()
@@ -75,7 +78,7 @@ export class Exporter {
       for (const path of left_over.splice(0)) await discard(path)
     }
     try {
-      const name = String(this.instructions.recipe)
+      const { name, inTurn, shows_folder } = this.#kind()
       const follow = Object.hasOwn(recipes, name) ? recipes[name] : undefined
       if (!follow) throw new Error('recipe_handling_missing')
 
@@ -88,20 +91,14 @@ export class Exporter {
         await clearUp()
         const work_folder = await createUniqueFolderInCache(name)
         left_over.push(work_folder)
-        const instructions = JSON.parse(JSON.stringify(this.instructions), (_name, value) =>
-          typeof value === 'string' ? this.#now(value) : value,
-        )
+        const instructions = this.#read((value) => (typeof value === 'string' ? this.#now(value) : value))
         const produced = await follow(this.#job(work_folder), instructions)
         // pages come in a folder of their own
         left_over.push(dirname(produced))
         return produced
       }
-      // What was read from a folder while it moved may lack something, where another film fails. Once it is removed, it
-      // would show who took its address.
-      const shows_folder = isPage(name) || this.instructions.field !== undefined
       // Each try takes its turn, or whoever moves a folder there and back would keep the places from everybody.
-      const makeInTurn = () =>
-        placesFor(this.instructions)(make, () => this.#tellStatus({ is_waiting: true }))
+      const makeInTurn = () => inTurn(make, () => this.#tellStatus({ is_waiting: true }))
       const produced = await this.#folders.retry(
         shows_folder ? this.path_to_folder : this.folder_to_export_to,
         makeInTurn,
@@ -112,6 +109,19 @@ export class Exporter {
     } finally {
       await clearUp()
     }
+  }
+
+  #kind() {
+    const instructions = this.#read()
+    const name = String(instructions.recipe)
+    // What was read from a folder while it moved may lack something, where another film fails. Once it is removed, it
+    // would show who took its address.
+    const shows_folder = isPage(name) || instructions.field !== undefined
+    return { name, inTurn: placesFor(instructions), shows_folder }
+  }
+
+  #read(as = (value: unknown) => value): Fields {
+    return JSON.parse(this.#instructions, (_name, value) => as(value))
   }
 
   /** Where a folder or media of the project lies by now, if the text names one. */
@@ -132,7 +142,7 @@ export class Exporter {
   }
 
   async #store(full_path_to_file: string, recipe: string): Promise<ContentPath> {
-    const { suggested_file_name, additional_meta } = this.instructions
+    const { suggested_file_name, additional_meta } = this.#read()
     const meta_filename = await this.#folders.stay(this.folder_to_export_to, async (path_to_folder) => {
       const name = await addFileToFolder({
         full_path_to_file,
