@@ -112,13 +112,18 @@ test('whoever asks at the old place of a folder learns where it went, and reache
   await again.stop()
 })
 
-/** Begins to upload a text and gives what sends the rest of it. */
-async function beginUpload(server: TestServer, { credentials }: Visitor, path_to_folder: string) {
+/** Begins to send a file and gives what sends the rest of it. */
+async function beginUpload(
+  server: TestServer,
+  { credentials }: Visitor,
+  path_to_folder: string,
+  { address = `${path_to_folder}/_upload`, method = 'POST', begin = 'first, ', end = 'then the rest' } = {},
+) {
   const { readable, writable } = new TransformStream<Uint8Array, Uint8Array>()
   const writer = writable.getWriter()
   const write = (text: string) => writer.write(new TextEncoder().encode(text))
-  const answer = fetch(`${server.url}/_api2/${path_to_folder}/_upload`, {
-    method: 'POST',
+  const answer = fetch(`${server.url}/_api2/${address}`, {
+    method,
     headers: {
       authorization: JSON.stringify(credentials),
       'content-type': 'multipart/form-data; boundary=cut',
@@ -126,7 +131,7 @@ async function beginUpload(server: TestServer, { credentials }: Visitor, path_to
     body: readable,
     duplex: 'half',
   } as RequestInit)
-  await write('--cut\r\ncontent-disposition: form-data; name="file"; filename="a.txt"\r\n\r\nfirst, ')
+  await write('--cut\r\ncontent-disposition: form-data; name="file"; filename="a.txt"\r\n\r\n' + begin)
   await expect
     .poll(async () => {
       const names = await readdir(server.content, { recursive: true })
@@ -135,9 +140,9 @@ async function beginUpload(server: TestServer, { credentials }: Visitor, path_to
         asides.map((name) => readFile(path.join(server.content, name), 'utf8').catch(() => '')),
       )
     })
-    .toContain('first, ')
+    .toContain(begin)
   return async () => {
-    await write('then the rest\r\n--cut--\r\n')
+    await write(`${end}\r\n--cut--\r\n`)
     await writer.close()
     return (await answer).json()
   }
@@ -183,6 +188,21 @@ test('what is sent while its project moves arrives there, and never in another o
   await create()
   expect(await finishLate()).toMatchObject({ code: 'not_found' })
   expect((await teacher.get(from)).body.$files).toEqual([])
+  window.close()
+  await server.stop()
+})
+
+test('a cover that arrives once its project has moved is told there, and to nobody else', async () => {
+  const { server, teacher, from, to, create, move } = await prepare()
+  const begin = '<svg xmlns="http://www.w3.org/2000/svg" width="9" height="9">'
+  const cover = { address: `${from}?cover`, method: 'PATCH', begin, end: '<path d="M0 0h9v9"/></svg>' }
+  const finish = await beginUpload(server, teacher, from, cover)
+  await move()
+  await create()
+  const window = await listener(server.url, [from, to], teacher.credentials)
+  await finish()
+  const told = (await window.next(1)).map(({ notice }) => notice.path_to_folder)
+  expect([...new Set(told)]).toEqual([to])
   window.close()
   await server.stop()
 })

@@ -89,8 +89,10 @@ export const updateFolder = action({
     const sets_cover = request.query.cover !== undefined
     dev.logapi({ path_to_folder, data: body, update_cover: sets_cover })
     if (sets_cover && body.path_to_meta) demandShort(call)
+    let path_now = path_to_folder
     // also where the cover lands: the topic of its picture may have closed while it was made
     async function admit(path_to_folder: ContentPath) {
+      path_now = path_to_folder
       if (sets_cover && body.path_to_meta) await demandMeta(String(body.path_to_meta), caller.person)
       await admitsFields(body, caller)(path_to_folder)
     }
@@ -121,9 +123,9 @@ export const updateFolder = action({
       afterwards() {
         // what the schema doesn't know was not stored either
         const data = Object.fromEntries(Object.entries(body).filter(([name]) => name in changed_data))
-        const history = appendUpdated({ path_to_folder, data, author_path: caller.person })
+        const history = appendUpdated({ path_to_folder: path_now, data, author_path: caller.person })
         inBackground('Failed to append update history', history)
-        tellFolderUpdated(path_to_folder, changed_data)
+        tellFolderUpdated(path_now, changed_data)
       },
     }
   },
