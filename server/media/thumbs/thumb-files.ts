@@ -74,7 +74,7 @@ export function makeOnce<Made>(full_path: string, make: () => Promise<Made>): Pr
   const [household, person] = lineNow()
   const part = `${dirname(full_path)} ${extname(parse(full_path).name)}`
   // what something else is made of belongs to that
-  const line: Line = untilUnwanted().signal ? lineNow() : [`${household} ${person}`, part]
+  const line: Line = untilUnwanted().signal ? lineNow() : [household, person, part]
   const made = workFor(line, () => endingWith(end.signal, make)).finally(() => {
     isOver()
     if (making.get(full_path)?.end === end) making.delete(full_path)

@@ -81,17 +81,21 @@ test('a picture gets its thumbnails though others are sent to its folder without
   await sent
 })
 
-test('nobody waits for all that somebody else has sent, into however many folders', async () => {
+test('nobody waits for all that somebody else has sent, into however many folders, by however many accounts', async () => {
   const [one_by_one, made] = [limited(1), [] as string[]]
-  const make = (person: string, folder: string) =>
-    workFor(['school', person], () =>
+  const make = (household: string, person: string, folder: string) =>
+    workFor([household, person], () =>
       makeOnce(getPathToUserContent('thumbs', 'spaces/atelier/projects', folder, 'a.jpg.sizes'), () =>
         one_by_one(async () => made.push(person)),
       ),
     )
-  const folders = Array.from({ length: 20 }, (_, number) => `hers-${number}`)
-  await Promise.all([...folders.map((folder) => make('eve', folder)), make('ben', 'his')])
-  expect(made.indexOf('ben')).toBeLessThan(3)
+  const many = Array.from({ length: 20 }, (_, number) => number)
+  await Promise.all([
+    ...many.map((number) => make('school', 'eve', `hers-${number}`)),
+    ...many.map((number) => make('elsewhere', `visitor ${number}`, `visited-${number}`)),
+    make('school', 'ben', 'his'),
+  ])
+  expect(made.indexOf('ben')).toBeLessThan(5)
 })
 
 test('a thumbnail that a crash left empty is made again', async () => {

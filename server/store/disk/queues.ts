@@ -1,7 +1,10 @@
 import { AsyncLocalStorage } from 'node:async_hooks'
 
-/** Who stands in a line: a household, and somebody in it. Others may wait for what is `urgent`. */
-export type Line = readonly [household: string, person?: string, urgent?: true]
+/** Who stands in a line: a household, somebody in it, and which part of what they want. */
+export type Line = readonly [household: string, person?: string, part?: string]
+
+/** Others may wait for this part. */
+const urgent = 'urgent'
 
 const lines = new AsyncLocalStorage<Line>()
 
@@ -10,31 +13,34 @@ export const workFor = <Result>(line: Line, work: () => Result): Result => lines
 
 export const lineNow = (): Line => lines.getStore() ?? ['']
 
-interface Jobs<Job> {
-  urgent: Job[]
-  others: Job[]
-}
-
-/** What waits: households take turns, and so do the people in each, whatever number of accounts one of them has. */
+/**
+ * What waits: households take turns, so do the people in each, whatever number of accounts one of them has, and the parts of
+ * what somebody wants.
+ */
 export function queue<Job>() {
-  const households = new Map<string, Map<string, Jobs<Job>>>()
+  const households = new Map<string, Map<string, Map<string, Job[]>>>()
 
-  function join([household, person = '', urgent]: Line, job: Job) {
-    const people = households.get(household) ?? new Map<string, Jobs<Job>>()
-    const jobs = people.get(person) ?? { urgent: [], others: [] }
-    jobs[urgent ? 'urgent' : 'others'].push(job)
-    households.set(household, people.set(person, jobs))
+  function join([household, person = '', part = '']: Line, job: Job) {
+    const people = households.get(household) ?? new Map<string, Map<string, Job[]>>()
+    const parts = people.get(person) ?? new Map<string, Job[]>()
+    const jobs = parts.get(part) ?? []
+    jobs.push(job)
+    households.set(household, people.set(person, parts.set(part, jobs)))
   }
 
   /** Takes out the next job of a line that is admitted; whoever wanted it goes to the end. */
   function next(isAdmitted: (line: Line) => boolean = () => true): Job | undefined {
     for (const [household, people] of households)
-      for (const [person, jobs] of people) {
+      for (const [person, parts] of people) {
         if (!isAdmitted([household, person])) continue
-        const job = jobs.urgent.shift() ?? jobs.others.shift()
+        const [first] = parts.has(urgent) ? [urgent] : parts.keys()
+        const jobs = parts.get(first!)!
+        const job = jobs.shift()
+        parts.delete(first!)
         people.delete(person)
         households.delete(household)
-        if (jobs.urgent.length + jobs.others.length > 0) people.set(person, jobs)
+        if (jobs.length > 0) parts.set(first!, jobs)
+        if (parts.size > 0) people.set(person, parts)
         if (people.size > 0) households.set(household, people)
         return job
       }
@@ -100,7 +106,7 @@ export async function takeTurns<Result>(key: string, job: () => Promise<Result>)
   turns.set(key, turn)
   const [household, person] = lineNow()
   try {
-    return await turn(() => workFor([household, person, true], job))
+    return await turn(() => workFor([household, person, urgent], job))
   } finally {
     if (turn.hasPlace() && turns.get(key) === turn) turns.delete(key)
   }
