@@ -39,6 +39,19 @@ test('stored text comes out as markup that can do no harm', () =>
     [undefined, ''],
   ]))
 
+test('looks that nobody closes end with their paragraph, and not the page of all who see them', () => {
+  const looks = Array.from({ length: 400 }, (_, n) => `<b class="${n}">`).join('')
+  const shown = `<p>${looks}a${'</b>'.repeat(400)}</p>${'<p>a</p>'.repeat(3000)}`
+  return expectShown('client/src/core/values/sanitize.ts', 'sanitize', [
+    [`<p>${looks}a${'<p>a'.repeat(3000)}`, shown],
+    [shown, shown],
+    [
+      ' <B>a <i title="<b>">b</B> c</i> &lt;b&gt;\u00a0',
+      ' <b>a <i title="&lt;b&gt;">b</i></b> c &lt;b&gt;&nbsp;',
+    ],
+  ])
+}, 20_000)
+
 test('so do the texts of books, which may hold frames', () =>
   expectShown('client/src/publications/edition/document/sanitize-text.ts', 'sanitizeText', [
     ['<p onclick="b()">a</p><script>b</script>', '<p dir="auto">a</p>'],

@@ -1,4 +1,5 @@
 import DOMPurify from 'dompurify'
+import { closeLooks } from './strings.ts'
 
 /**
  * For texts that may hold more than most, such as frames. By these attributes, a text could cover the whole page once
@@ -23,5 +24,5 @@ DOMPurify.addHook('afterSanitizeAttributes', openApart)
  * or send what is typed elsewhere. The `style` attribute stays: texts keep their font, size and colour in it.
  */
 export function sanitize(markup: unknown): string {
-  return DOMPurify.sanitize(String(markup ?? ''), rules)
+  return DOMPurify.sanitize(closeLooks(String(markup ?? '')), rules)
 }

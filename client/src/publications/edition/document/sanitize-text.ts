@@ -1,5 +1,6 @@
 import DOMPurify from 'dompurify'
 import { openApart, rules } from '@/core/values/sanitize.ts'
+import { closeLooks } from '@/core/values/strings.ts'
 
 /** A purifier of its own, so that its hooks change no other text. */
 const purifier = DOMPurify(window)
@@ -38,7 +39,7 @@ purifier.addHook('afterSanitizeAttributes', (node) => {
 
 /** The markup of a book's text, as far as it can do no harm. */
 export const sanitizeText = (markup: string): string =>
-  purifier.sanitize(markup, {
+  purifier.sanitize(closeLooks(markup), {
     ...rules,
     ADD_TAGS: ['iframe'],
     ADD_ATTR: [...rules.ADD_ATTR, 'frameborder', 'allowfullscreen', 'allow'],
