@@ -38,7 +38,7 @@ export function getPeertubeEmbedFromUrl(url: string, autoplay: boolean) {
 
 export function getYoutubeEmbedURLFromURL(url: string, autoplay: boolean) {
   const [, id] =
-    url.match(/.*(?:youtu\.be\/|v\/|u\/\w\/|embed\/|shorts\/|live\/|watch\?v=|&v=)([^#&?/]*)/) ?? []
+    url.match(/^.*(?:youtu\.be\/|v\/|u\/\w\/|embed\/|shorts\/|live\/|watch\?v=|&v=)([^#&?/]*)/) ?? []
   if (id?.length !== 11) return url
   const options =
     'iv_load_policy=3&modestbranding=1&playsinline=1&showinfo=0&rel=0&enablejsapi=1' + startOf(url)

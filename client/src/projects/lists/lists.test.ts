@@ -42,6 +42,12 @@ test('a search reads what people wrote, not the markup around it', () => {
   expect(searchedText(folder('Odd', { description: ['a list'] }), 'project')).toContain('a list')
 })
 
+test('no description of somebody stops the search of all others', () => {
+  const began = performance.now()
+  searchedText(folder('Arrows', { description: '<'.repeat(200_000) }), 'project')
+  expect(performance.now() - began).toBeLessThan(2000)
+})
+
 test('a dialog opened from a card stays when others empty the list', async () => {
   const folders = ref([folder('a')])
   const card = () => h(BaseModal2, () => h('input', { id: 'words' }))

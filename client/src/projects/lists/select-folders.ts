@@ -35,7 +35,7 @@ export function sortFolders(folders: FolderRecord[], order_key: OrderKey, folder
 }
 
 const entries = (value: unknown): string[] => (Array.isArray(value) ? value : [])
-const withoutMarkup = (text: unknown = '') => String(text).replace(/(<[^>]*>|&nbsp;|\s)+/g, ' ')
+const withoutMarkup = (text: unknown = '') => String(text).replace(/(<[^<>]*>|&nbsp;|\s)+/g, ' ')
 
 /** Everything that a search looks at, made once, so that typing stays quick among hundreds of folders. */
 export function searchedText(folder: FolderRecord, folder_type: FolderType): string {
