@@ -2,7 +2,7 @@ import { createReadStream } from 'node:fs'
 import { appendFile, stat, writeFile } from 'node:fs/promises'
 import { buffer } from 'node:stream/consumers'
 import type { ContentPath, Fields } from '#common/records.ts'
-import { placeForLong } from './disk/long-texts.ts'
+import { placeForLong, withLongTexts } from './disk/long-texts.ts'
 import { discard, patiently } from './disk/patience.ts'
 import { giveWay } from './disk/slices.ts'
 import { getPathToUserContent } from './paths.ts'
@@ -94,10 +94,11 @@ async function readEntries(full_path: string): Promise<HistoryEntry[]> {
   return entries
 }
 
-/** Takes the authors from a history that could name anybody. */
-export async function forgetAuthors(full_path: string) {
-  const entries = await readEntries(full_path).catch(() => [])
-  await discard(full_path)
-  const lines = entries.map((entry) => `${JSON.stringify({ ...entry, author: '' })}\n`)
-  if (lines.length > 0) await writeFile(full_path, lines.join(''))
-}
+/** Takes the authors from a history that could name anybody. It may take hundreds of megabytes. */
+export const forgetAuthors = (full_path: string) =>
+  withLongTexts(async () => {
+    const entries = await readEntries(full_path).catch(() => [])
+    await discard(full_path)
+    const lines = entries.map((entry) => `${JSON.stringify({ ...entry, author: '' })}\n`)
+    if (lines.length > 0) await writeFile(full_path, lines.join(''))
+  })
