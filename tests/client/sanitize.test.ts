@@ -36,6 +36,10 @@ test('stored text comes out as markup that can do no harm', () =>
     ['<button popovertarget="a">b</button><i popover>c</i>', '<button>b</button><i>c</i>'],
     ['<button command="show-modal" commandfor="a">b</button>', '<button commandfor="a">b</button>'],
     ['<label for="a">b</label>', '<label>b</label>'],
+    [
+      '<p style="color: red; filter: blur(9px); text-shadow: 0 0 9px red">a</p><svg filter="blur(9px)"></svg>',
+      '<p style="color: red;">a</p><svg></svg>',
+    ],
     [undefined, ''],
   ]))
 

@@ -19,6 +19,13 @@ export function openApart(node: Element) {
 }
 DOMPurify.addHook('afterSanitizeAttributes', openApart)
 
+/** Twenty of them, which no editor writes, stop the page of everybody who sees the text. */
+const heavy_looks = ['filter', 'backdrop-filter', 'box-shadow', 'text-shadow']
+DOMPurify.addHook('afterSanitizeAttributes', (node) => {
+  for (const look of heavy_looks) (node as HTMLElement).style?.removeProperty(look)
+  node.removeAttribute('filter')
+})
+
 /**
  * Stored text as markup that can do no harm: no scripts, and no style sheets or forms, which could cover the page
  * or send what is typed elsewhere. The `style` attribute stays: texts keep their font, size and colour in it.
