@@ -48,11 +48,13 @@ test('numbers in the place of names, each of which takes kilobytes, are neither 
   expect(toToml({ pages: [{ 1000: 1, a: 1 }] })).not.toContain('1000')
   expect(parseMeta('pages = [{ 1000 = 1, a = 1 }]')).toEqual({ pages: [{ a: 1 }] })
   // thousands end the server while they are read
-  const names = ['1000', "'1000'", '"\\u0031000"', '1000 .1000 .1000', '1000.a']
+  const names = ['1000', "'1000'", '"\\u0031000"', '1000 .1000 .1000', '1000.a', 'a.1000.1b']
   for (const name of names)
     expect(() => parseMeta(`pages = [${`{ ${name} = 1 },`.repeat(6000)}]`)).toThrow('values')
-  const heads = Array.from({ length: 6000 }, (_, n) => `[a${n}.1000] # a\n`)
-  expect(() => parseMeta(heads.join(''))).toThrow('values')
+  for (const head of ['[a#.1000] # a', '[a#.1000.1b]', '[[a#.1000]]']) {
+    const heads = Array.from({ length: 6000 }, (_, n) => `${head.replace('#', String(n))}\n`)
+    expect(() => parseMeta(heads.join(''))).toThrow('values')
+  }
 })
 
 test('a record may name thousands of numbered pictures and points', () => {

@@ -26,7 +26,10 @@ const most_signs: [sign: RegExp, most: number][] = [
   [/[,[{]/, 300_000],
   [/[=.\n]/, 200_000],
   // numbers as names, which take up to thirty kilobytes each while they are read
-  [/(?:"\d+"|'\d+'|(?<![\w"'/-])\d+)[ \t]*(?:=|\.(?!\d)|\.\d+[ \t]*\.|\][ \t\r]*[\n#])|\\[uUx]0*3\d/, 5000],
+  [
+    /(?:"\d+"|'\d+'|(?<![\w"'/:-])\d+)[ \t]*(?:=|\.(?!\d+(?![\w-]|[ \t]*[.=]))|\]\]?[ \t\r]*[\n#])|\\[uUx]0*3\d/,
+    5000,
+  ],
 ]
 
 /** A few kilobytes of an archive have room for millions of values, and everybody would wait while they are read. */
