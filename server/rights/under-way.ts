@@ -1,5 +1,7 @@
-/** A household, and a person or a window in it. */
+/** A household, and a person, a window or a place that it uses. */
 type Whose = readonly [household: string, own: string]
+
+const few = 30
 
 /**
  * Counts what goes on for somebody, since hundreds of thousands would fill the memory. A household that has `most` begins
@@ -15,7 +17,7 @@ export function underWay(most: number) {
     }
   }
   return {
-    isTooMuch: ([household, own]: Whose, few = 30) =>
+    isTooMuch: ([household, own]: Whose) =>
       (counts.get(household) ?? 0) >= most && (counts.get(own) ?? 0) >= few,
     async count<Result>(whose: Whose, work: Promise<Result>): Promise<Result> {
       change(whose, 1)

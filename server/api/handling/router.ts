@@ -96,9 +96,11 @@ export function serve(routes: Route[]) {
         const place = method === wanted && match(segments)
         if (!place) continue
         const caller = callerOf(request)
-        const whose = [caller.from, `${caller.from} ${caller.person}`] as const
-        // visitors may be a whole class; pages send it again, as after any other broken line
-        if (left_behind.isTooMuch(whose, caller.person ? 30 : 5000)) return void request.socket.destroy()
+        // visitors may be a whole class: all that one of them leaves in a place keeps nobody from another, or from a login
+        const own = caller.person ?? `${method} ${place.path_to_folder}`
+        const whose = [caller.from, `${caller.from} ${own}`] as const
+        // pages send it again, as after any other broken line
+        if (left_behind.isTooMuch(whose)) return void request.socket.destroy()
         const demand = async () => {
           try {
             for (const check of [sameFolder, ...checks]) await check(call)
