@@ -1,4 +1,6 @@
 import { fromBufferPromise } from 'yauzl'
+import { rename } from 'node:fs/promises'
+import path from 'node:path'
 import { text } from 'node:stream/consumers'
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import { login, visitor, type Visitor } from '../support/api.ts'
@@ -55,6 +57,13 @@ it('a folder comes with everything in it, and can be imported', async () => {
   const cut_off = answer.body.subarray(0, -100)
   const refusal = await admin.upload(`${space}/projects/_import`, 'x.zip', cut_off)
   expect(refusal.body.code).toBe('imported_folder_not_valid')
+})
+
+it('so does one that somebody has named by hand', async () => {
+  await rename(path.join(server.content, `${project}-1`), path.join(server.content, space, 'projects/空 ☀'))
+  const { body, headers } = await admin.get(`${space}/projects/${encodeURIComponent('空 ☀')}.zip`)
+  expect(headers.get('content-disposition')).toBe('attachment; filename="tresk_v13_projects__ _.zip"')
+  expect(await unpack({ body })).toHaveProperty(['空 ☀/a.txt'], 'hello')
 })
 
 it('a folder comes whole while a class adds and removes things in it', async () => {

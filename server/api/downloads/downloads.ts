@@ -92,7 +92,9 @@ function download({ event, check, about, failure, prepare }: Download): Handler 
     try {
       const { filename, entries } = prepare(call)
       const reader = await readerOf(caller.person)
-      response.type('application/zip').set('Content-Disposition', `attachment; filename="${filename}"`)
+      // header lines carry no other letters, and people name folders by hand
+      const name = filename.replace(/[^\x20-\x7e]/g, '_')
+      response.type('application/zip').set('Content-Disposition', `attachment; filename="${name}"`)
       tell('success')
       await sendArchive(entries, response, readableBy(reader))
     } catch (error) {
