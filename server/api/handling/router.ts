@@ -1,5 +1,6 @@
 import type { NextFunction, Request, Response } from 'express'
 import { codeOf } from '#common/errors.ts'
+import { folderLine } from '#common/paths.ts'
 import type { Fields } from '#common/records.ts'
 import { dev } from '../../log/dev-log.ts'
 import { notices } from '../../notices.ts'
@@ -96,8 +97,9 @@ export function serve(routes: Route[]) {
         const place = method === wanted && match(segments)
         if (!place) continue
         const caller = callerOf(request)
-        // visitors may be a whole class: all that one of them leaves in a place keeps nobody from another, or from a login
-        const own = caller.person ?? `${method} ${place.path_to_folder}`
+        // visitors may be a whole class: what one of them leaves in a space keeps nobody from another space, or from a login.
+        // Somebody may have thousands of projects, so these don't count apart.
+        const own = caller.person ?? `${method} ${folderLine(place.path_to_folder).at(-1)}`
         const whose = [caller.from, `${caller.from} ${own}`] as const
         // pages send it again, as after any other broken line
         if (left_behind.isTooMuch(whose)) return void request.socket.destroy()
