@@ -32,13 +32,16 @@ export async function demandRoom(
   caller: Caller,
   path_to_folder?: ContentPath,
 ) {
-  if (!policyOf(path_to_type)) return
+  const policy = policyOf(path_to_type)
+  if (!policy) return
   if (await may('admin', { path_to_folder: ROOT, person: caller.person })) return
   const stored: Fields = path_to_folder ? await readFolderMeta(path_to_folder) : {}
   let bytes = path_to_folder ? 0 : bare
   for (const name of Object.keys(fields))
     bytes += Math.max(0, lengthOf(fields[name]) - lengthOf(stored[name]))
-  if (caller.person && own_additions.take(`${path_to_type} ${caller.person}`, bytes)) return
+  // a new account would have as much of its own, enough for the next one
+  const is_account = !path_to_folder && policy === 'everyone'
+  if (caller.person && !is_account && own_additions.take(`${path_to_type} ${caller.person}`, bytes)) return
   if (!additions.take(`${path_to_type} ${caller.from}`, bytes))
     throw new Refusal(429, 'too_many_additions', `Too much new in ${path_to_type} from one address`)
 }

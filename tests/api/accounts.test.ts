@@ -221,6 +221,8 @@ it('nobody fills the list of people, whichever way the accounts come about', asy
   const before = (await admin.get('authors')).body.length
   const ways = [
     stranger.post('authors/_create', { name: 'one more', presentation }),
+    // who could make another one, and so on
+    tom.post('authors/_create', { name: 'one more' }),
     stranger.upload('authors/_import', 'eve.zip', zip, { name: 'one more' }),
     eve.patch('authors/eve', { presentation: presentation.repeat(3) }),
   ]
