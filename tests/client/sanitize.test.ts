@@ -37,24 +37,40 @@ test('stored text comes out as markup that can do no harm', () =>
     ['<button command="show-modal" commandfor="a">b</button>', '<button commandfor="a">b</button>'],
     ['<label for="a">b</label>', '<label>b</label>'],
     [
-      '<p style="color: red; filter: blur(9px); text-shadow: 0 0 9px red">a</p><svg filter="blur(9px)"></svg>',
-      '<p style="color: red;">a</p><svg></svg>',
+      '<table><tbody><tr><td rowspan="9">a</td></tr></tbody></table>',
+      '<table><tbody><tr><td>a</td></tr></tbody></table>',
     ],
-    [undefined, ''],
-  ]))
-
-test('looks that nobody closes end with their paragraph, and not the page of all who see them', () => {
-  const looks = Array.from({ length: 400 }, (_, n) => `<b class="${n}">`).join('')
-  const shown = `<p>${looks}a${'</b>'.repeat(400)}</p>${'<p>a</p>'.repeat(3000)}`
-  return expectShown('client/src/core/values/sanitize.ts', 'sanitize', [
-    [`<p>${looks}a${'<p>a'.repeat(3000)}`, shown],
-    [shown, shown],
+    ['<p style="color: red; filter: blur(9px); columns: 2">a</p><svg></svg>', '<p style="color: red;">a</p>'],
     [
       ' <B>a <i title="<b>">b</B> c</i> &lt;b&gt;\u00a0',
       ' <b>a <i title="&lt;b&gt;">b</i></b> c &lt;b&gt;&nbsp;',
     ],
-  ])
-}, 20_000)
+    [undefined, ''],
+  ]))
+
+test.each([
+  ['core/values/sanitize.ts', 'sanitize'],
+  ['publications/edition/document/sanitize-text.ts', 'sanitizeText'],
+])(
+  'looks that nobody closes stop no page of those who see them, by %s',
+  async (module, name) => {
+    const looks = Array.from({ length: 400 }, (_, n) => `<b class="${n}">`).join('')
+    const browser = await openBrowser()
+    try {
+      const page = await browser.newPage()
+      await addModule(page, `client/src/${module}`)
+      for (const between of ['', '<form>', '<table>', '<object>']) {
+        const stored = JSON.stringify(`<li>${looks}a${between}${'<li>a'.repeat(1000)}`)
+        await page.evaluate(`document.body.innerHTML = tested.${name}(${stored})`)
+        expect(await page.locator('li').count()).toBe(1001)
+        expect(await page.locator('*').count()).toBeLessThan(20_000)
+      }
+    } finally {
+      await browser.close()
+    }
+  },
+  20_000,
+)
 
 test('so do the texts of books, which may hold frames', () =>
   expectShown('client/src/publications/edition/document/sanitize-text.ts', 'sanitizeText', [

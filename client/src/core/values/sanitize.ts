@@ -1,5 +1,5 @@
-import DOMPurify from 'dompurify'
-import { closeLooks } from './strings.ts'
+import DOMPurify, { type Config } from 'dompurify'
+import { disguiseLooks, looks } from './strings.ts'
 
 /**
  * For texts that may hold more than most, such as frames. By these attributes, a text could cover the whole page once
@@ -19,17 +19,40 @@ export function openApart(node: Element) {
 }
 DOMPurify.addHook('afterSanitizeAttributes', openApart)
 
-/** Twenty of them, which no editor writes, stop the page of everybody who sees the text. */
-const heavy_looks = ['filter', 'backdrop-filter', 'box-shadow', 'text-shadow']
+/** What texts are made of. A few hundred letters with columns or blurs would stop the page of everybody who sees them. */
+const kept_styles =
+  /^(color|background-color|font-.*|line-height|text-(align|decoration|indent).*|white-space.*|direction|width|height)$/
 DOMPurify.addHook('afterSanitizeAttributes', (node) => {
-  for (const look of heavy_looks) (node as HTMLElement).style?.removeProperty(look)
-  node.removeAttribute('filter')
+  const { style } = node as HTMLElement
+  for (const name of Array.from(style ?? [])) if (!kept_styles.test(name)) style.removeProperty(name)
 })
+
+const disguised = looks.map((name) => `x-${name}`)
+const disguised_look = new RegExp(`((?:<|&lt;)/?)x-(?=(${looks.join('|')})([\\s/>]|&gt;))`, 'g')
+/** One inside eight others, which no text needs. */
+const deep_look = Array(9).fill(`:is(${disguised})`).join(' ')
+
+/** By any purifier. Looks end with their paragraph, and few are open at a time: see `disguiseLooks`. */
+export function purify(purifier: typeof DOMPurify, markup: string, rules: Config): string {
+  const hidden = disguiseLooks(markup)
+  if (hidden === markup) return purifier.sanitize(markup, rules)
+  const ADD_TAGS = [...((rules.ADD_TAGS as string[] | undefined) ?? []), ...disguised]
+  const body = purifier.sanitize(hidden, { ...rules, ADD_TAGS, RETURN_DOM: true })!
+  for (const deep of body.querySelectorAll(deep_look)) {
+    while (deep.firstChild) deep.before(deep.firstChild)
+    deep.remove()
+  }
+  return body.innerHTML.replace(disguised_look, '$1')
+}
 
 /**
  * Stored text as markup that can do no harm: no scripts, and no style sheets or forms, which could cover the page
  * or send what is typed elsewhere. The `style` attribute stays: texts keep their font, size and colour in it.
  */
-export function sanitize(markup: unknown): string {
-  return DOMPurify.sanitize(closeLooks(String(markup ?? '')), rules)
-}
+export const sanitize = (markup: unknown): string =>
+  purify(DOMPurify, String(markup ?? ''), {
+    ...rules,
+    USE_PROFILES: { html: true },
+    // cells a thousand columns wide and all rows high take minutes
+    FORBID_ATTR: [...rules.FORBID_ATTR, 'rowspan'],
+  })

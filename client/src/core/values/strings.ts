@@ -18,23 +18,17 @@ export function twoStringsSearch(reference?: string, typed?: string) {
 export function withoutTags(markup: unknown): string {
   const text = String(markup)
   if (!/[<&]/.test(text)) return text
-  return new DOMParser().parseFromString(closeLooks(text), 'text/html').body.textContent ?? ''
+  return new DOMParser().parseFromString(disguiseLooks(text), 'text/html').body.textContent ?? ''
 }
 
-const looks = '(b|big|code|em|font|i|s|small|strike|strong|tt|u)(?=[\\s/>]|&gt;)'
-const look = new RegExp(`(</?)${looks}`, 'gi')
-const disguised_look = new RegExp(`((?:<|&lt;)/?)x-${looks}`, 'g')
+export const looks = ['b', 'big', 'code', 'em', 'font', 'i', 's', 'small', 'strike', 'strong', 'tt', 'u']
+const look = new RegExp(`(</?)(?=(${looks.join('|')})[\\s/>])`, 'gi')
 
 /**
- * Stored markup in which each look ends with its paragraph. Browsers begin those that were left open anew in all that follow:
+ * Markup whose looks are unknown elements. Browsers begin those that were left open anew in all paragraphs that follow:
  * a few kilobytes would become millions of elements, and stop the page of everybody who sees them.
  */
-export function closeLooks(markup: string): string {
-  const disguised = markup.replace(look, '$1x-$2')
-  if (disguised === markup) return markup
-  const { body } = new DOMParser().parseFromString(`<body>${disguised}`, 'text/html')
-  return body.innerHTML.replace(disguised_look, '$1$2')
-}
+export const disguiseLooks = (markup: string) => markup.replace(look, '$1x-')
 
 export function cleanUpString(text: string) {
   return text.trim()

@@ -1,6 +1,5 @@
 import DOMPurify from 'dompurify'
-import { openApart, rules } from '@/core/values/sanitize.ts'
-import { closeLooks } from '@/core/values/strings.ts'
+import { openApart, purify, rules } from '@/core/values/sanitize.ts'
 
 /** A purifier of its own, so that its hooks change no other text. */
 const purifier = DOMPurify(window)
@@ -39,7 +38,7 @@ purifier.addHook('afterSanitizeAttributes', (node) => {
 
 /** The markup of a book's text, as far as it can do no harm. */
 export const sanitizeText = (markup: string): string =>
-  purifier.sanitize(closeLooks(markup), {
+  purify(purifier, markup, {
     ...rules,
     ADD_TAGS: ['iframe'],
     ADD_ATTR: [...rules.ADD_ATTR, 'frameborder', 'allowfullscreen', 'allow'],
