@@ -2,7 +2,7 @@ import { once } from 'node:events'
 import { existsSync } from 'node:fs'
 import { open, readFile, stat } from 'node:fs/promises'
 import path from 'node:path'
-import type { Readable } from 'node:stream'
+import { Readable } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
 import { ZipArchive } from 'archiver'
 import type { Response } from 'express'
@@ -15,8 +15,12 @@ export interface Entry {
   full_path: string
 }
 
-/** Gives the text of a file that isn't sent as it lies on the disk. */
-type Edit = (full_path: string) => Promise<string | undefined>
+interface Found extends Entry {
+  content?: Buffer
+}
+
+/** Gives what is sent of a file that isn't as it lies on the disk: in bytes, since text may take twice the room while it waits. */
+type Edit = (full_path: string) => Promise<Buffer | undefined>
 
 /** Sends an archive of the files while it is made. */
 export async function sendArchive(entries: AsyncIterable<Entry>, response: Response, edit: Edit) {
@@ -26,18 +30,21 @@ export async function sendArchive(entries: AsyncIterable<Entry>, response: Respo
   const sent = pipeline(archive, response)
   sent.catch((error) => broken.abort(error))
 
-  const add = async (name: string, source: string | Buffer | Readable) => {
+  const add = async (name: string, source: Readable) => {
     const added = once(archive, 'entry', { signal: broken.signal })
     archive.append(source, { name })
     await added
   }
+  // by itself: what it has sent would stay in memory until the next one is read
+  const addText = async ({ name, full_path, content }: Found) => {
+    const text = content ?? (await ifThere(full_path, edit(full_path)))
+    // bytes that come in no stream would all be taken at once, however slowly somebody reads
+    if (text) await add(name, Readable.from(text))
+    return Boolean(text)
+  }
   for await (const found of readAhead(entries, edit)) {
-    if (!found) continue
-    const { name, full_path, content } = found
-    if (content !== undefined) {
-      await add(name, content)
-      continue
-    }
+    if (!found || (await addText(found))) continue
+    const { name, full_path } = found
     const opened = await ifThere(full_path, open(full_path))
     if (!opened) continue
     const file = opened.createReadStream({ highWaterMark: LARGE_PIECE })
@@ -54,7 +61,7 @@ export async function sendArchive(entries: AsyncIterable<Entry>, response: Respo
  * removed meanwhile is left out.
  */
 async function* readAhead(entries: AsyncIterable<Entry>, edit: Edit) {
-  const next: Promise<Awaited<ReturnType<typeof read>> | void>[] = []
+  const next: Promise<Found | void>[] = []
   for await (const entry of entries) {
     const reading = ifThere(entry.full_path, read(entry, edit))
     reading.catch(() => {}) // it fails when its turn comes
@@ -69,9 +76,8 @@ const ifThere = <Found>(full_path: string, reading: Promise<Found>) =>
     if (codeOf(error) !== 'ENOENT' || !existsSync(path.dirname(full_path))) throw error
   })
 
-async function read({ name, full_path }: Entry, edit: Edit) {
-  let content: string | Buffer | undefined = await edit(full_path)
-  if (content === undefined && (await stat(full_path)).size <= LARGE_PIECE / 4)
-    content = await readFile(full_path)
-  return { name, full_path, content }
+async function read({ name, full_path }: Entry, edit: Edit): Promise<Found> {
+  // what is long stays on the disk until its turn comes
+  if ((await stat(full_path)).size > LARGE_PIECE / 4) return { name, full_path }
+  return { name, full_path, content: (await edit(full_path)) ?? (await readFile(full_path)) }
 }

@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs'
-import { readFile } from 'node:fs/promises'
+import { stat } from 'node:fs/promises'
 import path from 'node:path'
 import { parentPath } from '#common/paths.ts'
 import {
@@ -11,8 +11,9 @@ import {
   type Reader,
 } from '../../rights/shown.ts'
 import { runtime } from '../../runtime.ts'
+import { giveWay, readSmallText } from '../../store/disk/slices.ts'
 import { getEntries, META_ARCHIVE_FILENAME } from '../../store/history.ts'
-import { mayBeSecondMeta, parseMeta, toToml } from '../../store/meta-file.ts'
+import { LARGEST_META, mayBeSecondMeta, parseMeta, toToml } from '../../store/meta-file.ts'
 
 /** Fields of a folder or a file. A text of somebody's own may be called `planmeta.txt` or `Meta (company).txt`. */
 const holdsFields = (full_path: string) =>
@@ -23,18 +24,23 @@ const secret = ['$password']
 /** Hundreds of files have nothing to hide, and aren't even parsed. */
 const hides = new RegExp([...secret, ...hidden_fields].join('|').replaceAll('$', '\\$'))
 
-/** Gives the text of a file of the content folder as somebody may read it, when that differs from any other file. */
+/** Gives a file of the content folder as somebody may read it, when that differs from how it lies on the disk. */
 export const readableBy = (reader: Reader) => async (full_path: string) => {
   const $path = path.relative(runtime.pathToUserContent, full_path).split(path.sep).join('/')
   if (holdsFields(full_path)) {
-    const text = await readFile(full_path, 'utf8')
-    return hides.test(text) ? withoutHidden(text, $path, reader) : text
+    // no record was ever that long, whatever its name
+    if ((await stat(full_path)).size > LARGEST_META) return
+    // by many downloads at once, all of them would be in memory before the first has its turn
+    await giveWay()
+    const text = await readSmallText(full_path)
+    if (!hides.test(text)) return
+    return Buffer.from(withoutHidden(text, $path, reader))
   }
   const path_to_folder = parentPath($path)
   const is_of_person = path.basename(full_path) === META_ARCHIVE_FILENAME && $path.startsWith('authors/')
   if (!is_of_person || readsWholeHistory(reader, path_to_folder)) return
   const entries = await getEntries({ path_to_folder })
-  return entries.map((entry) => `${JSON.stringify(withoutPersonal(entry))}\n`).join('')
+  return Buffer.from(entries.map((entry) => `${JSON.stringify(withoutPersonal(entry))}\n`).join(''))
 }
 
 function withoutHidden(text: string, $path: string, reader: Reader) {

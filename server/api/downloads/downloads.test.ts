@@ -1,0 +1,41 @@
+import { writeFile } from 'node:fs/promises'
+import { PassThrough } from 'node:stream'
+import { setImmediate as nextRound, setTimeout as pause } from 'node:timers/promises'
+import type { Response } from 'express'
+import { expect, test, vi } from 'vitest'
+import { getPathToUserContent } from '../../store/paths.ts'
+import { useTestContent } from '../../store/testing/setup.ts'
+import { sendArchive, type Entry } from './archive.ts'
+import { readableBy } from './readable.ts'
+
+useTestContent()
+
+async function* many(full_path: string): AsyncGenerator<Entry> {
+  for (let n = 0; n < 9; n++) yield { name: String(n), full_path }
+}
+
+test('of an archive that nobody reads, one long text is in memory', async () => {
+  const full_path = getPathToUserContent('a.meta.txt')
+  await writeFile(full_path, 'x'.repeat(1_000_000))
+  const edit = vi.fn(async () => Buffer.alloc(1_000_000))
+  const response = Object.assign(new PassThrough(), { flushHeaders() {} })
+  const sent = sendArchive(many(full_path), response as unknown as Response, edit).catch(() => {})
+  await pause(300)
+  expect(edit.mock.calls.length).toBeLessThan(4)
+  response.destroy()
+  await sent
+})
+
+test('others have their turn between the long records of archives', async () => {
+  const full_path = getPathToUserContent('a.meta.txt')
+  await writeFile(full_path, `email = "x"\na = [${'{ a = 1 }, '.repeat(40_000)}]`)
+  let is_over = false
+  const edit = readableBy({})
+  const archives = Promise.all(Array.from({ length: 12 }, () => edit(full_path))).finally(
+    () => (is_over = true),
+  )
+  let turns = 0
+  for (; !is_over; turns++) await nextRound()
+  expect(String((await archives)[0])).not.toContain('email')
+  expect(turns).toBeGreaterThan(12)
+})
