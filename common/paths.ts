@@ -53,7 +53,7 @@ export const isChat = (path_to_folder: ContentPath) => parentPath(path_to_folder
 /**
  * The address of the page that shows a folder. Slugs stay as they are, whatever words they hold; but a folder that came
  * in an archive may be named `x%2F..%2Fpage.html`, and must not lead to that page. Somebody else may have written what is
- * no folder's path: with two slashes at its beginning, it would lead to another site.
+ * no folder's path: with two slashes in a row, it could lead to another site.
  */
 export function createURLFromPath(path: ContentPath): string {
   const [, type, slugs] = path.match(/^(authors|spaces|events|pages)\/(.*)$/s) ?? []
@@ -62,5 +62,5 @@ export function createURLFromPath(path: ContentPath): string {
   if (type === 'events') return `/#${rest}`
   if (type === 'pages') return `/p/${rest}`
   if (type === 'spaces') return `/+${rest!.replace(/^([^/]*)\/projects\//, '$1/')}`
-  return path.replace(/^[/\\\s]+/, '/')
+  return path.replace(/^[/\\\s]+|[/\\\s]{2,}/g, '/')
 }

@@ -29,6 +29,7 @@ describe('paths', () => {
     ['authors', 'authors'],
     ['404', '404'],
     ['\t/\\example.org/a', '/example.org/a'],
+    ['..//example.org', '../example.org'],
   ])
   table('slugs', decomposePath, [
     ['spaces/s', { space_slug: 's' }],
