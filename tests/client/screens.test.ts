@@ -100,6 +100,7 @@ test.each(screens)('$screen can be read by everybody, whatever they read with', 
   await screen.open?.(page)
   await page.getByText(screen.text).first().waitFor()
   // What still fades in is as pale as letters that nobody can read.
+  await page.addStyleTag({ content: '* { transition: none !important }' })
   await page.evaluate(`for (const animation of document.getAnimations())
     if (animation.effect.getComputedTiming().endTime < Infinity) animation.finish()`)
   await page.addScriptTag({ path: createRequire(import.meta.url).resolve('axe-core') })
