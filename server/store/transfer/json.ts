@@ -3,7 +3,7 @@ import { CodedError } from '#common/errors.ts'
 /** Far more than any record has, and far deeper than one goes. */
 const most_values = 200_000
 /** More than most changes have, and the longest list of names. With no more, thousands of requests that wait fill no memory. */
-export const few_values = 1000
+export const few_values = 2000
 const most_levels = 100
 
 const [quote, escape] = Buffer.from('"\\')

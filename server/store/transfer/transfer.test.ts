@@ -67,7 +67,7 @@ test('an upload arrives with its name and fields, up to the limit exactly', asyn
 
   expect(await send(1_048_577)).toMatchObject({ code: 'file_size_limit_exceeded' })
   expect(await send(30_000_000)).toMatchObject({ code: 'file_size_limit_exceeded' })
-  const things = JSON.stringify(Array.from({ length: 1000 }, () => ({})))
+  const things = JSON.stringify(Array.from({ length: 2000 }, () => ({})))
   expect(await send(3, things)).toMatchObject({ code: 'record_too_long' })
   expect(await send(3, 'not json')).toMatchObject({ message: expect.stringContaining('JSON') })
   expect(await send(undefined, '{}')).toMatchObject({ message: 'No file to parse' })
