@@ -1,6 +1,6 @@
 import { once } from 'node:events'
 import { createServer, type IncomingMessage, type Server } from 'node:http'
-import { connect, type AddressInfo } from 'node:net'
+import { connect, type AddressInfo, type Socket } from 'node:net'
 import { setTimeout as pause } from 'node:timers/promises'
 import express from 'express'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
@@ -62,24 +62,34 @@ test('nothing waits for pictures that nobody waits for', async () => {
   expect(log).toHaveBeenCalledTimes(3)
 })
 
-test('whatever a visitor leaves behind in one place, others at their address open and change other places', async () => {
-  const { promise: made, resolve: end } = Promise.withResolvers<false>()
-  const making = vi.mocked(mediaMaker.makeThumbForMedia).mockReturnValue(made)
-  const { port } = server.address() as AddressInfo
-  for (let sent = 500; sent <= 5000; sent += 500) {
-    const lines = Array.from({ length: 500 }, () => connect(port, 'localhost'))
-    for (const line of lines)
-      line.write(`PATCH /_api2/${space}/a.jpg.meta.txt/_regenerateThumbs HTTP/1.1\r\nHost: x\r\n\r\n`)
-    await expect.poll(() => making.mock.calls.length, { timeout: 10_000 }).toBe(sent)
-    for (const line of lines) line.destroy()
-  }
-  const change = (path: string) => open(path, { method: 'PATCH' }).then(({ status }) => status)
-  await expect.poll(() => change(space).catch(() => 'turned away')).toBe('turned away')
-  expect((await open(space)).status).toBe(200)
-  expect(await change('spaces/other')).toBe(200)
-  end(false)
-  await expect.poll(() => change(space).catch(() => 'turned away')).toBe(200)
-}, 30_000)
+test.each([
+  ['leaves behind', '\r\n', true],
+  ['has waiting', 'Content-Type: application/json\r\nContent-Length: 2\r\n\r\n{}', false],
+])(
+  'whatever a visitor %s in one place, others there use other places',
+  async (_what, rest, leaves) => {
+    const { promise: made, resolve: end } = Promise.withResolvers<false>()
+    const making = vi.mocked(mediaMaker.makeThumbForMedia).mockReturnValue(made)
+    const { port } = server.address() as AddressInfo
+    const all: Socket[] = []
+    for (let sent = 500; sent <= 5000; sent += 500) {
+      const lines = Array.from({ length: 500 }, () => connect(port, 'localhost'))
+      for (const line of lines)
+        line.write(`PATCH /_api2/${space}/a.jpg.meta.txt/_regenerateThumbs HTTP/1.1\r\nHost: x\r\n${rest}`)
+      await expect.poll(() => making.mock.calls.length, { timeout: 10_000 }).toBe(sent)
+      if (leaves) for (const line of lines) line.destroy()
+      all.push(...lines)
+    }
+    const change = (path: string) => open(path, { method: 'PATCH' }).then(({ status }) => status)
+    await expect.poll(() => change(space).catch(() => 'turned away')).toBe('turned away')
+    expect((await open(space)).status).toBe(200)
+    expect(await change('spaces/other')).toBe(200)
+    end(false)
+    for (const line of all) line.destroy()
+    await expect.poll(() => change(space).catch(() => 'turned away')).toBe(200)
+  },
+  30_000,
+)
 
 test('a file from elsewhere is fetched only while somebody waits for it', async () => {
   vi.spyOn(inner, 'check').mockReturnValue(false)

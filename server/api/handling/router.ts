@@ -83,8 +83,8 @@ notices.on('loginsEnded', (account) => {
   }
 })
 
-/** What waits keeps its room, also when its sender has hung up. */
-const left_behind = underWay(5000)
+/** What waits keeps its room: a body that has come, and a request whose sender has hung up. */
+const waiting = underWay(5000)
 
 /** Runs the first route that a request matches, once its checks have let it pass. */
 export function serve(routes: Route[]) {
@@ -97,12 +97,12 @@ export function serve(routes: Route[]) {
         const place = method === wanted && match(segments)
         if (!place) continue
         const caller = callerOf(request)
-        // visitors may be a whole class: what one of them leaves in a space keeps nobody from another space, or from a login.
+        // visitors may be a whole class: what one of them wants in a space keeps nobody from another space, or from a login.
         // Somebody may have thousands of projects, so these don't count apart.
         const own = caller.person ?? `${method} ${folderLine(place.path_to_folder).at(-1)}`
         const whose = [caller.from, `${caller.from} ${own}`] as const
         // pages send it again, as after any other broken line
-        if (left_behind.isTooMuch(whose)) return void request.socket.destroy()
+        if (waiting.isTooMuch(whose)) return void request.socket.destroy()
         const demand = async () => {
           try {
             for (const check of [sameFolder, ...checks]) await check(call)
@@ -122,7 +122,7 @@ export function serve(routes: Route[]) {
           return withJSON(call, longest, async (json) => {
             call.body = request.body = asRecord(json)
             try {
-              return await answer()
+              return await waiting.count(whose, answer())
             } finally {
               // nobody knows when the answer will be read
               call.body = request.body = {}
@@ -130,7 +130,7 @@ export function serve(routes: Route[]) {
           })
         })
         void follow(call, work)
-        void untilClosed(response).then(() => left_behind.count(whose, work).catch(() => {}))
+        void untilClosed(response).then(() => waiting.count(whose, work).catch(() => {}))
         return await work
       }
       // an unknown address shows the page, which explains it better
