@@ -20,6 +20,11 @@ describe('reading a stored table', () => {
     (stored) => expect(readTable(stored)).toEqual([[emptyCell()]]),
   )
 
+  it('shows one for a table that would stop the page', () =>
+    expect(readTable(JSON.stringify([Array(5000).fill(0), ...Array(5000).fill([])]))).toEqual([
+      [emptyCell()],
+    ]))
+
   it('completes short rows and repairs odd cells', () => {
     const stored = JSON.stringify([['plain'], [null, 4, { content: 5, source_medias: 'x', extra: 'kept' }]])
     expect(readTable(stored)).toEqual([

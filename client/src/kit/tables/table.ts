@@ -32,10 +32,14 @@ export function readCell(stored: unknown): Cell {
   }
 }
 
+/** Nobody adds as many one by one, and more would stop the page of everybody who sees them. */
+const most_cells = 10_000
+
 /** Reads whatever a table file holds as a complete table: at least one row, every row as long as the longest. */
 export function readTable(text: string | undefined): Table {
   const rows = readRows(text).map((row) => (Array.isArray(row) ? row : []))
-  const width = Math.max(1, ...rows.map((row) => row.length))
+  const width = rows.reduce((longest, row) => Math.max(longest, row.length), 1)
+  if (width * rows.length > most_cells) return [[emptyCell()]]
   return rows.map((row) => Array.from({ length: width }, (_, column) => readCell(row[column])))
 }
 
