@@ -21,13 +21,16 @@ export function geometryOf(module: ModuleRecord, magnification: number): Geometr
   }
 }
 
+/** In pixels: as far as the slider goes. A page with far wider ones takes minutes to draw. */
+const most_blur = 40
+
 /** What a module's frame, or the lines of its shape, take from it. */
 export function lookOf(module: ModuleRecord, magnification: number) {
   const pixels = (length?: number) => `${toPixels(length, magnification)}px`
   const { drop_shadow, blur } = module
   const filters = [
     drop_shadow && `drop-shadow(0 4px 20px rgb(0 0 0 / ${drop_shadow}))`,
-    blur && `blur(${pixels(blur)})`,
+    blur && `blur(${Math.min(toPixels(blur, magnification), most_blur)}px)`,
   ].filter(Boolean)
   return {
     '--inner-space': pixels(module.margins),
