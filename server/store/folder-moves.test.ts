@@ -7,6 +7,7 @@ import {
   readFile,
   rename,
   rm,
+  stat,
   symlink,
   truncate,
   utimes,
@@ -569,6 +570,20 @@ test('an archive becomes a folder, whole and inside its place', async () => {
   await expect(demandRoom(runtime.pathToCache, 1e15)).rejects.toMatchObject({ code: 'ENOSPC' })
   expect(await namesIn(projects)).toEqual(['my-trip', 'trip', 'trip-1'])
   expect(await readdir(runtime.pathToCache)).toEqual([])
+})
+
+test('others have their turn between the heavy records of many archives', async () => {
+  const heavy = `a = [${'{ a = 1 }, '.repeat(20_000)}]`
+  const inside = Array.from({ length: 4 }, (_, n) => [`publications/${n}/meta.txt`, heavy])
+  const zip = Buffer.from(await zipOf({ 'meta.txt': 'title = "A"', ...Object.fromEntries(inside) }), 'latin1')
+  let is_over = false
+  const bring = () => importFolder({ path_to_type: projects, req: upload('a.zip', zip) })
+  const all = Promise.all(Array.from({ length: 12 }, bring)).finally(() => (is_over = true))
+  // a page takes a hundred
+  let steps = 0
+  for (; !is_over; steps++) await stat(runtime.pathToCache)
+  await all
+  expect(steps).toBeGreaterThan(1500)
 })
 
 test('an archive gives rights to nobody who is not here, and speaks for others only where it is believed', async () => {

@@ -162,6 +162,7 @@ async function forgetOthers(full_path_to_folder: string, people: string[], is_be
   for (const place of await readdir(full_path_to_folder, { recursive: true })) {
     const full_path = path.join(full_path_to_folder, place)
     const name = caseless(path.basename(place))
+    if (name === FOLDER_META) await giveWay()
     if (name === META_ARCHIVE_FILENAME && !is_believed) await forgetAuthors(full_path)
     // what can't be read gives no rights
     const fields = name === FOLDER_META && (await readMetaAt(full_path).catch(() => undefined))
