@@ -104,8 +104,9 @@ const block = 4096
 async function roomOf(entries: ArchiveEntry[]): Promise<number> {
   const places = new Set<string>()
   let room = 0
-  for (const { size, segments = [] } of entries) {
-    await giveWay()
+  for (const [place, { size, segments = [] }] of entries.entries()) {
+    // a class's year has thousands, and would stand in line for each
+    if (place % 1000 === 0 || segments.length > 10) await giveWay()
     room += size
     for (let depth = segments.length; depth > 0; depth--) places.add(segments.slice(0, depth).join('/'))
   }
