@@ -57,8 +57,9 @@ test('numbers in the place of names, each of which takes kilobytes, are neither 
   }
 })
 
-test('a record may name thousands of numbered pictures and points', () => {
+test('a record may hold thousands of numbered lines, pictures and points', () => {
   const record = {
+    caption: '7. Milch\n<p style="margin: 1.5px">4 + 3 = 7</p>\n'.repeat(10_000),
     modules_list: Array.from({ length: 10_000 }, (_, n) => `${n}.jpg.meta.txt`),
     points: Array.from({ length: 10_000 }, (_, n) => [n + 0.5, n]),
   }

@@ -25,9 +25,9 @@ export const LARGEST_META = 16_000_000
 const most_signs: [sign: RegExp, most: number][] = [
   [/[,[{]/, 300_000],
   [/[=.\n]/, 200_000],
-  // numbers as names, which take up to thirty kilobytes each while they are read
+  // Numbers as names take up to thirty kilobytes each while they are read. In what people write, few follow such a sign.
   [
-    /(?:"\d+"|'\d+'|(?<![\w"'/:-])\d+)[ \t]*(?:=|\.(?!\d+(?![\w-]|[ \t]*[.=]))|\]\]?[ \t\r]*[\n#])|\\[uUx]0*3\d/,
+    /(?<=[[{,.\n]\s*)(?:"\d+"|'\d+'|\d+)[ \t]*(?:=|\.(?!\d+(?![\w-]|[ \t]*[.=]))|\]\]?[ \t\r]*[\n#])|\\[uUx]0*3\d/,
     5000,
   ],
 ]
