@@ -35,12 +35,14 @@ export function isInstanceAdmin({ instance, person }: Pick<Standing, 'instance' 
  * space or project holds, only publications are, which are made to be shown by their link.
  */
 export function canOpen(standing: Standing): boolean {
-  const { line, policy } = standing
-  const [folder, ...above] = line
-  const opens_around = () =>
-    !above.length || isPublication(folder!.$path) || canOpen({ ...standing, line: above, policy: undefined })
-  return (folder?.$status !== 'private' && opens_around()) || policy === 'everyone' || canContribute(standing)
+  const [folder] = standing.line
+  const is_open = folder?.$status !== 'private' && (isPublication(folder?.$path) || opensAround(standing))
+  return is_open || standing.policy === 'everyone' || canContribute(standing)
 }
+
+/** May open the folder that holds it, if one does. */
+const opensAround = ({ instance, line: [, ...above], person }: Standing): boolean =>
+  !above.length || canOpen({ instance, line: above, person })
 
 /** May find the folder in lists. An `invisible` one still opens for those who were given its address. */
 export function canSee(standing: Standing): boolean {
@@ -52,13 +54,17 @@ export const isPublication = (path_to_folder: ContentPath = '') =>
   lastSegment(parentPath(path_to_folder)) === 'publications'
 
 /** Whom a private project shut out has no right in what it holds, whoever is named there. */
-const isShutOut = ({ instance, line, person }: Standing) =>
-  line.length > 2 && !canOpen({ instance, line: line.slice(1), person })
+const isShutOut = (standing: Standing) => standing.line.length > 2 && !opensAround(standing)
 
-export function whyAdmin({ instance, line, person }: Standing): Reason {
+/** Whom a private space shut out works only in those of its projects that name them: everyone are those whom it lets in. */
+const isForEveryone = (people: RightsFields['$admins'], standing: Standing) =>
+  people === 'everyone' && opensAround(standing)
+
+export function whyAdmin(standing: Standing): Reason {
+  const { instance, line, person } = standing
   const [folder, ...above] = line
-  if (!folder || mustSignUp({ instance, person }) || isShutOut({ instance, line, person })) return false
-  if (folder.$admins === 'everyone' || instance.$admins === 'everyone')
+  if (!folder || mustSignUp(standing) || isShutOut(standing)) return false
+  if (isForEveryone(folder.$admins, standing) || instance.$admins === 'everyone')
     return 'Folder opened to any contributors'
 
   // before those above are asked, or a first-level folder could be one that nobody may change
@@ -76,7 +82,7 @@ export function whyContribute(standing: Standing): Reason {
   const [folder] = line
   if (!folder || mustSignUp(standing) || isShutOut(standing) || (policy === 'logged-in' && !person))
     return false
-  if (folder.$contributors === 'everyone' || folder.$admins === 'everyone')
+  if ([folder.$contributors, folder.$admins].some((people) => isForEveryone(people, standing)))
     return 'Folder opened to any contributors or admins'
   if (person !== undefined && person === folder.$path) return 'Token editing self'
   if (lists(folder.$contributors, person)) return 'Token is contributor'
