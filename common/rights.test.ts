@@ -108,6 +108,9 @@ describe('rights', () => {
     const line: RightsFields[] = [{ $path: 'chats/c', $contributors: 'everyone' }]
     expect(rights({ line, policy: 'logged-in' })).toBe(reads)
     expect(rights({ line, policy: 'logged-in', person: ana })).toBe(changes)
+    const open: RightsFields[] = [{ $path: 'chats/c', $status: 'private', $admins: 'everyone' }]
+    expect(rights({ line: open, policy: 'logged-in' })).toBe('')
+    expect(rights({ line: open, policy: 'logged-in', person: ana })).toBe(all)
   })
 
   it('can ask everybody to sign up first, which stays possible', () => {

@@ -56,9 +56,12 @@ export const isPublication = (path_to_folder: ContentPath = '') =>
 /** Whom a private project shut out has no right in what it holds, whoever is named there. */
 const isShutOut = (standing: Standing) => standing.line.length > 2 && !opensAround(standing)
 
-/** Whom a private space shut out works only in those of its projects that name them: everyone are those whom it lets in. */
+/**
+ * Everyone are those whom a private space lets in, while others work only in those of its projects that name them; and where
+ * only people with an account write, those who are logged in.
+ */
 const isForEveryone = (people: RightsFields['$admins'], standing: Standing) =>
-  people === 'everyone' && opensAround(standing)
+  people === 'everyone' && opensAround(standing) && !mustLogIn(standing)
 
 export function whyAdmin(standing: Standing): Reason {
   const { instance, line, person } = standing
@@ -78,10 +81,9 @@ export function whyAdmin(standing: Standing): Reason {
 }
 
 export function whyContribute(standing: Standing): Reason {
-  const { line, person, policy } = standing
+  const { line, person } = standing
   const [folder] = line
-  if (!folder || mustSignUp(standing) || isShutOut(standing) || (policy === 'logged-in' && !person))
-    return false
+  if (!folder || mustSignUp(standing) || isShutOut(standing) || mustLogIn(standing)) return false
   if ([folder.$contributors, folder.$admins].some((people) => isForEveryone(people, standing)))
     return 'Folder opened to any contributors or admins'
   if (person !== undefined && person === folder.$path) return 'Token editing self'
@@ -97,6 +99,8 @@ export function whyCreate(standing: Standing): Reason {
     return person ? 'Folder contribution allowed to logged-in users according to schema' : false
   return whyContribute(standing)
 }
+
+const mustLogIn = ({ person, policy }: Standing) => policy === 'logged-in' && !person
 
 function mustSignUp({ instance, person }: Pick<Standing, 'instance' | 'person'>) {
   return !person && instance.require_signup_to_contribute === true
