@@ -73,7 +73,8 @@ export function action({
       return
     }
     tell(done.outcome ?? 'success', done.details ?? about(call))
-    await giveWay()
+    // what is written out already had its turn, and thousands of such would fill the memory
+    if (done.json === undefined) await giveWay()
     if (any_origin) response.set('Access-Control-Allow-Origin', '*')
     if (done.json === undefined) response.json(done.answer)
     else response.type('json').send(done.json)

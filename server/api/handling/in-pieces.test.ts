@@ -1,9 +1,13 @@
 import { expect, test } from 'vitest'
+import { workFor } from '../../store/disk/queues.ts'
+import { giveWay } from '../../store/disk/slices.ts'
 import { inPieces } from './in-pieces.ts'
+
+const longList = () => Array.from({ length: 4 }, () => ({ text: 'x'.repeat(300_000) }))
 
 test('however many ask for a long list, few answers are half written at a time', async () => {
   let [open, most] = [0, 0]
-  const records = Array.from({ length: 4 }, () => ({ text: 'x'.repeat(300_000) }))
+  const records = longList()
   records.entries = () => {
     most = Math.max(most, ++open)
     return Array.prototype.entries.call(records)
@@ -15,4 +19,20 @@ test('however many ask for a long list, few answers are half written at a time',
   }
   for (const answer of await Promise.all(Array.from({ length: 30 }, ask))) expect(answer).toHaveLength(4)
   expect(most).toBeLessThan(5)
+})
+
+test('nobody waits for the long lists of somebody who wants much else', async () => {
+  let left = 200
+  const work = async () => {
+    await giveWay()
+    for (const end = performance.now() + 5; performance.now() < end;);
+    left--
+  }
+  const [all] = workFor(['eve'], () => [
+    Promise.all(Array.from({ length: left }, work)),
+    ...Array.from({ length: 4 }, () => inPieces('[', longList(), ']')),
+  ])
+  await workFor(['ben'], () => inPieces('[', longList(), ']'))
+  expect(left).toBeGreaterThan(100)
+  await all
 })

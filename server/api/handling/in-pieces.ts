@@ -1,11 +1,14 @@
+import { setImmediate as nextRound } from 'node:timers/promises'
 import { limited } from '../../store/disk/queues.ts'
-import { giveWay } from '../../store/disk/slices.ts'
 import { textOf } from '../../store/records/memory.ts'
 
 const long = 500_000
 
-/** Thousands that are half written would fill the memory. */
-const writing = limited(2)
+/**
+ * Thousands that are half written would fill the memory. Whoever has the turn stands in no other line, or all lists would wait
+ * there behind what else their reader wants.
+ */
+const writing = limited(1)
 
 /** The records of a list as JSON, between what stands around them. Everybody would wait for a long one as a whole. */
 export const inPieces = (before: string, records: readonly object[], after: string): Promise<Buffer> =>
@@ -19,7 +22,7 @@ async function write(before: string, records: readonly object[], after: string):
     if (text.length < long) continue
     pieces.push(Buffer.from(text))
     text = ''
-    await giveWay()
+    await nextRound()
   }
   return Buffer.concat([...pieces, Buffer.from(text + after)])
 }
