@@ -315,3 +315,19 @@ test('a place picked for several medias is saved with the rest, though not taken
     expect($location).toMatchObject({ latitude: expect.any(Number), longitude: expect.any(Number) })
   }
 })
+
+test('a copy of a view takes along all that was drawn by hand', async () => {
+  const { admin } = here
+  const { project, map, views } = await makeMap({ section_title: 'Ways', section_description: 'To school' })
+  const coords = Array.from({ length: 1000 }, (_, place) => [place / 100, Math.sin(place)])
+  const map_geom_features = [{ type: 'LineString', id: 'way', coordinate_space: 'gps', coords }]
+  await admin.patch(views[0]!, { map_geom_features })
+  const page = await openMap(project)
+  await page.getByRole('button', { name: 'Options' }).last().click()
+  await press(page, 'Duplicate')
+  const listed = async () => (await stored(map)).sections_list
+  await expect.poll(async () => (await listed()).length).toBe(2)
+  const copy = await stored(`${map}/${(await listed())[1].meta_filename}`)
+  expect(copy).toMatchObject({ section_title: 'Copy of Ways', map_geom_features })
+  expect(copy.section_description).toBeUndefined()
+})

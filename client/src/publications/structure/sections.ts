@@ -5,7 +5,6 @@ import type {
   PublicationRecord,
   SectionEntry,
   SectionRecord,
-  ViewFields,
 } from '#common/publications.ts'
 import type { Fields } from '#common/records.ts'
 import { api } from '@/core/api.ts'
@@ -15,19 +14,6 @@ import { stepsBy } from '@/kit/lists/order.ts'
 import { changeList, placeBefore } from './change-list.ts'
 import { getSectionsList, getSectionsWithProps, type SectionsGroup } from './lookups.ts'
 import { deleteModules, discard, duplicateModuleWithSourceMedias } from './modules.ts'
-
-/** What a copy of a view takes along: the places on it count on its own ground only. */
-const view_fields = [
-  'section_color',
-  'link_pins',
-  'all_pins_icon',
-  'map_baselayer',
-  'map_base_media_filename',
-  'map_baselayer_color',
-  'map_baselayer_opacity',
-  'map_baselayer_bw',
-  'map_geom_features',
-] as const satisfies (keyof ViewFields)[]
 
 type Step = (entries: readonly SectionEntry[]) => readonly SectionEntry[] | undefined
 
@@ -43,14 +29,16 @@ export async function createSection2({
   group = 'sections_list',
   index = Infinity,
   additional_meta = {},
+  make = () => uploadSection(publication, additional_meta),
 }: {
   publication: PublicationRecord
   group?: SectionsGroup
   index?: number
   additional_meta?: Fields
+  make?: () => Promise<MetaFilename>
 }): Promise<MetaFilename> {
   const followers = namesOf(getSectionsList({ publication, group })).slice(index)
-  const meta_filename = await uploadSection(publication, additional_meta)
+  const meta_filename = await make()
   await listSection({ publication, group, meta_filename }, (entries) =>
     insertBefore({ meta_filename }, namesOf(entries)[placeBefore(namesOf(entries), followers)])(entries),
   )
@@ -118,17 +106,17 @@ export async function duplicateSection2({
     for (const og_module of og_modules)
       modules_list.push(await duplicateModuleWithSourceMedias({ og_module }))
     const names = namesOf(getSectionsList({ publication, group: 'sections_list' }))
+    const new_meta = {
+      section_title: `${t('copy_of')} ${section.section_title ?? ''}`.trim(),
+      section_title_is_visible: null,
+      section_description: null,
+      modules_list,
+    }
     return await createSection2({
       publication,
       index: names.indexOf(lastSegment(section.$path)) + 1,
-      // Listed with its modules, so that nobody sees it half done.
-      additional_meta: {
-        section_title: `${t('copy_of')} ${section.section_title ?? ''}`.trim(),
-        modules_list,
-        ...Object.fromEntries(
-          view_fields.flatMap((name) => (name in section ? [[name, section[name]]] : [])),
-        ),
-      },
+      // By the server: the drawings of a view may be more than a new record can bring along.
+      make: () => telling(() => api.copyFile({ path: section.$path, new_meta })),
     })
   } catch (error) {
     await discard({ publication_path: publication.$path, meta_filenames: modules_list })

@@ -202,10 +202,11 @@ describe('sections', () => {
   test('a copy follows its source, holds copies and stands on the same ground', async () => {
     const og_modules = publication.$files.slice(2, 4)
     const ground = { map_baselayer: 'image', map_base_media_filename: 'plan' }
-    await duplicateSection2({ publication, section: { ...section(), ...ground }, og_modules })
-    expect(stored('new-1')).toMatchObject(ground)
-    expect(chapters()).toEqual(['one', 'new-1', 'two'])
-    expect(stored('new-1')).toMatchObject({ section_title: 'copy_of Bees', modules_list: ['a-1', 'b-1'] })
+    Object.assign(stored('one'), ground)
+    await duplicateSection2({ publication, section: section(), og_modules })
+    expect(stored('one-1')).toMatchObject(ground)
+    expect(chapters()).toEqual(['one', 'one-1', 'two'])
+    expect(stored('one-1')).toMatchObject({ section_title: 'copy_of Bees', modules_list: ['a-1', 'b-1'] })
   })
 
   test.each([
