@@ -16,6 +16,8 @@ import {
 import path from 'node:path'
 import { buffer } from 'node:stream/consumers'
 import { setTimeout as pause } from 'node:timers/promises'
+import { setFlagsFromString } from 'node:v8'
+import { runInNewContext } from 'node:vm'
 import { ZipArchive } from 'archiver'
 import { expect, test, vi } from 'vitest'
 import type { Fields } from '#common/records.ts'
@@ -584,6 +586,29 @@ test('others have their turn between the heavy records of many archives', async 
   for (; !is_over; steps++) await stat(runtime.pathToCache)
   await all
   expect(steps).toBeGreaterThan(1500)
+})
+
+test('while an archive is unpacked, the names of all that it holds are not in memory', async () => {
+  setFlagsFromString('--expose-gc')
+  const collect = runInNewContext('gc') as () => void
+  const taken = () => (collect(), process.memoryUsage().heapUsed)
+  const pack = async () => {
+    const names = Array.from({ length: 300 }, (_, n) => `${n}-${'x'.repeat(60_000)}`)
+    const others = Object.fromEntries(names.map((name) => [name, '']))
+    return Buffer.from(await zipOf({ 'meta.txt': 'title = "A"', ...others }), 'latin1')
+  }
+  const req = upload('a.zip', await pack())
+  await pause(1)
+  const before = taken()
+  let more = Infinity
+  await importFolder({
+    path_to_type: projects,
+    req,
+    async admit(_path, { meta }) {
+      if (meta) more = taken() - before
+    },
+  })
+  expect(more).toBeLessThan(9_000_000)
 })
 
 test('an archive gives rights to nobody who is not here, and speaks for others only where it is believed', async () => {

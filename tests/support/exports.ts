@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { expect } from 'vitest'
 import type { ContentPath } from '../../common/records.ts'
-import { unpackEntry, withArchive } from '../../server/store/transfer/unzip.ts'
+import { entriesOf, unpackEntry } from '../../server/store/transfer/unzip.ts'
 import { listener, type Visitor } from './api.ts'
 import type { TestServer } from './server.ts'
 
@@ -33,8 +33,6 @@ export async function exportPublication(place: Place, publication: ContentPath, 
 /** Unpacks an exported page into a folder of its own, whose path it gives. */
 export async function unpackPage(archive: string) {
   const folder = await mkdtemp(path.join(tmpdir(), 'tresk-page-'))
-  await withArchive(archive, async (entries) => {
-    for (const entry of entries) await unpackEntry(entry, folder, entry.segments!)
-  })
+  for await (const entry of entriesOf(archive)) await unpackEntry(entry, folder, entry.segments!)
   return folder
 }

@@ -18,7 +18,7 @@ import { protectPassword } from '../records/fields.ts'
 import { asOpened, caseless, slug } from '../records/names.ts'
 import { inTurnOfType } from '../records/turns.ts'
 import { schemaItemOf, systemFields } from '../schema.ts'
-import { readEntryText, unpackEntry, withArchive, type ArchiveEntry } from '../transfer/unzip.ts'
+import { entriesOf, readEntryText, unpackEntry, type ArchiveEntry } from '../transfer/unzip.ts'
 import { handleForm, MO } from '../transfer/upload-form.ts'
 import { cleanFields, demandShortRecord, isOpenToVisitors } from './fields.ts'
 import { followFolders } from './follow.ts'
@@ -65,33 +65,31 @@ export async function importFolder({
     })
     const { user_additional_meta } = form
     await admit(path_to_type, { form: user_additional_meta })
+    const archive = form.path_to_temp_file
     const largest = upload_max_file_size_in_mo * MO
-    const unfold = async (entries: ArchiveEntry[]) => {
-      const { meta, top } = findFolder(entries, isOpenToVisitors(path_to_type) ? longest_records : Infinity)
-      const name = top ?? path.parse(form.originalFilename).name
-      const stored = await readMeta(meta)
-      const people = await getFolderSlugs(ACCOUNTS)
-      const fields = { ...withoutStrangers(stored, people), ...(await protectPassword(user_additional_meta)) }
-      return withFolderAside(path_to_type, async (aside) => {
-        const { size } = await stat(form.path_to_temp_file)
-        const room = await roomOf(entries)
-        if (room > Math.min(largest, largest_profile * MO + most_unfolded * size))
-          throw new CodedError('imported_folder_not_valid', 'Imported folder would take too much room')
-        await demandRoom(aside, room)
-        await unpack(entries, aside, top)
-        await forgetOthers(aside, people, is_believed)
-        const place = async (path_to_type: ContentPath) => {
-          const meta = await cleaned(fields, path_to_type, name)
-          // of a backup, which was written when records could be longer, nobody could shorten them
-          if (!is_believed) demandShortRecord(path_to_type, meta)
-          await admit(path_to_type, { meta })
-          await storeContent({ full_path: path.join(aside, FOLDER_META), meta })
-          return placeFolder(aside, { path_to_type, mode: 'create', wished: requestedSlug(name) })
-        }
-        return stay(path_to_type, (path_to_type) => inTurnOfType(path_to_type, () => place(path_to_type)))
-      })
-    }
-    return await withArchive(form.path_to_temp_file, unfold, largest / block)
+    const longest = isOpenToVisitors(path_to_type) ? longest_records : Infinity
+    const { top, room } = await survey(entriesOf(archive, largest / block), longest)
+    const { size } = await stat(archive)
+    if (room > Math.min(largest, largest_profile * MO + most_unfolded * size))
+      throw new CodedError('imported_folder_not_valid', 'Imported folder would take too much room')
+    const name = top ?? path.parse(form.originalFilename).name
+    const people = await getFolderSlugs(ACCOUNTS)
+    const given = await protectPassword(user_additional_meta)
+    return await withFolderAside(path_to_type, async (aside) => {
+      await demandRoom(aside, room)
+      const stored = await unpack(entriesOf(archive), aside, top)
+      const fields = { ...withoutStrangers(stored, people), ...given }
+      await forgetOthers(aside, people, is_believed)
+      const place = async (path_to_type: ContentPath) => {
+        const meta = await cleaned(fields, path_to_type, name)
+        // of a backup, which was written when records could be longer, nobody could shorten them
+        if (!is_believed) demandShortRecord(path_to_type, meta)
+        await admit(path_to_type, { meta })
+        await storeContent({ full_path: path.join(aside, FOLDER_META), meta })
+        return placeFolder(aside, { path_to_type, mode: 'create', wished: requestedSlug(name) })
+      }
+      return stay(path_to_type, (path_to_type) => inTurnOfType(path_to_type, () => place(path_to_type)))
+    })
   } finally {
     await discard(destination_full_folder_path)
   }
@@ -100,43 +98,32 @@ export async function importFolder({
 /** However small a file is, or a directory, the disk keeps so many bytes for it. */
 const block = 4096
 
-/** In bytes, once unpacked: an archive can't hold more than it says. */
-async function roomOf(entries: ArchiveEntry[]): Promise<number> {
-  const places = new Set<string>()
-  let room = 0
-  for (const [place, { size, segments = [] }] of entries.entries()) {
-    // a class's year has thousands, and would stand in line for each
-    if (place % 1000 === 0 || segments.length > 10) await giveWay()
-    room += size
-    for (let depth = segments.length; depth > 0; depth--) places.add(segments.slice(0, depth).join('/'))
-  }
-  return room + places.size * block
-}
-
 /** In bytes, of all meta files of an account together: whoever looks at it gets them all. */
 const longest_records = 200_000
 
-/** The folder lies at the root of its archive, or in one top folder as downloads have it. */
-function findFolder(entries: ArchiveEntry[], longest: number): { meta: ArchiveEntry; top?: string } {
-  const at = (depth: number) =>
-    entries.find(({ segments }) => segments?.length === depth && segments.at(-1) === FOLDER_META)
-  const meta = at(1) ?? at(2)
+/**
+ * Finds the folder, which lies at the root of its archive or in one top folder as downloads have it, and the bytes that it
+ * takes once unpacked: an archive can't hold more than it says.
+ */
+async function survey(entries: AsyncIterable<ArchiveEntry>, longest: number) {
+  let meta: string[] | undefined
+  let before: string[] = []
+  let [room, records, place] = [0, 0, 0]
+  for await (const entry of entries) {
+    // a class's year has thousands, and would stand in line for each
+    if (place++ % 1000 === 0) await giveWay()
+    const { size, segments = [] } = entry
+    if (segments.at(-1) === FOLDER_META && segments.length < (meta?.length ?? 3)) meta = segments
+    if (isMeta(entry)) records += size
+    if (records > longest || (isMeta(entry) && size > longest_body))
+      throw new CodedError('imported_folder_not_valid', 'Imported folder holds a meta file that is too large')
+    // archives list one directory after the other
+    const first_new = segments.findIndex((name, depth) => name !== before[depth])
+    room += size + (first_new < 0 ? 0 : segments.length - first_new) * block
+    before = segments
+  }
   if (!meta) throw new CodedError('imported_folder_not_valid', 'Imported folder is missing meta.txt')
-  const sizes = entries.filter(isMeta).map(({ size }) => size)
-  if (sizes.some((size) => size > longest_body) || sizes.reduce((sum, size) => sum + size, 0) > longest)
-    throw new CodedError('imported_folder_not_valid', 'Imported folder holds a meta file that is too large')
-
-  const top = meta.segments!.length === 2 ? meta.segments![0] : undefined
-  const holds_projects = entries.some(({ name, segments = [] }) => {
-    const inside = pathInside(segments, top)
-    return inside?.[0] === 'projects' && (inside.length > 1 || name.endsWith('/'))
-  })
-  if (holds_projects)
-    throw new CodedError(
-      'imported_folder_is_a_space',
-      'Imported folder seems to be a space and not a project',
-    )
-  return { meta, top }
+  return { top: meta.length === 2 ? meta[0] : undefined, room }
 }
 
 const pathInside = (segments: string[], top: string | undefined) =>
@@ -160,9 +147,10 @@ function withoutStrangers(fields: Fields, people: string[]): Fields {
 
 /** The same for the publications and all else in the folder, whose packer could also have written any author. */
 async function forgetOthers(full_path_to_folder: string, people: string[], is_believed: boolean) {
-  for (const place of await readdir(full_path_to_folder, { recursive: true })) {
-    const full_path = path.join(full_path_to_folder, place)
-    const name = caseless(path.basename(place))
+  for (const entry of await readdir(full_path_to_folder, { withFileTypes: true })) {
+    const full_path = path.join(full_path_to_folder, entry.name)
+    const name = caseless(entry.name)
+    if (entry.isDirectory()) await forgetOthers(full_path, people, is_believed)
     if (name === FOLDER_META) await giveWay()
     if (name === META_ARCHIVE_FILENAME && !is_believed) await forgetAuthors(full_path)
     // what can't be read gives no rights
@@ -180,19 +168,28 @@ const soundName = (name: string) =>
     ? `${slug(name)}-${createHash('sha256').update(name).digest('hex').slice(0, 4)}`
     : name
 
-async function unpack(entries: ArchiveEntry[], aside: string, top: string | undefined) {
+/** Gives the folder's own fields, which are still to be checked. */
+async function unpack(entries: AsyncIterable<ArchiveEntry>, aside: string, top: string | undefined) {
+  let fields: Fields | undefined
   const left_out: string[] = []
-  for (const entry of entries) {
+  for await (const entry of entries) {
     const inside = entry.segments && pathInside(entry.segments, top)
     const is_file = !entry.name.endsWith('/')
+    if (inside?.[0] === 'projects' && (inside.length > 1 || !is_file))
+      throw new CodedError(
+        'imported_folder_is_a_space',
+        'Imported folder seems to be a space and not a project',
+      )
     const segments = inside?.map((name, place) =>
       is_file && place === inside.length - 1 ? name : soundName(name),
     )
-    if (!segments || segments.some(isOfServer)) left_out.push(entry.name)
-    else if (segments.length > 0 && segments.join('/') !== FOLDER_META)
-      await unpackEntry(entry, aside, segments)
+    if (!segments || segments.some(isOfServer)) {
+      if (left_out.length < 20) left_out.push(entry.name)
+    } else if (segments.join('/') === FOLDER_META) fields ??= await readMeta(entry)
+    else if (segments.length > 0) await unpackEntry(entry, aside, segments)
   }
-  if (left_out.length) dev.error('Left out of the imported folder:', left_out.length, left_out.slice(0, 20))
+  if (left_out.length) dev.error('Left out of the imported folder:', left_out)
+  return fields!
 }
 
 async function cleaned(fields: Fields, path_to_type: ContentPath, name: string): Promise<Fields> {

@@ -24,12 +24,11 @@ export interface ArchiveEntry {
   read: () => Promise<NodeJS.ReadableStream>
 }
 
-/** Opens a ZIP archive for as long as `work` takes. */
-export async function withArchive<T>(
-  full_path: string,
-  work: (entries: ArchiveEntry[]) => Promise<T>,
-  most = most_entries,
-): Promise<T> {
+/**
+ * Gives what a ZIP archive holds, one by one: a list of a hundred thousand names takes twenty times the room of such an
+ * archive, and somebody may send dozens.
+ */
+export async function* entriesOf(full_path: string, most = most_entries): AsyncGenerator<ArchiveEntry> {
   // Names are decoded and checked one by one: by itself the library refuses the whole archive for one bad name.
   const archive = await openPromise(full_path, { autoClose: false, decodeStrings: false }).catch(
     refuseDamaged,
@@ -37,15 +36,13 @@ export async function withArchive<T>(
   try {
     if (archive.entryCount > Math.min(most, most_entries))
       throw new CodedError('imported_folder_not_valid', `The archive holds ${archive.entryCount} files`)
-    const entries: ArchiveEntry[] = []
     for await (const entry of archive.eachEntry()) {
       const name = nameOf(entry)
       const size = entry.uncompressedSize
       const is_link = ((entry.externalFileAttributes >>> 16) & FILE_KIND) === LINK
       const read = () => archive.openReadStreamPromise(entry)
-      entries.push({ name, segments: is_link ? undefined : segmentsOfEntry(name), size, read })
+      yield { name, segments: is_link ? undefined : segmentsOfEntry(name), size, read }
     }
-    return await work(entries)
   } finally {
     archive.close()
   }
