@@ -81,6 +81,37 @@ test('the pages go to a chapter that was moved or added, and none of them covers
   await expect.poll(isSeen('Chapter 4'), { timeout: 20_000 }).toBe(true)
 })
 
+test('a book that stopped the page waits until somebody asks, while its chapters can be changed', async () => {
+  const project = await makeProject()
+  const { folder } = await makeBook(here.admin, project, [{ section_title: 'Heavy', text: 'columns' }])
+  const page = await here.openPublications(project, { folder })
+  const tab = await page.context().newCDPSession(page)
+  await page.evaluate(`
+    function draw() {
+      if (!document.querySelector('.edition .content')) return
+      console.log('drawing')
+      for (;;);
+    }
+    new MutationObserver(draw).observe(document, { childList: true, subtree: true })
+  `)
+  const drawing = page.waitForEvent('console', (message) => message.text() === 'drawing')
+  button(page, 'Heavy')
+    .last()
+    .click()
+    .catch(() => {}) // the page ends before it answers
+  await drawing
+  const crashed = page.waitForEvent('crash')
+  tab.send('Page.crash').catch(() => {})
+  await crashed
+
+  await tab.send('Page.reload')
+  const seen = async () => {
+    const { result } = await tab.send('Runtime.evaluate', { expression: 'document.body.innerText' })
+    return result.value as string
+  }
+  await expect.poll(seen, { timeout: 20_000 }).toMatch(/Heavy[^]*This page stopped the last time/)
+})
+
 /** Words that tell where they belong. */
 const words = Array.from({ length: 3000 }, (_, i) => `w${i}`)
 

@@ -70,6 +70,8 @@ export const edition = {
   click_on_another_cell_to_continue: 'Click on an empty cell to create a chained area.',
   embed_attr_width: 'Set the width of the media in centimeters',
   book_has_no_pages: 'The pages of this book can’t be shown. Nothing is lost: you can read it as a web page.',
+  book_stopped_page:
+    'This page stopped the last time it showed a book. A chapter, the cover or the styles may be too much for it: those who write the book can change them.',
   no_chapter_yet: 'This book has no chapter yet.',
   how_to_arrange_areas:
     'Drag an area to move it, or its corner to change its size. You can also use the arrow keys, with Shift for the size.',

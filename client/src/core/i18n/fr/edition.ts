@@ -66,6 +66,8 @@ export const edition: Record<keyof typeof en, string> = {
   embed_attr_width: 'Définir la largeur du média en centimètres',
   book_has_no_pages:
     'Les pages de ce livre ne peuvent pas être affichées. Rien n’est perdu : vous pouvez le lire comme une page web.',
+  book_stopped_page:
+    'La dernière fois, cette page s’est bloquée en affichant un livre. Un chapitre, la couverture ou les styles sont peut-être trop lourds : qui écrit le livre peut les modifier.',
   no_chapter_yet: 'Ce livre n’a pas encore de chapitre.',
   how_to_arrange_areas:
     'Glissez une zone pour la déplacer, ou son coin pour changer sa taille. Les flèches du clavier le font aussi, avec Maj pour la taille.',

@@ -23,6 +23,8 @@ export const edition: Partial<Record<keyof typeof en, string>> = {
   show_preview: "Mostra l'anteprima",
   book_has_no_pages:
     'Le pagine di questo libro non possono essere mostrate. Niente è perso: puoi leggerlo come pagina web.',
+  book_stopped_page:
+    'L’ultima volta questa pagina si è bloccata mentre mostrava un libro. Forse un capitolo, la copertina o gli stili sono troppo pesanti: chi scrive il libro può cambiarli.',
   no_chapter_yet: 'Questo libro non ha ancora capitoli.',
   how_to_arrange_areas:
     'Trascina un’area per spostarla, o il suo angolo per cambiarne la dimensione. Puoi anche usare le frecce, con Maiusc per la dimensione.',
