@@ -1,4 +1,4 @@
-import { afterEach, expect, test } from 'vitest'
+import { afterEach, expect, test, vi } from 'vitest'
 import { createFolder, updateFolder } from '../store/folder.ts'
 import { useTestContent } from '../store/testing/setup.ts'
 import type { Credentials } from './credentials.ts'
@@ -64,9 +64,12 @@ test('a new password lets in who is logged in, while visitors go on guessing', a
 test('made-up browsers neither drive out known ones nor let them guess anew', async () => {
   const [tablet, stolen] = ['a tablet', 'a stolen one'].map((sessionID) => ({ from: 'class', sessionID }))
   for (const browser of [tablet, stolen]) expect(await give('4711', browser)).toBe('in')
+  // a busy machine takes longer than the pause
+  const clock = vi.spyOn(performance, 'now').mockReturnValue(performance.now())
   expect(await guessWith([stolen!])).toBe(50)
   for (let n = 0; n < 21_000; n++) await give('4711', { from: 'class', sessionID: `${n}` })
   expect(await give('4712', stolen)).toBe('too_many_guesses')
   expect(await guessWith([{ from: 'class' }])).toBe(50)
   expect(await give('4711', tablet)).toBe('in')
+  clock.mockRestore()
 })

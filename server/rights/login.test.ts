@@ -78,3 +78,24 @@ test('whoever tries a hundred passwords at once holds up nobody beside them', as
   expect(answered).toBeLessThan(60)
   await Promise.all(all)
 })
+
+test('whoever tries the accounts of a whole school keeps nobody waiting, nor does who logs in to them on and on', async () => {
+  const accounts = Array.from({ length: 40 }, (_, n) => `pupil${n}`)
+  for (const name of [...accounts, 'cleo'])
+    await createFolder({ path_to_type: 'authors', data: { name, requested_slug: name, $password: 'c' } })
+  const enter = (name: string, submitted_password: string) =>
+    login({ path_to_folder: `authors/${name}`, submitted_password, from: 'school' }).catch(() => {})
+  let tested = 0
+  const tries = accounts.flatMap((name) =>
+    ['1', '2', '3'].map((pin) => enter(name, pin).then(() => tested++)),
+  )
+  await enter('cleo', 'c')
+  expect(tested).toBeLessThan(20)
+  await Promise.all(tries)
+
+  // they cost nothing any more, whatever is sent
+  await Promise.all(accounts.map((name) => enter(name, 'c')))
+  const began = process.cpuUsage()
+  await Promise.all(accounts.flatMap((name) => [enter(name, 'c'), enter(name, 'wrong')]))
+  expect(process.cpuUsage(began).user).toBeLessThan(500_000)
+})
