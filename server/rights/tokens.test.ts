@@ -168,5 +168,17 @@ describe('tokens', () => {
     expect([first, second].map((token) => problem(token))).toEqual(['token_does_not_exist', undefined])
     expect(problem(bens, 'authors/ben')).toBeUndefined()
     expect(problem(mail, ana, 'password_reset')).toBeUndefined()
+
+    // somebody has logged in to account after account
+    const many = Array.from({ length: 20_000 }, (_, n) => [`sha256:${n}`, { token_path: 'authors/ben' }])
+    await tokens.updateTokensFile()
+    await writeFile(file(), JSON.stringify({ ...(await stored()), ...Object.fromEntries(many) }))
+    await tokens.init()
+    login()
+    await tokens.updateTokensFile()
+    const anas = Object.values(await stored()).filter(
+      (record) => 'token_path' in record && record.token_path === ana,
+    )
+    expect(anas).toHaveLength(51)
   })
 })

@@ -10,7 +10,7 @@ import { runtime } from '../runtime.ts'
 import { writeWhole } from '../store/disk/aside.ts'
 import { readOfRoot } from '../store/disk/content-folder.ts'
 import { isClockTrusted, noteDate } from '../store/disk/purge-clock.ts'
-import { sideBySide } from '../store/disk/slices.ts'
+import { giveWay, sideBySide } from '../store/disk/slices.ts'
 import { readFolderMeta } from '../store/folder.ts'
 import { digest_mark, digestOf } from './secrets.ts'
 
@@ -33,8 +33,11 @@ interface Claim {
   purpose: Purpose
 }
 
-/** More devices than any account is used on: all logins are written with each new one. */
-const most_logins = 500
+/**
+ * Of one account, which no more devices use. All logins are written with each new one: once there are many, since somebody
+ * logs in to a thousand accounts on and on, the devices of a class must do.
+ */
+const mostLogins = () => (tokens.size < 20_000 ? 500 : 50)
 
 const hour = 3_600_000
 const day_in_minutes = 60 * 24
@@ -127,10 +130,8 @@ export function createAndStoreToken({
   if (password) record.password_digest = digestOf(password)
   tokens.set(digestOf(token), record)
   dev.logfunction('New token for', { token_path, purpose })
-  const logins = [...tokens].filter(
-    ([, other]) => other.token_path === token_path && purposeOf(other) === 'auth',
-  )
-  const oldest = new Set(logins.slice(0, -most_logins).map(([digest]) => digest))
+  const logins = digestsOf((other) => other.token_path === token_path && purposeOf(other) === 'auth')
+  const oldest = new Set(logins.slice(0, -mostLogins()))
   if (oldest.size) removeTokens((_record, digest) => oldest.has(digest)).catch(complain)
   else saveSoon()
   return token
@@ -200,12 +201,18 @@ export const endFormerLoginsOf =
       )
   }
 
-async function removeTokens(
-  ends: (record: TokenRecord, digest: string) => boolean,
-  account?: ContentPath,
-): Promise<number> {
-  const ended = [...tokens].filter(([digest, record]) => ends(record, digest))
-  for (const [digest] of ended) tokens.delete(digest)
+type Test = (record: TokenRecord, digest: string) => boolean
+
+/** The oldest come first. There may be many: a list of all would take ten times as long. */
+function digestsOf(test: Test): string[] {
+  const found: string[] = []
+  for (const [digest, record] of tokens) if (test(record, digest)) found.push(digest)
+  return found
+}
+
+async function removeTokens(ends: Test, account?: ContentPath): Promise<number> {
+  const ended = digestsOf(ends)
+  for (const digest of ended) tokens.delete(digest)
   // who logged out before may have left work behind
   if (ended.length || (account && isAccount(account))) notices.emit('loginsEnded', account)
   if (ended.length === 0) return 0
@@ -217,7 +224,8 @@ async function removeTokens(
 export async function updateTokensFile() {
   if (!file) throw new Error('Auth module not initialized. Call auth.init() first.')
   const full_path = file
-  waiting ??= inTurn(full_path, () => {
+  waiting ??= inTurn(full_path, async () => {
+    await giveWay()
     waiting = undefined
     return writeWhole(full_path, JSON.stringify(Object.fromEntries(tokens), null, 2))
   })
