@@ -233,7 +233,7 @@ const mayAsk = ({ id }: Window, name: unknown) =>
   (name !== 'trackUsers' && name !== 'login') || rare_ones.take(`${id} ${name}`)
 
 /** Messages that wait for their answer: a school that comes back sends fewer at once. */
-const unanswered = underWay(50_000)
+const unanswered = underWay(50_000, 30)
 
 /** Tells whoever asked what came of it. A message may hold anything in the place of who takes the answer. */
 async function answer<Result>(socket: Window, find: () => Promise<Result>, take?: (result: Result) => void) {

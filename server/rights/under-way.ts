@@ -1,13 +1,11 @@
 /** A household, and a person, a window or a place that it uses. */
 type Whose = readonly [household: string, own: string]
 
-const few = 30
-
 /**
  * Counts what goes on for somebody, since hundreds of thousands would fill the memory. A household that has `most` begins
- * nothing more, except for those in it who have few.
+ * nothing more, except for those in it who have `few`.
  */
-export function underWay(most: number) {
+export function underWay(most: number, few: number) {
   const counts = new Map<string, number>()
   const change = (whose: Whose, by: number) => {
     for (const name of whose) {

@@ -22,7 +22,8 @@ useTestContent(async () => {
   const data = { requested_slug: 's', $status: 'public', $admins: 'everyone' }
   await createFolder({ path_to_type: 'spaces', data })
   await createFolder({ path_to_type: 'spaces', data: { ...data, requested_slug: 'other' } })
-  await importFile({ path_to_folder: space, req: upload('a.jpg', 'photo') })
+  for (const path_to_folder of [space, 'spaces/other'])
+    await importFile({ path_to_folder, req: upload('a.jpg', 'photo') })
 })
 
 let server: Server
@@ -72,6 +73,7 @@ test.each([
     const making = vi.mocked(mediaMaker.makeThumbForMedia).mockReturnValue(made)
     const { port } = server.address() as AddressInfo
     const all: Socket[] = []
+    const all_over: Promise<unknown>[] = []
     for (let sent = 500; sent <= 5000; sent += 500) {
       const lines = Array.from({ length: 500 }, () => connect(port, 'localhost'))
       for (const line of lines)
@@ -84,7 +86,16 @@ test.each([
     await expect.poll(() => change(space).catch(() => 'turned away')).toBe('turned away')
     expect((await open(space)).status).toBe(200)
     expect(await change('spaces/other')).toBe(200)
+    // somebody may have a thousand such places, or accounts
+    const wish = { method: 'PATCH', headers: { 'content-type': 'application/json' }, body: '{}' }
+    const addOne = () => open('spaces/other/a.jpg.meta.txt/_regenerateThumbs', wish)
+    for (let few = 6, sent = making.mock.calls.length; few > 0; few--) {
+      all_over.push(addOne())
+      await expect.poll(() => making.mock.calls.length).toBe(++sent)
+    }
+    await expect(addOne()).rejects.toThrow()
     end(false)
+    await Promise.all(all_over)
     for (const line of all) line.destroy()
     await expect.poll(() => change(space).catch(() => 'turned away')).toBe(200)
   },

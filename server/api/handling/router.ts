@@ -83,8 +83,11 @@ notices.on('loginsEnded', (account) => {
   }
 })
 
-/** What waits keeps its room: a body that has come, and a request whose sender has hung up. */
-const waiting = underWay(5000)
+/**
+ * What waits keeps its room: a body that has come, and a request whose sender has hung up. Somebody may have a thousand
+ * accounts, so each has no more besides than a browser sends at once.
+ */
+const waiting = underWay(5000, 6)
 
 /** Runs the first route that a request matches, once its checks have let it pass. */
 export function serve(routes: Route[]) {
@@ -118,7 +121,8 @@ export function serve(routes: Route[]) {
           return handler(call)
         }
         const work = runOnce(call, async () => {
-          if (!request.is('application/json')) return answer()
+          // whoever only reads needs no body, which would count as one that waits
+          if (method === 'GET' || !request.is('application/json')) return answer()
           return withJSON(call, longest, async (json) => {
             call.body = request.body = asRecord(json)
             try {
