@@ -6,7 +6,7 @@ import { addModule } from '../support/in-browser.ts'
 async function expectShown(
   module: string,
   name: string,
-  cases: (string | undefined)[][],
+  cases: [string | undefined, string | RegExp][],
   ...settings: string[]
 ) {
   const browser = await openBrowser()
@@ -15,7 +15,9 @@ async function expectShown(
     await addModule(page, module)
     for (const [stored, shown] of cases) {
       const given = [stored, ...settings].map((value) => JSON.stringify(value))
-      expect(await page.evaluate(`tested.${name}(${given})`)).toBe(shown)
+      expect(await page.evaluate(`tested.${name}(${given})`)).toEqual(
+        typeof shown === 'string' ? shown : expect.stringMatching(shown),
+      )
     }
   } finally {
     await browser.close()
@@ -40,6 +42,14 @@ test('stored text comes out as markup that can do no harm', () =>
       '<table><tbody><tr><td rowspan="9">a</td></tr></tbody></table>',
       '<table><tbody><tr><td>a</td></tr></tbody></table>',
     ],
+    [
+      '<table><tbody><tr><td rowspan="2" colspan="999">a</td></tr></tbody></table>',
+      '<table><tbody><tr><td rowspan="2">a</td></tr></tbody></table>',
+    ],
+    ['<marquee>a</marquee><<x>svg><input type="date">b', 'a&lt;svg&gt;b'],
+    ['<ins>'.repeat(500) + '<img src="x" onerror="b()">', /^(<ins>){9,29}<img src="x">(<\/ins>)+$/],
+    ['<video></video>'.repeat(500), /^(<video><\/video>){100}(<span>)+(<\/span>)+$/],
+    ['<frameset><b>a<i>b', '<b>a<i>b</i></b>'],
     ['<p style="color: red; filter: blur(9px); columns: 2">a</p><svg></svg>', '<p style="color: red;">a</p>'],
     [
       ' <B>a <i title="<b>">b</B> c</i> &lt;b&gt;\u00a0',
@@ -90,4 +100,5 @@ test('so do the texts of books, which may hold frames', () =>
     ['<input><textarea></textarea>', '<input readonly=""><textarea readonly=""></textarea>'],
     ['<iframe srcdoc="<script>b</script>"></iframe>', ''],
     ['<style>*{display:none}</style><form>a</form>', 'a'],
+    ['<frameset><b>a<i>b', '<b>a<i>b</i></b>'],
   ]))

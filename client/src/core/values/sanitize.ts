@@ -6,7 +6,7 @@ import { disguiseLooks, looks } from './strings.ts'
  * somebody taps on it, or press a button of ours.
  */
 export const rules = {
-  FORBID_TAGS: ['style', 'form'],
+  FORBID_TAGS: ['style', 'form', 'template'],
   FORBID_ATTR: ['popover', 'popovertarget', 'command', 'for'],
   ADD_ATTR: ['target'],
 }
@@ -27,32 +27,60 @@ DOMPurify.addHook('afterSanitizeAttributes', (node) => {
   for (const name of Array.from(style ?? [])) if (!kept_styles.test(name)) style.removeProperty(name)
 })
 
+/** Cells a thousand columns wide and all rows high take minutes. */
+const longest_cells: Record<string, number> = { colspan: 30, rowspan: 8 }
+DOMPurify.addHook('uponSanitizeAttribute', (_node, attribute) => {
+  const longest = longest_cells[attribute.attrName]
+  if (longest) attribute.keepAttr = Number(attribute.attrValue) <= longest
+})
+
+/** One with nothing but words in it, as most are. */
+const closed_look = new RegExp(`<(${looks.join('|')}|a)( [\\w-]+="[^"<>]*")*>[^<]*</\\1>`, 'g')
+
 const disguised = looks.map((name) => `x-${name}`)
 const disguised_look = new RegExp(`((?:<|&lt;)/?)x-(?=(${looks.join('|')})([\\s/>]|&gt;))`, 'g')
-/** One inside eight others, which no text needs. */
-const deep_look = Array(9).fill(`:is(${disguised})`).join(' ')
+/** A look inside eight others, and anything inside thirty: no text needs it, and each line would be drawn with all. */
+const too_deep = [Array(9).fill(`:is(${disguised})`), Array(30).fill('*')].map((all) => all.join(' ')).join()
+
+export function flatten(node: Node) {
+  const element = node as Element
+  if (!element.firstChild || !element.matches(too_deep)) return
+  while (element.lastChild) element.after(element.lastChild)
+  element.remove()
+}
+DOMPurify.addHook('uponSanitizeElement', flatten)
 
 /** By any purifier. Looks end with their paragraph, and few are open at a time: see `disguiseLooks`. */
 export function purify(purifier: typeof DOMPurify, markup: string, rules: Config): string {
-  const hidden = disguiseLooks(markup)
-  if (hidden === markup) return purifier.sanitize(markup, rules)
+  let others = markup
+  // what takes their place fits into no tag, so that none comes together around it
+  for (let depth = 0; depth < 8; depth++) others = others.replace(closed_look, ' >')
+  if (disguiseLooks(others) === others) return purifier.sanitize(markup, rules)
   const ADD_TAGS = [...((rules.ADD_TAGS as string[] | undefined) ?? []), ...disguised]
-  const body = purifier.sanitize(hidden, { ...rules, ADD_TAGS, RETURN_DOM: true })!
-  for (const deep of body.querySelectorAll(deep_look)) {
-    while (deep.firstChild) deep.before(deep.firstChild)
-    deep.remove()
-  }
-  return body.innerHTML.replace(disguised_look, '$1')
+  const closed = purifier.sanitize(`<body>${disguiseLooks(markup)}`, { ...rules, ADD_TAGS })
+  // once more, since browsers may read looks in another way than what stood for them
+  return purifier.sanitize(closed.replace(disguised_look, '$1'), rules)
 }
+
+/** What texts are made of. A thousand moving lines, or fields for dates, would stop the page of everybody who sees them. */
+const kept_tags = [
+  ...['div|p|h[1-6]|hr|br|pre|blockquote|center|ul|ol|li|dl|dt|dd|figure|figcaption'],
+  ...['address|article|aside|footer|header|main|nav|section'],
+  ...['table|caption|colgroup|col|thead|tbody|tfoot|tr|th|td'],
+  ...['a|abbr|bdi|bdo|button|cite|del|ins|kbd|label|mark|samp|span|sub|sup|time|var|wbr'],
+  ...['audio|img|source|video', ...looks],
+].join('|')
+/** Styles and scripts go with all that is in them. */
+const other_tag = new RegExp(`</?(?!(${kept_tags}|style|script)[\\s/>])[a-z][^>]*>?`, 'gi')
 
 /**
  * Stored text as markup that can do no harm: no scripts, and no style sheets or forms, which could cover the page
  * or send what is typed elsewhere. The `style` attribute stays: texts keep their font, size and colour in it.
  */
-export const sanitize = (markup: unknown): string =>
-  purify(DOMPurify, String(markup ?? ''), {
-    ...rules,
-    USE_PROFILES: { html: true },
-    // cells a thousand columns wide and all rows high take minutes
-    FORBID_ATTR: [...rules.FORBID_ATTR, 'rowspan'],
-  })
+export function sanitize(markup: unknown): string {
+  let players = 0
+  const text = String(markup ?? '')
+    .replace(other_tag, '</>') // which browsers skip
+    .replace(/<(audio|video)/gi, (tag) => (++players > 100 ? '<span' : tag))
+  return purify(DOMPurify, text, { ...rules, USE_PROFILES: { html: true } })
+}

@@ -1,8 +1,9 @@
 import DOMPurify from 'dompurify'
-import { openApart, purify, rules } from '@/core/values/sanitize.ts'
+import { flatten, openApart, purify, rules } from '@/core/values/sanitize.ts'
 
 /** A purifier of its own, so that its hooks change no other text. */
 const purifier = DOMPurify(window)
+purifier.addHook('uponSanitizeElement', flatten)
 
 /**
  * Players and documents from the web, and the documents that lie beside an exported page. Any other file there would be
