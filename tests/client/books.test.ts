@@ -86,14 +86,11 @@ test('a book that stopped the page waits until somebody asks, while its chapters
   const { folder } = await makeBook(here.admin, project, [{ section_title: 'Heavy', text: 'columns' }])
   const page = await here.openPublications(project, { folder })
   const tab = await page.context().newCDPSession(page)
-  await page.evaluate(`
-    function draw() {
-      if (!document.querySelector('.edition .content')) return
-      console.log('drawing')
-      for (;;);
-    }
-    new MutationObserver(draw).observe(document, { childList: true, subtree: true })
-  `)
+  await page.evaluate(`new MutationObserver(() => {
+    if (!document.querySelector('.edition .content')) return
+    console.log('drawing')
+    for (;;);
+  }).observe(document, { childList: true, subtree: true })`)
   const drawing = page.waitForEvent('console', (message) => message.text() === 'drawing')
   button(page, 'Heavy')
     .last()
