@@ -51,6 +51,8 @@ export interface Media {
   media_type: MediaType | undefined
   media_filename: string
   path_to_folder: ContentPath
+  /** Missing thumbnails begin to be made once this resolves. */
+  not_before?: Promise<unknown>
 }
 
 const nothing = async () => {}

@@ -14,7 +14,6 @@ import { demandWanted, isWanted, writeAside } from '../aside.ts'
 import { placeIn } from '../formats/gps.ts'
 import { getImageMetadata } from '../images.ts'
 import { lacksProgram } from '../run-process.ts'
-import { infosFirst } from './infos-first.ts'
 import { fullPathTo, makeOnce } from './thumb-files.ts'
 import { getVideoMetaData, ratioOf } from '../videos.ts'
 
@@ -24,20 +23,14 @@ const readingLong = limited(1)
 
 /** Size, length and digest of a media, read once and then kept beside its thumbnails. A film's digest comes later. */
 export async function getInfosForFile(media: Media): Promise<FileInfos> {
-  const folder = fullPathTo(media.path_to_folder)
-  const cache = join(folder, `${media.media_filename}.infos.txt`)
+  const cache = join(fullPathTo(media.path_to_folder), `${media.media_filename}.infos.txt`)
   const kept = readKept(cache)
   if (kept) return kept
 
-  const read = () => {
-    const whole = makeOnce(cache, () => readAndKeep(media, cache))
-    if (!isLong(pathTo(media))) return whole
-    inBackground(`the digest of ${media.media_filename}`, whole)
-    return readInfos(media)
-  }
-  // No thumbnail waits for the digest of a film.
-  const infos = await (media.media_type === 'image' ? infosFirst(folder, read) : read())
-  return { ...infos }
+  const whole = makeOnce(cache, () => readAndKeep(media, cache))
+  if (!isLong(pathTo(media))) return { ...(await whole) }
+  inBackground(`the digest of ${media.media_filename}`, whole)
+  return readInfos(media)
 }
 
 const pathTo = (media: Media) => getPathToMedia(media.path_to_folder, media.media_filename)

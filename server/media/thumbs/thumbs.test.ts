@@ -10,14 +10,14 @@ import type { MediaType } from '#common/records.ts'
 import { runExitCleanup } from '../../exit-handler.ts'
 import { asideIn } from '../../store/disk/aside.ts'
 import { limited, workFor } from '../../store/disk/queues.ts'
-import { sideBySide } from '../../store/disk/slices.ts'
+import { lookAtFiles } from '../../store/file.ts'
+import { useMediaMaker } from '../../store/media-maker.ts'
 import { getPathToUserContent } from '../../store/paths.ts'
 import { makeTestContent } from '../../store/testing/content.ts'
 import { inner } from '../../store/transfer/network.ts'
 import { mediaMaker } from '../media-maker.ts'
-import { infosFirst } from './infos-first.ts'
 import { getPageMetadata } from './links.ts'
-import { fullPathTo, makeOnce } from './thumb-files.ts'
+import { makeOnce } from './thumb-files.ts'
 import { colourAt, film, pdf, photo, picture, tone } from '../test-media.ts'
 
 const path_to_folder = 'spaces/atelier/projects/masks'
@@ -57,28 +57,25 @@ test('a picture has a thumbnail of each size, made once', async () => {
   expect((await stat(thumb('a.jpg.220.jpeg'))).mtimeMs).toBe(mtimeMs)
 })
 
-test('a list has the sizes of its pictures before their thumbnails are made', async () => {
-  const names = Array.from({ length: 24 }, (_, number) => `listed-${number}.jpg`)
-  await Promise.all(names.map((name) => photo(at(name))))
-  const making: Promise<unknown>[] = []
-  await sideBySide(names, (name) => {
-    making.push(mediaMaker.makeThumbForMedia(media('image', name)))
-    return mediaMaker.getInfosForFile(media('image', name))
-  })
-  const made = () => names.filter((name) => existsSync(thumb(`${name}.50.jpeg`))).length
-  // That of the first is under way before anybody asks for sizes.
-  expect(made()).toBeLessThan(2)
-  await Promise.all(making)
-  expect(made()).toBe(names.length)
-})
-
-test('a picture gets its thumbnails though others are sent to its folder without a pause', async () => {
-  await photo(at('mine.jpg'))
-  const sending = Promise.withResolvers<void>()
-  const sent = infosFirst(fullPathTo(path_to_folder), () => sending.promise)
-  expect(await mediaMaker.makeThumbForMedia(media('image', 'mine.jpg'))).toHaveProperty('50')
-  sending.resolve()
-  await sent
+test('a list is there before the thumbnails of its pictures, which take all cores', async () => {
+  useMediaMaker(mediaMaker)
+  const path_to_folder = 'spaces/atelier/projects/imported'
+  const folder = getPathToUserContent(path_to_folder)
+  const thumbs = getPathToUserContent('thumbs', path_to_folder)
+  await mkdir(folder)
+  const numbers = Array.from({ length: 60 }, (_, number) => number)
+  for (const number of numbers) {
+    await photo(join(folder, `${number}.jpg`))
+    await writeFile(
+      join(folder, `${number}.jpg.meta.txt`),
+      `"$type" = "image"\n"$media_filename" = "${number}.jpg"`,
+    )
+  }
+  const made = () => numbers.filter((number) => existsSync(join(thumbs, `${number}.jpg.50.jpeg`))).length
+  const files = await lookAtFiles(path_to_folder)
+  expect(made()).toBe(0)
+  expect(files.every(({ $infos }) => $infos?.width)).toBe(true)
+  await expect.poll(made, { timeout: 30_000 }).toBe(numbers.length)
 })
 
 test('nobody waits for all that somebody else has sent, into however many folders, by however many accounts', async () => {

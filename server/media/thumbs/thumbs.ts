@@ -12,7 +12,6 @@ import { parseAndCheckSchema, schemaItemOf } from '../../store/schema.ts'
 import { isWanted, writeAside } from '../aside.ts'
 import { makeImagesFromPath } from '../images.ts'
 import { lacksProgram } from '../run-process.ts'
-import { infosRead } from './infos-first.ts'
 import { getStreams } from './infos.ts'
 import { makeLinkScreenshot } from './links.ts'
 import { captureMediaScreenshot, makePdfScreenshot } from './documents.ts'
@@ -53,7 +52,7 @@ const kinds: Partial<Record<MediaType, Kind[]>> = {
 
 /** The media's `$thumbs`, made where they are missing; false when its type or its folder's type has none. */
 export async function makeThumbForMedia(media: Media): Promise<Thumbs | 'no_preview' | false> {
-  const { media_type, media_filename, path_to_folder } = media
+  const { media_type, media_filename, path_to_folder, not_before } = media
   const resolutions = parseAndCheckSchema({ relative_path: path_to_folder })?.$files?.thumbs?.resolutions
   if (!resolutions || !media_type) return false
 
@@ -63,10 +62,12 @@ export async function makeThumbForMedia(media: Media): Promise<Thumbs | 'no_prev
 
   try {
     if (media_type === 'image') {
-      return await thumbsOf({ source, name: media_filename, folder, resolutions }).catch((error) => {
-        if (isMarked(join(folder, `${media_filename}.no_preview`))) return 'no_preview'
-        throw error
-      })
+      return await thumbsOf({ source, name: media_filename, folder, resolutions, not_before }).catch(
+        (error) => {
+          if (isMarked(join(folder, `${media_filename}.no_preview`))) return 'no_preview'
+          throw error
+        },
+      )
     }
     if (!kinds[media_type]) return false
     const made = await Promise.all(
@@ -124,9 +125,16 @@ interface ImageThumbs {
   name: string
   folder: string
   resolutions: number[]
+  not_before?: Promise<unknown>
 }
 
-async function thumbsOf({ source, name, folder, resolutions }: ImageThumbs): Promise<ThumbsBySize> {
+async function thumbsOf({
+  source,
+  name,
+  folder,
+  resolutions,
+  not_before,
+}: ImageThumbs): Promise<ThumbsBySize> {
   const format = /\.(png|svg)$/i.test(name) ? 'png' : 'jpeg'
   const sizes = resolutions.map((resolution) => {
     const filename = `${name}.${resolution}.${format}`
@@ -138,7 +146,7 @@ async function thumbsOf({ source, name, folder, resolutions }: ImageThumbs): Pro
   if (missing.length > 0 && isMarked(marker)) throw new Error('It could not be opened a while ago')
   if (missing.length > 0)
     await makeOnce(join(folder, `${name}.sizes`), async () => {
-      await infosRead(folder)
+      await not_before
       try {
         await makeImagesFromPath({ full_path: source, sizes: missing, format })
       } catch (error) {

@@ -55,9 +55,9 @@ export async function getRecord({ path_to_meta }: Named, moment?: Promise<unknow
   return cache.read(fileAt(path_to_meta, moment))
 }
 
-const fileAt = (path_to_meta: ContentPath, moment?: Promise<unknown>) => ({
+const fileAt = (path_to_meta: ContentPath, moment?: Promise<unknown>, not_before?: Promise<unknown>) => ({
   key: path_to_meta,
-  fromDisk: () => readFileRecord(path_to_meta, moment),
+  fromDisk: () => readFileRecord(path_to_meta, moment, not_before),
 })
 
 /** For films that are slow to tell how long they are. All of a list share one, or hundreds would take a minute. */
@@ -96,7 +96,10 @@ const longest_for_all = 200_000
 export async function lookAtFiles(path_to_folder: ContentPath): Promise<Readonly<FileRecord>[]> {
   const is_for_all = path_to_folder === ROOT || parentPath(path_to_folder) === 'spaces'
   const room = roomOfAnswer(is_for_all ? longest_for_all : undefined)
-  const files = await eachFile(path_to_folder, async (_path_to_meta, file) => file, room)
+  // thumbnails would take all cores from the list, which doesn't wait for them
+  const listed = Promise.withResolvers<void>()
+  const look = async (_path_to_meta: ContentPath, file: Readonly<FileRecord>) => file
+  const files = await eachFile(path_to_folder, look, room, listed.promise).finally(listed.resolve)
   if (is_for_all) return files.filter(({ $cant_be_read }) => !$cant_be_read)
   return addTexts(
     files.map((file) => (hasReadableContent(file.$media_filename ?? '') ? copy(file) : file)),
@@ -133,6 +136,7 @@ async function eachFile<File extends Readonly<FileRecord>>(
   path_to_folder: ContentPath,
   read: (path_to_meta: ContentPath, file: Readonly<FileRecord>) => Promise<File>,
   room = roomOfAnswer(),
+  not_before?: Promise<unknown>,
 ) {
   const names = await getMetasInFolder(path_to_folder)
   const moment = aSecond()
@@ -141,7 +145,7 @@ async function eachFile<File extends Readonly<FileRecord>>(
     try {
       if (room.left < 0) return outOfReach(path_to_meta) as File
       if (!cache.kept(path_to_meta)) await giveWay()
-      const file = await cache.look(fileAt(path_to_meta, moment))
+      const file = await cache.look(fileAt(path_to_meta, moment, not_before))
       room.left -= textOf(file).length
       await placeForLong(room.most - room.left)
       return await read(path_to_meta, file)
@@ -180,7 +184,11 @@ export async function readFileMeta(path_to_meta: ContentPath): Promise<FileRecor
   return meta
 }
 
-async function readFileRecord(path_to_meta: ContentPath, moment?: Promise<unknown>): Promise<FileRecord> {
+async function readFileRecord(
+  path_to_meta: ContentPath,
+  moment?: Promise<unknown>,
+  not_before?: Promise<unknown>,
+): Promise<FileRecord> {
   const file = withNames(maskPassword(await readFileMeta(path_to_meta)))
   file.$path = path_to_meta
   const { $media_filename: media_filename, $type: media_type } = file
@@ -195,7 +203,7 @@ async function readFileRecord(path_to_meta: ContentPath, moment?: Promise<unknow
   }
   const [content, thumbs, infos] = await Promise.all([
     readShortText(file),
-    media_type && thumbsNow(path_to_meta, media),
+    media_type && thumbsNow(path_to_meta, { ...media, not_before }),
     infosNow(path_to_meta, media, moment),
   ])
   if (content !== undefined) file.$content = content
