@@ -82,6 +82,24 @@ test.each([
   20_000,
 )
 
+test('the words of a text with thousands of films are there at once', async () => {
+  const browser = await openBrowser()
+  try {
+    const page = await browser.newPage()
+    await addModule(page, 'client/src/core/values/strings.ts')
+    const time = (tag: string) =>
+      page.evaluate<number>(`(() => {
+        const start = performance.now()
+        if (tested.withoutTags('<${tag}>a</${tag}>'.repeat(5000)).length !== 5000) throw new Error('Words are missing')
+        return performance.now() - start
+      })()`)
+    await time('label')
+    expect(await time('video')).toBeLessThan(20 * (await time('label')) + 200)
+  } finally {
+    await browser.close()
+  }
+})
+
 test('so do the texts of books, which may hold frames', () =>
   expectShown('client/src/publications/edition/document/sanitize-text.ts', 'sanitizeText', [
     ['<p onclick="b()">a</p><script>b</script>', '<p dir="auto">a</p>'],

@@ -18,7 +18,9 @@ export function twoStringsSearch(reference?: string, typed?: string) {
 export function withoutTags(markup: unknown): string {
   const text = String(markup)
   if (!/[<&]/.test(text)) return text
-  return new DOMParser().parseFromString(disguiseLooks(text), 'text/html').body.textContent ?? ''
+  // a browser needs a millisecond for each player, even for those that nobody will see
+  const cheap = disguiseLooks(text).replace(/<(audio|video)/gi, '<span')
+  return new DOMParser().parseFromString(cheap, 'text/html').body.textContent ?? ''
 }
 
 export const looks = ['b', 'big', 'code', 'em', 'font', 'i', 's', 'small', 'strike', 'strong', 'tt', 'u']
