@@ -14,9 +14,10 @@ import { parseMeta, readMetaText } from '../meta-file.ts'
 import { getPathToFolder, getPathToMeta, isMediaFilename, isMetaFilename } from '../paths.ts'
 import { cache, textOf } from '../records/memory.ts'
 import { copy } from '../records/copy.ts'
-import { maskPassword, withNames } from '../records/fields.ts'
+import { bearable, maskPassword } from '../records/fields.ts'
 import { forgetFile } from '../records/forget.ts'
 import { hasReadableContent, typeByExtension } from '../records/media-types.ts'
+import { schemaItemOf } from '../schema.ts'
 import { embedder } from './embed.ts'
 import { latePictures, picturesNow } from './late-pictures.ts'
 import { addText, addTexts, LONGEST_CONTENT, LONGEST_SHOWN, readShortText } from './texts.ts'
@@ -189,7 +190,8 @@ async function readFileRecord(
   moment?: Promise<unknown>,
   not_before?: Promise<unknown>,
 ): Promise<FileRecord> {
-  const file = withNames(maskPassword(await readFileMeta(path_to_meta)))
+  const { fields } = schemaItemOf(path_to_meta).$files ?? {}
+  const file = bearable(maskPassword(await readFileMeta(path_to_meta)), fields)
   file.$path = path_to_meta
   const { $media_filename: media_filename, $type: media_type } = file
   if (!media_filename) return file

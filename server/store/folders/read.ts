@@ -26,7 +26,7 @@ import {
   isFolderSlug,
 } from '../paths.ts'
 import { cache, textOf } from '../records/memory.ts'
-import { maskPassword, withNames } from '../records/fields.ts'
+import { bearable, maskPassword } from '../records/fields.ts'
 import { folderKey, forgetFolder } from '../records/forget.ts'
 import { parseAndCheckSchema, schemaItemOf } from '../schema.ts'
 
@@ -221,7 +221,7 @@ export async function readFolderMeta(path_to_folder: ContentPath): Promise<Folde
 
 async function readFolderRecord(path_to_folder: ContentPath): Promise<FolderRecord> {
   const item = schemaItemOf(path_to_folder)
-  const folder = withNames(maskPassword(await readFolderMeta(path_to_folder)))
+  const folder = bearable(maskPassword(await readFolderMeta(path_to_folder)), item.fields)
   // only the server adds these: what an archive brought along could name any text of the place
   for (const name of ['$files', '$cover', '$infos', '$cant_be_read']) delete (folder as Fields)[name]
   const { $preview } = folder

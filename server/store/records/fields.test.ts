@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { dev } from '../../log/dev-log.ts'
 import { workFor } from '../disk/queues.ts'
-import { checkFieldUniqueness, protectPassword, validateMeta, withNames } from './fields.ts'
+import { bearable, checkFieldUniqueness, protectPassword, validateMeta } from './fields.ts'
 import { firstFree, numberedFile, slug } from './names.ts'
 import { checkPassword, hashPassword } from './passwords.ts'
 
@@ -64,7 +64,10 @@ test('names are texts, and no text is a record', () => {
   expect(kept({ level: ['a', 'b'], $credits: true })).toEqual(['name', 'level', '$credits'])
   expect(() => validateMeta({ fields, new_meta: { name: 'ü'.repeat(501) } })).toThrow('may hold 1000 bytes')
   const older = { title: { a: 1 }, name: 2024, section_title: ['a'], level: ['a'], $media_filename: 'a.jpg' }
-  expect(withNames(older)).toEqual({ ...older, title: '', name: '2024', section_title: '' })
+  expect(bearable(older)).toEqual({ ...older, title: '', name: '2024', section_title: '' })
+  // pages fail at a word in the place of a list
+  const by_hand = { level: 'a', tags: 'sea', $processing: 'cut', $authors: [{ a: 1 }], $admins: 'everyone' }
+  expect(bearable(by_hand, fields)).toEqual({ level: 'a', $admins: 'everyone' })
 })
 
 test('siblings keep their unique values', () => {

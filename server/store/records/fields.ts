@@ -72,12 +72,22 @@ export function validateMeta({
   return kept
 }
 
-/** A stored record as its readers can bear it: a name was once taken whatever it was. */
-export function withNames<T extends Fields>(record: T): T {
-  const odd = Object.keys(record).filter((name) => typeof record[name] !== 'string' && isName(name))
+/**
+ * A stored record as its readers can bear it: a name was once taken whatever it was, and archives and people who write records
+ * by hand may put a word where a list belongs.
+ */
+export function bearable<T extends Fields>(record: T, fields: Declarations = {}): T {
+  const isBorne = (name: string) => {
+    const { type } = fields[name] ?? systemFields[name] ?? {}
+    return (type !== 'array' && type !== 'people') || accepts[type](record[name], name)
+  }
+  const odd = Object.keys(record).filter((name) =>
+    isName(name) ? typeof record[name] !== 'string' : !isBorne(name),
+  )
   if (odd.length === 0) return record
   const text = (value: unknown) => (typeof value === 'object' ? '' : String(value))
-  return { ...record, ...Object.fromEntries(odd.map((name) => [name, text(record[name])])) }
+  const borne = odd.map((name) => [name, isName(name) ? text(record[name]) : undefined])
+  return { ...record, ...Object.fromEntries(borne) }
 }
 
 /** The unique fields that a record sets, in the order of their declarations. */
