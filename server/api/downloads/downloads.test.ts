@@ -3,6 +3,8 @@ import { PassThrough } from 'node:stream'
 import { setImmediate as nextRound, setTimeout as pause } from 'node:timers/promises'
 import type { Response } from 'express'
 import { expect, test, vi } from 'vitest'
+import { workFor } from '../../store/disk/queues.ts'
+import { giveWay } from '../../store/disk/slices.ts'
 import { getPathToUserContent } from '../../store/paths.ts'
 import { useTestContent } from '../../store/testing/setup.ts'
 import { sendArchive, type Entry } from './archive.ts'
@@ -38,4 +40,20 @@ test('others have their turn between the long records of archives', async () => 
   for (; !is_over; turns++) await nextRound()
   expect(String((await archives)[0])).not.toContain('email')
   expect(turns).toBeGreaterThan(12)
+})
+
+test('nobody waits for a long record of each of many accounts at their address', async () => {
+  const full_path = getPathToUserContent('a.meta.txt')
+  await writeFile(full_path, `email = "x"\na = [${'{ a = 1 }, '.repeat(10_000)}]`)
+  const edit = readableBy({})
+  let done = 0
+  const download = async () => {
+    await edit(full_path)
+    done++
+  }
+  const all = Array.from({ length: 20 }, (_, account) => workFor(['school', `eve ${account}`], download))
+  await pause(20)
+  for (let steps = 0; steps < 3; steps++) await workFor(['school', 'ben'], giveWay)
+  expect(done).toBeLessThan(10)
+  await Promise.all(all)
 })
