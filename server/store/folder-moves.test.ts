@@ -25,6 +25,7 @@ import { dev } from '../log/dev-log.ts'
 import { runtime } from '../runtime.ts'
 import { asideIn } from './disk/aside.ts'
 import { binCleanup } from './disk/bin-cleanup.ts'
+import { workFor } from './disk/queues.ts'
 import {
   copyFile,
   getFile,
@@ -504,6 +505,30 @@ async function zipOf(entries: Record<string, string>): Promise<string> {
   const bytes = await buffer(archive)
   return bytes.toString('latin1').replaceAll('UP', '..').replaceAll('@', '/')
 }
+
+test('of the copies that one person wants at once, few are under way', async () => {
+  const { promise: over, resolve: goOn } = Promise.withResolvers<void>()
+  const begun = new Set<number>()
+  const copies = Array.from({ length: 6 }, (_, n) =>
+    workFor(['home', 'authors/ana'], () =>
+      copyFolder({
+        path_to_source_folder: `${projects}/trip`,
+        path_to_destination_type: projects,
+        new_meta: { title: `Trip ${n}` },
+        async fit() {
+          begun.add(n)
+          await over
+          return {}
+        },
+      }),
+    ),
+  )
+  await expect.poll(() => begun.size).toBe(2)
+  await pause(200)
+  expect(begun.size).toBe(2)
+  goOn()
+  expect(new Set(await Promise.all(copies)).size).toBe(6)
+})
 
 test('a remix holds what the person sees of its source', async () => {
   const source = `${projects}/trip`

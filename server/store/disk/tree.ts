@@ -4,6 +4,7 @@ import path from 'node:path'
 import { codeOf, unless } from '#common/errors.ts'
 import { asideIn, copyInTurn } from './aside.ts'
 import { discard, rename, rm } from './patience.ts'
+import { limited } from './queues.ts'
 import { lasting } from './removed.ts'
 import { sideBySide } from './slices.ts'
 
@@ -17,6 +18,12 @@ interface How {
   takes?: Takes
   copy?: CopyFile
 }
+
+/**
+ * For copies that people ask for, each of which holds thousands of names until its end: a whole class copies at once, but
+ * nobody hundreds of times. Not to be called where others wait for the end.
+ */
+export const copyingTrees = limited(30, 2)
 
 /** Copies a directory with everything that `takes` accepts. What is removed meanwhile is left out. */
 export async function copyTree(

@@ -4,7 +4,7 @@ import type { ContentPath, Fields } from '#common/records.ts'
 import { dev } from '../../log/dev-log.ts'
 import { copyInTurn } from '../disk/aside.ts'
 import { rm } from '../disk/patience.ts'
-import { copyTree } from '../disk/tree.ts'
+import { copyingTrees, copyTree } from '../disk/tree.ts'
 import { fitted, type Fit } from '../files/fit.ts'
 import { META_ARCHIVE_FILENAME } from '../history.ts'
 import { mediaMaker } from '../media-maker.ts'
@@ -70,7 +70,7 @@ export async function copyFolder({
       await copyTree(getPathToFolder(source), aside, { takes, copy: fit && fitted(fit, copyInTurn) })
     }
     // Of a source that moved meanwhile, the copy may lack most.
-    await retry(path_to_source_folder, copyAll, { even_if_done: true })
+    await copyingTrees(() => retry(path_to_source_folder, copyAll, { even_if_done: true }))
     const place = async (path_to_type: ContentPath) => {
       await admit?.(path_to_type, source)
       const now = new Date()

@@ -6,7 +6,7 @@ import type { ContentPath, Fields } from '#common/records.ts'
 import { dev } from '../../log/dev-log.ts'
 import { rm } from '../disk/patience.ts'
 import { endArrival, noteArrival } from '../disk/removed.ts'
-import { copyTree, type CopyFile } from '../disk/tree.ts'
+import { copyingTrees, copyTree, type CopyFile } from '../disk/tree.ts'
 import { fitted, type Fit } from '../files/fit.ts'
 import { mediaMaker } from '../media-maker.ts'
 import { FOLDER_META, storeContent } from '../meta-file.ts'
@@ -79,7 +79,7 @@ export async function moveFolder({
     }
     for (;;) {
       // what takes long is done before others wait
-      await changes.write(false)
+      await copyingTrees(() => changes.write(false))
       try {
         return await go(changes)
       } catch (error) {
