@@ -49,6 +49,7 @@ test('stored text comes out as markup that can do no harm', () =>
     ['<marquee>a</marquee><<x>svg><input type="date">b', 'a&lt;svg&gt;b'],
     ['<ins>'.repeat(500) + '<img src="x" onerror="b()">', /^(<ins>){9,29}<img src="x">(<\/ins>)+$/],
     ['<video></video>'.repeat(500), /^(<video><\/video>){100}(<span>)+(<\/span>)+$/],
+    ['<p dir="rtl">a<span dir="ltr">b</span></p>', '<p dir="rtl">a<span>b</span></p>'],
     ['<frameset><b>a<i>b', '<b>a<i>b</i></b>'],
     ['<p style="color: red; filter: blur(9px); columns: 2">a</p><svg></svg>', '<p style="color: red;">a</p>'],
     [

@@ -27,11 +27,14 @@ DOMPurify.addHook('afterSanitizeAttributes', (node) => {
   for (const name of Array.from(style ?? [])) if (!kept_styles.test(name)) style.removeProperty(name)
 })
 
+const has_lines = /^(p|h\d|[uo]l|li|div|blockquote|pre|table|t[dhr])$/i
 /** Cells a thousand columns wide and all rows high take minutes. */
 const longest_cells: Record<string, number> = { colspan: 30, rowspan: 8 }
-DOMPurify.addHook('uponSanitizeAttribute', (_node, attribute) => {
+DOMPurify.addHook('uponSanitizeAttribute', (node, attribute) => {
   const longest = longest_cells[attribute.attrName]
   if (longest) attribute.keepAttr = Number(attribute.attrValue) <= longest
+  // so do thousands of lines within words of one direction inside the other
+  if (attribute.attrName === 'dir') attribute.keepAttr = has_lines.test(node.tagName)
 })
 
 /** One with nothing but words in it, as most are. */
@@ -67,7 +70,7 @@ const kept_tags = [
   ...['div|p|h[1-6]|hr|br|pre|blockquote|center|ul|ol|li|dl|dt|dd|figure|figcaption'],
   ...['address|article|aside|footer|header|main|nav|section'],
   ...['table|caption|colgroup|col|thead|tbody|tfoot|tr|th|td'],
-  ...['a|abbr|bdi|bdo|button|cite|del|ins|kbd|label|mark|samp|span|sub|sup|time|var|wbr'],
+  ...['a|abbr|button|cite|del|ins|kbd|label|mark|samp|span|sub|sup|time|var|wbr'],
   ...['audio|img|source|video', ...looks],
 ].join('|')
 /** Styles and scripts go with all that is in them. */
