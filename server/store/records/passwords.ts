@@ -8,39 +8,31 @@ const scrypted = promisify<string, string, number, Buffer>(scrypt)
 /** Somebody who tries a thousand passwords at once must not keep the threads from everybody's files. */
 const deriving = limited(2)
 
-interface Job {
-  /** How many keys were derived for the same person before; a few slips don't count. */
-  count: number
-  derive: () => Promise<void>
-}
-
-const few = 3
+/** How many keys were derived for each since the start. Some slips are nobody's attack. */
 const counts = new LRUCache<string, number>({ max: 100_000 })
-/** What each household waits for. */
-const waiting = new Map<string, Job[]>()
+const few = 3
+/** What each line waits for. */
+const waiting = new Map<string, (() => Promise<void>)[]>()
 
 /**
- * In a household's turn, the one for whom fewest were derived comes first, and of those the last to ask. Whoever tries
- * thousands of accounts would have everybody at their address wait for a turn of each.
+ * Whoever tries thousands of accounts would have everybody at their address wait for a turn of each. So the last to ask comes
+ * first, and newcomers have a line of their own.
  */
 function deriveKey(password: string, salt: string): Promise<Buffer> {
   const [household, own = ''] = lineNow()
   const whom = `${household} ${own}`
   const count = counts.get(whom) ?? 0
   counts.set(whom, count + 1)
-  const jobs = waiting.get(household) ?? []
-  waiting.set(household, jobs)
+  const line = count < few ? `newcomers at ${household}` : household
+  const jobs = waiting.get(line) ?? []
+  waiting.set(line, jobs)
   return new Promise((resolve, reject) => {
-    jobs.push({
-      count: Math.max(few, count),
-      derive: () => scrypted(password, salt, 64).then(resolve, reject),
-    })
-    void workFor([household], () =>
+    jobs.push(() => scrypted(password, salt, 64).then(resolve, reject))
+    void workFor([line], () =>
       deriving(() => {
-        const next = jobs.reduce((best, job) => (job.count <= best.count ? job : best))
-        jobs.splice(jobs.indexOf(next), 1)
-        if (jobs.length === 0) waiting.delete(household)
-        return next.derive()
+        const derive = jobs.pop()!
+        if (jobs.length === 0) waiting.delete(line)
+        return derive()
       }),
     )
   })
