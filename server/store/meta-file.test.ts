@@ -1,8 +1,9 @@
 import { spawn } from 'node:child_process'
 import { readdir, readFile, writeFile } from 'node:fs/promises'
-import { setTimeout as pause } from 'node:timers/promises'
+import { setImmediate as nextRound, setTimeout as pause } from 'node:timers/promises'
 import { expect, test } from 'vitest'
 import { isAside } from './disk/aside.ts'
+import { workFor } from './disk/queues.ts'
 import { parseMeta, readMetaFile, saveMetaAtPath, toToml } from './meta-file.ts'
 import { getPathToUserContent } from './paths.ts'
 import { useTestContent } from './testing/setup.ts'
@@ -22,6 +23,24 @@ test('every value comes back; what a meta file cannot hold is left out', async (
   const unstorable = { gone: null, none: undefined, never: new Date(NaN), far: new Date(8e15), work: () => 1 }
   await saveMetaAtPath({ relative_path: '.', meta: { ...meta, ...unstorable, list: [null, 1, { a: null }] } })
   expect(await readMetaFile('meta.txt')).toStrictEqual({ ...meta, list: [1, {}] })
+})
+
+test('while many long records are read and written, everything else has half of the time', async () => {
+  const meta = { list: Array.from({ length: 14_000 }, () => ({ a: 1 })) }
+  let is_over = false
+  const long = Array.from({ length: 4 }, async (_, n) => {
+    await saveMetaAtPath({ relative_path: '.', file_slug: `${n}.meta.txt`, meta })
+    return workFor([`${n}`], () => readMetaFile(`${n}.meta.txt`))
+  })
+  const all = Promise.all(long).finally(() => (is_over = true))
+  const began = performance.now()
+  let kept_waiting = 0
+  for (let last = began; !is_over; last = performance.now()) {
+    await nextRound()
+    kept_waiting += Math.max(0, performance.now() - last - 5)
+  }
+  await all
+  expect(kept_waiting / (performance.now() - began)).toBeLessThan(0.85)
 })
 
 test('an emptied record is no record: a private folder would open to everybody', async () => {

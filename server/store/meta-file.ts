@@ -1,10 +1,12 @@
 import { statSync } from 'node:fs'
+import { setTimeout as wait } from 'node:timers/promises'
 import { parse, stringify } from 'smol-toml'
 import { CodedError } from '#common/errors.ts'
 import type { ContentPath, Fields } from '#common/records.ts'
 import { writeWhole } from './disk/aside.ts'
 import { reading } from './disk/out-of-reach.ts'
 import { demandOwnName } from './disk/own-name.ts'
+import { limited } from './disk/queues.ts'
 import { readSmallText } from './disk/slices.ts'
 import { getPathToUserContent } from './paths.ts'
 import { copy, isOdd, storable } from './records/copy.ts'
@@ -45,20 +47,54 @@ const most_levels = 200
 
 export const parseMeta = (text: string): Fields => copy(parseFew(text) as Fields, most_levels, isOdd)
 
+/** In bytes. To read or write a longer record can take a third of a second, in which nothing else moves. */
+const long = 50_000
+const oneByOne = limited(1)
+
+/**
+ * Reads or writes a record of so many bytes. Anybody may bring hundreds of long ones: so only one is in memory at a time,
+ * whosever it is, and then everything else has as long. The work must not need another one.
+ */
+export async function alone<Result>(size: number, work: () => Result | Promise<Result>): Promise<Result> {
+  if (size <= long) return work()
+  return oneByOne(async () => {
+    const began = performance.now()
+    try {
+      return await work()
+    } finally {
+      await wait(performance.now() - began)
+    }
+  })
+}
+
+/** The same for the meta file at a place. */
+export const aloneAt = <Result>(full_path: string, work: () => Promise<Result>) =>
+  alone(sizeAt(full_path), work)
+
+function sizeAt(full_path: string) {
+  try {
+    return statSync(full_path).size
+  } catch {
+    // whoever reads it learns why
+    return 0
+  }
+}
+
 export const readMetaFile = (...pieces: ContentPath[]) => readMetaAt(getPathToUserContent(...pieces))
 
 /** Whoever changed the file by hand learns in which one a slip is. */
-export async function readMetaAt(full_path: string): Promise<Fields> {
-  const text = await readMetaText(full_path)
-  try {
-    const meta = parseMeta(text)
-    // what a full disk or a sync program emptied may have been private, and each record holds a date at least
-    if (Object.keys(meta).length === 0) throw new Error('it is empty')
-    return meta
-  } catch (cause) {
-    throw new CodedError('record_is_damaged', `${full_path} can't be read: ${(cause as Error).message}`)
-  }
-}
+export const readMetaAt = (full_path: string): Promise<Fields> =>
+  aloneAt(full_path, async () => {
+    const text = await readMetaText(full_path)
+    try {
+      const meta = parseMeta(text)
+      // what a full disk or a sync program emptied may have been private, and each record holds a date at least
+      if (Object.keys(meta).length === 0) throw new Error('it is empty')
+      return meta
+    } catch (cause) {
+      throw new CodedError('record_is_damaged', `${full_path} can't be read: ${(cause as Error).message}`)
+    }
+  })
 
 export async function readMetaText(full_path: string): Promise<string> {
   return reading(() => {
@@ -81,7 +117,7 @@ export async function saveMetaAtPath(place: {
 
 /** Writes a record as TOML. Anything else goes through `writeWhole`. */
 export async function storeContent({ full_path, meta }: { full_path: string; meta: Fields }) {
-  await writeWhole(full_path, toToml(meta))
+  await writeWhole(full_path, await alone(JSON.stringify(meta).length, () => toToml(meta)))
 }
 
 export function toToml(meta: Fields): string {

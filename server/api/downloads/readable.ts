@@ -11,10 +11,9 @@ import {
   type Reader,
 } from '../../rights/shown.ts'
 import { runtime } from '../../runtime.ts'
-import { limited } from '../../store/disk/queues.ts'
 import { giveWay, readSmallText } from '../../store/disk/slices.ts'
 import { getEntries, META_ARCHIVE_FILENAME } from '../../store/history.ts'
-import { LARGEST_META, mayBeSecondMeta, parseMeta, toToml } from '../../store/meta-file.ts'
+import { alone, LARGEST_META, mayBeSecondMeta, parseMeta, toToml } from '../../store/meta-file.ts'
 
 /** Fields of a folder or a file. A text of somebody's own may be called `planmeta.txt` or `Meta (company).txt`. */
 const holdsFields = (full_path: string) =>
@@ -25,13 +24,6 @@ const secret = ['$password']
 /** Hundreds of files have nothing to hide, and aren't even parsed. */
 const hides = new RegExp([...secret, ...hidden_fields].join('|').replaceAll('$', '\\$'))
 
-/**
- * Bytes. A longer record can take half a second: whoever has twenty accounts would have one of each stand before every small
- * step of others at their address.
- */
-const long = 50_000
-const oneByOne = limited(1)
-
 /** Gives a file of the content folder as somebody may read it, when that differs from how it lies on the disk. */
 export const readableBy = (reader: Reader) => async (full_path: string) => {
   const $path = path.relative(runtime.pathToUserContent, full_path).split(path.sep).join('/')
@@ -39,13 +31,12 @@ export const readableBy = (reader: Reader) => async (full_path: string) => {
     const { size } = await stat(full_path)
     // no record was ever that long, whatever its name
     if (size > LARGEST_META) return
-    const edit = async () => {
-      // by many downloads at once, all of them would be in memory before the first has its turn
-      await giveWay()
+    // by many downloads at once, all of them would be in memory before the first has its turn
+    await giveWay()
+    return alone(size, async () => {
       const text = await readSmallText(full_path)
       if (hides.test(text)) return Buffer.from(withoutHidden(text, $path, reader))
-    }
-    return size > long ? oneByOne(edit) : edit()
+    })
   }
   const path_to_folder = parentPath($path)
   const is_of_person = path.basename(full_path) === META_ARCHIVE_FILENAME && $path.startsWith('authors/')

@@ -91,12 +91,13 @@ export async function copyIfRoom(source: string, destination: string): Promise<v
 
 /** As many as Node.js has by default. */
 const threads = Number(process.env.UV_THREADPOOL_SIZE) || 4
-const copying = limited(threads / 2, Math.max(1, threads / 2 - 1))
 
 /**
- * For what people copy, dozens of films at once: each keeps one of the threads that read and save for everybody.
+ * For what people copy or unpack, dozens of films at once: each keeps one of the threads that read and save for everybody.
  * Not to be called where others wait for the end.
  */
+export const copying = limited(threads / 2, Math.max(1, threads / 2 - 1))
+
 export const copyInTurn: typeof copyFlushed = (source, destination) =>
   copying(() => copyIfRoom(source, destination))
 

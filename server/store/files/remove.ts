@@ -16,7 +16,7 @@ import { giveWay } from '../disk/slices.ts'
 import { changeInPlace } from '../folders/follow.ts'
 import { readFolderMeta } from '../folders/read.ts'
 import { mediaMaker } from '../media-maker.ts'
-import { parseMeta, readMetaText } from '../meta-file.ts'
+import { aloneAt, parseMeta, readMetaText } from '../meta-file.ts'
 import { binOf, getPathToFolder, getPathToMedia, getPathToMeta } from '../paths.ts'
 import { cache } from '../records/memory.ts'
 import { forgetFile } from '../records/forget.ts'
@@ -196,9 +196,12 @@ async function mediaOf(path_to_meta: ContentPath, sought: string): Promise<unkno
   const known = cache.kept<FileRecord>(path_to_meta)
   if (known) return known.$media_filename
   await giveWay()
-  const text = await readMetaText(getPathToMeta(path_to_meta)).catch((error) => {
-    if (isOutOfReach(error)) throw error
-    return ''
+  const full_path = getPathToMeta(path_to_meta)
+  return aloneAt(full_path, async () => {
+    const text = await readMetaText(full_path).catch((error) => {
+      if (isOutOfReach(error)) throw error
+      return ''
+    })
+    return text.includes(sought) ? parseMeta(text).$media_filename : undefined
   })
-  return text.includes(sought) ? parseMeta(text).$media_filename : undefined
 }

@@ -13,7 +13,7 @@ import { isOfServer } from '../disk/removed.ts'
 import { giveWay } from '../disk/slices.ts'
 import { createUniqueFolderInCache } from '../disk/work-folder.ts'
 import { forgetAuthors, META_ARCHIVE_FILENAME } from '../history.ts'
-import { FOLDER_META, parseMeta, readMetaAt, storeContent } from '../meta-file.ts'
+import { alone, FOLDER_META, parseMeta, readMetaAt, storeContent } from '../meta-file.ts'
 import { protectPassword } from '../records/fields.ts'
 import { asOpened, caseless, slug } from '../records/names.ts'
 import { inTurnOfType } from '../records/turns.ts'
@@ -108,10 +108,9 @@ const longest_records = 200_000
 async function survey(entries: AsyncIterable<ArchiveEntry>, longest: number) {
   let meta: string[] | undefined
   let before: string[] = []
-  let [room, records, place] = [0, 0, 0]
+  let [room, records] = [0, 0]
   for await (const entry of entries) {
-    // a class's year has thousands, and would stand in line for each
-    if (place++ % 1000 === 0) await giveWay()
+    await giveWay()
     const { size, segments = [] } = entry
     if (segments.at(-1) === FOLDER_META && segments.length < (meta?.length ?? 3)) meta = segments
     if (isMeta(entry)) records += size
@@ -131,7 +130,7 @@ const pathInside = (segments: string[], top: string | undefined) =>
 
 /** What the server sets itself is set anew, and a password doesn't travel: its stored form would be taken for it. */
 async function readMeta(entry: ArchiveEntry): Promise<Fields> {
-  const meta = Object.entries(parseMeta(await readEntryText(entry)))
+  const meta = Object.entries(await alone(entry.size, async () => parseMeta(await readEntryText(entry))))
   const travels = (name: string) => !name.startsWith('$') || (name in systemFields && name !== '$password')
   return Object.fromEntries(meta.filter(([name]) => travels(name)))
 }

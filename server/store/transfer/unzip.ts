@@ -5,7 +5,7 @@ import { pipeline } from 'node:stream/promises'
 import { getFileNameLowLevel, openPromise, type Entry } from 'yauzl'
 import { codeOf, CodedError, full_disk } from '#common/errors.ts'
 import { dev } from '../../log/dev-log.ts'
-import { flushedStream } from '../disk/aside.ts'
+import { copying, flushedStream } from '../disk/aside.ts'
 import { segmentsOfEntry } from '../paths.ts'
 
 const FILE_KIND = 0o170000
@@ -66,7 +66,7 @@ export async function unpackEntry(entry: ArchiveEntry, full_path_to_folder: stri
   try {
     if (entry.name.endsWith('/')) return void (await mkdir(full_path, { recursive: true }))
     await mkdir(path.dirname(full_path), { recursive: true })
-    await pipeline(await entry.read(), flushedStream(full_path, 'w'))
+    await copying(async () => pipeline(await entry.read(), flushedStream(full_path, 'w')))
   } catch (error) {
     if (full_disk.includes(codeOf(error))) throw error
     dev.error('Failed to extract', entry.name, error)
