@@ -1,4 +1,5 @@
-import { writeFile } from 'node:fs/promises'
+import { mkdir, writeFile } from 'node:fs/promises'
+import path from 'node:path'
 import { PassThrough } from 'node:stream'
 import { setImmediate as nextRound, setTimeout as pause } from 'node:timers/promises'
 import type { Response } from 'express'
@@ -7,7 +8,10 @@ import { workFor } from '../../store/disk/queues.ts'
 import { giveWay } from '../../store/disk/slices.ts'
 import { getPathToUserContent } from '../../store/paths.ts'
 import { useTestContent } from '../../store/testing/setup.ts'
+import { allowed, dropExcess, unread } from '../../store/transfer/unread.ts'
+import type { Call } from '../handling/router.ts'
 import { sendArchive, type Entry } from './archive.ts'
+import { filesIn } from './downloads.ts'
 import { readableBy } from './readable.ts'
 
 useTestContent()
@@ -56,4 +60,25 @@ test('nobody waits for a long record of each of many accounts at their address',
   for (let steps = 0; steps < 3; steps++) await workFor(['school', 'ben'], giveWay)
   expect(done).toBeLessThan(10)
   await Promise.all(all)
+})
+
+test('of downloads that nobody reads, those with thousands of names end first', async () => {
+  const folder = getPathToUserContent('many')
+  await mkdir(folder)
+  for (let n = 0; n < 300; n++) await writeFile(path.join(folder, String(n)), '')
+  const { unread: most } = allowed
+  allowed.unread = 200_000
+  const download = () => {
+    const response = new PassThrough()
+    const request = { socket: { remoteAddress: '192.0.2.1' }, headers: {} }
+    return { response, names: filesIn({ request, response } as unknown as Call, folder) }
+  }
+  const [read, left, late] = [download(), download(), download()]
+  for (const { names } of [read, left, late]) await names.next()
+  read.response.emit('drain')
+  dropExcess()
+  allowed.unread = most
+  expect([read, left, late].map(({ response }) => response.destroyed)).toEqual([false, true, true])
+  await read.names.return(undefined)
+  expect(unread.size).toBe(0)
 })

@@ -1,5 +1,4 @@
-import { existsSync } from 'node:fs'
-import { readdir } from 'node:fs/promises'
+import { existsSync, readdirSync } from 'node:fs'
 import path from 'node:path'
 import type { Response } from 'express'
 import { lastSegment } from '#common/paths.ts'
@@ -12,8 +11,11 @@ import { demandVisit } from '../../rights/allow.ts'
 import { Refusal } from '../../rights/refusal.ts'
 import { readerOf } from '../../rights/shown.ts'
 import { lasting } from '../../store/disk/removed.ts'
+import { giveWay } from '../../store/disk/slices.ts'
 import { readFileMeta } from '../../store/files/read.ts'
 import { fileOfFolder, getPathToFolder, getPathToMedia, getPathToType } from '../../store/paths.ts'
+import { householdOf } from '../../store/transfer/network.ts'
+import { unread, type Unread } from '../../store/transfer/unread.ts'
 import { getZipFolderFilename, getZipFolderTypeFilename } from '../../store/transfer/zip.ts'
 import { errorRecord, logFailure, named, type Action } from '../handling/action.ts'
 import { readableBy } from './readable.ts'
@@ -33,9 +35,13 @@ export const downloadFolder = download({
   check: admin,
   about: named('path_to_folder'),
   failure: ({ place }) => `Failed to download folder ${place.path_to_folder}`,
-  prepare: ({ place }) => ({
-    filename: getZipFolderFilename(place),
-    entries: filesIn(getPathToFolder(place.path_to_folder), `${lastSegment(place.path_to_folder)}/`),
+  prepare: (call) => ({
+    filename: getZipFolderFilename(call.place),
+    entries: filesIn(
+      call,
+      getPathToFolder(call.place.path_to_folder),
+      `${lastSegment(call.place.path_to_folder)}/`,
+    ),
   }),
 })
 
@@ -44,10 +50,10 @@ export const downloadFolderType = download({
   check: admin,
   about: named('path_to_type'),
   failure: ({ place }) => `Failed to download folder type ${place.path_to_type}`,
-  prepare({ place }) {
-    const folder = pathToKnownType(place.path_to_type)
+  prepare(call) {
+    const folder = pathToKnownType(call.place.path_to_type)
     if (!folder || !existsSync(folder)) throw new Refusal(404, 'not_found')
-    return { filename: getZipFolderTypeFilename(place), entries: filesIn(folder) }
+    return { filename: getZipFolderTypeFilename(call.place), entries: filesIn(call, folder) }
   },
 })
 
@@ -110,11 +116,33 @@ function download({ event, check, about, failure, prepare }: Download): Handler 
   }
 }
 
-async function* filesIn(folder: string, prefix = ''): AsyncGenerator<Entry> {
-  for (const entry of lasting(await readdir(folder, { withFileTypes: true }))) {
-    const full_path = path.join(folder, entry.name)
-    if (entry.isDirectory()) yield* filesIn(full_path, `${prefix}${entry.name}/`)
-    else if (entry.isFile()) yield { name: prefix + entry.name, full_path }
+/** Bytes. */
+const room_of_name = 400
+
+export async function* filesIn(call: Call, folder: string, prefix = ''): AsyncGenerator<Entry> {
+  const { request, response } = call
+  // at once, or what a thousand names take would count as nobody's work
+  await giveWay()
+  const entries = lasting(readdirSync(folder, { withFileTypes: true }))
+  // thousands of names wait until somebody has read all files before them
+  const names: Unread = {
+    household: householdOf(request),
+    length: () => entries.length * room_of_name,
+    drop: () => response.destroy(),
+  }
+  unread.add(names)
+  // who has just taken a piece is last
+  const goLast = () => unread.delete(names) && unread.add(names)
+  response.on('drain', goLast)
+  try {
+    for (const entry of entries) {
+      const full_path = path.join(folder, entry.name)
+      if (entry.isDirectory()) yield* filesIn(call, full_path, `${prefix}${entry.name}/`)
+      else if (entry.isFile()) yield { name: prefix + entry.name, full_path }
+    }
+  } finally {
+    response.off('drain', goLast)
+    unread.delete(names)
   }
 }
 
