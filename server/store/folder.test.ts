@@ -240,7 +240,8 @@ test('where the disk takes other names for the same, a folder still has one', as
 test('numbered types never give a number twice', async () => {
   const events = runtime.settings.schema.$folders!.events!
   Object.assign(events, { slug_naming: 'sequence', slug_sequence_start: 100 })
-  for (const slug of ['3', 'abc']) await mkdir(getPathToUserContent('events', slug), { recursive: true })
+  for (const slug of ['3', 'abc', '9007199254740992'])
+    await mkdir(getPathToUserContent('events', slug), { recursive: true })
   const make = () => createFolder({ path_to_type: 'events', data: { requested_slug: 'x' } })
 
   expect(await make()).toBe('100')

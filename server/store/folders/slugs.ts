@@ -106,7 +106,8 @@ async function nextSequentialSlug(path_to_type: ContentPath, living: string[], s
     (text) => positive(JSON.parse(text).last_id),
     () => 0,
   )
-  const numbers = living.filter((name) => /^[0-9]+$/.test(name)).map(Number)
+  // after a longer one, which somebody gave by hand, there may be no next number
+  const numbers = living.filter((name) => /^[0-9]{1,15}$/.test(name)).map(Number)
   let next = 1 + numbers.reduce((a, b) => Math.max(a, b), Math.max((positive(start) || 1) - 1, last_id))
   while (living.includes(String(next))) next++
 
