@@ -270,6 +270,14 @@ test('a record names no media of elsewhere', async () => {
   }
 })
 
+test('nobody says of a file that it lies elsewhere: whoever sees it would change another one', async () => {
+  await createFolder({ path_to_type: 'pages', data: { requested_slug: 'a' } })
+  await importFile({ path_to_folder: 'pages/a', req: upload('a.txt', 'a') })
+  const data = { $path: inFolder('b.txt.meta.txt'), $thumbs: {}, mood: 'glad' }
+  const changed = await updateFile({ path_to_meta: 'pages/a/a.txt.meta.txt', data })
+  expect(changed).toEqual({ mood: 'glad', $date_modified: expect.any(Date) })
+})
+
 test('a page is no document, whatever its record says', async () => {
   await add('game.html', '<script></script>', { $type: 'pdf' })
   expect((await getFile({ path_to_meta: inFolder('game.html.meta.txt') })).$type).toBe('other')

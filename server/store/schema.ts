@@ -22,6 +22,9 @@ export const systemFields: Record<string, FieldDeclaration> = {
   $list_of_remixes: { type: 'array' },
 }
 
+/** All others with such a sign are the server's own: whoever set a file's `$path` would have others remove another one. */
+export const isForPeople = (name: string) => !name.startsWith('$') || name in systemFields
+
 export const binName = () => runtime.settings.deletedFolderName || '_bin'
 
 /** A place where a file or an action may stand: `a.jpg.meta.txt`, `_upload`. */

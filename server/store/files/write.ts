@@ -16,7 +16,7 @@ import { changedFields, protectPassword, validateMeta } from '../records/fields.
 import { forgetFile } from '../records/forget.ts'
 import { demandKnown } from '../records/known.ts'
 import { typeByExtension } from '../records/media-types.ts'
-import { schemaItemOf } from '../schema.ts'
+import { isForPeople, schemaItemOf } from '../schema.ts'
 import { archiveVersion } from './archives.ts'
 import { getFile, getFileNow, readFileMeta } from './read.ts'
 import { LONGEST_CONTENT } from './texts.ts'
@@ -82,7 +82,8 @@ export async function saveFileMeta(path_to_meta: ContentPath, meta: FileRecord):
 /** Folder types that declare no fields for their files take them as they come. */
 function cleanFileFields(path_to_meta: ContentPath, new_meta: Fields): Fields {
   const { fields } = schemaItemOf(path_to_meta).$files ?? {}
-  return fields ? validateMeta({ fields, new_meta, context: 'update' }) : new_meta
+  if (fields) return validateMeta({ fields, new_meta, context: 'update' })
+  return Object.fromEntries(Object.entries(new_meta).filter(([name]) => isForPeople(name)))
 }
 
 async function showMedia(meta: FileRecord, path_to_folder: ContentPath, $media_filename: unknown) {

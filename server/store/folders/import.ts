@@ -17,7 +17,7 @@ import { alone, FOLDER_META, parseMeta, readMetaAt, storeContent } from '../meta
 import { protectPassword } from '../records/fields.ts'
 import { asOpened, caseless, slug } from '../records/names.ts'
 import { inTurnOfType } from '../records/turns.ts'
-import { schemaItemOf, systemFields } from '../schema.ts'
+import { isForPeople, schemaItemOf } from '../schema.ts'
 import { entriesOf, readEntryText, unpackEntry, type ArchiveEntry } from '../transfer/unzip.ts'
 import { handleForm, MO } from '../transfer/upload-form.ts'
 import { cleanFields, demandShortRecord, isOpenToVisitors } from './fields.ts'
@@ -131,7 +131,7 @@ const pathInside = (segments: string[], top: string | undefined) =>
 /** What the server sets itself is set anew, and a password doesn't travel: its stored form would be taken for it. */
 async function readMeta(entry: ArchiveEntry): Promise<Fields> {
   const meta = Object.entries(await alone(entry.size, async () => parseMeta(await readEntryText(entry))))
-  const travels = (name: string) => !name.startsWith('$') || (name in systemFields && name !== '$password')
+  const travels = (name: string) => isForPeople(name) && name !== '$password'
   return Object.fromEntries(meta.filter(([name]) => travels(name)))
 }
 
