@@ -1,5 +1,10 @@
-import { expect, test, vi } from 'vitest'
+import { randomUUID, scryptSync } from 'node:crypto'
+import { appendFile } from 'node:fs/promises'
+import { beforeEach, describe, expect, test, vi } from 'vitest'
+import { workFor } from '../store/disk/queues.ts'
 import { createFolder, updateFolder } from '../store/folder.ts'
+import { getPathToUserContent } from '../store/paths.ts'
+import { hashPassword } from '../store/records/passwords.ts'
 import { useTestContent } from '../store/testing/setup.ts'
 import { login } from './login.ts'
 
@@ -68,34 +73,50 @@ test('two classes with one account get in at eight o’clock', async () => {
   expect(new Set(all)).toEqual(new Set(['in']))
 })
 
-test('whoever tries a hundred passwords at once holds up nobody beside them', async () => {
-  const data = { name: 'Ben', requested_slug: 'ben', $password: 'b' }
-  await createFolder({ path_to_type: 'authors', data })
-  let answered = 0
-  const all = Array.from({ length: 100 }, (_, pin) => signIn(`${pin}`, 'beside').then(() => answered++))
-  await login({ path_to_folder: 'authors/ben', submitted_password: 'b', from: 'beside' })
-  // the others of the hundred were refused at once
-  expect(answered).toBeLessThan(60)
-  await Promise.all(all)
+describe('after a restart, when nobody has given their password yet', () => {
+  const accounts = Array.from({ length: 20 }, (_, n) => `pupil${n}`)
+  let stored: string
+  const enter = (name: string, submitted_password: string) =>
+    login({ path_to_folder: `authors/${name}`, submitted_password, from: 'school' }).catch(({ code }) => code)
+
+  beforeEach(async () => {
+    const salt = randomUUID()
+    stored = `${scryptSync('c', salt, 64).toString('hex')}.${salt}`
+    for (const name of [...accounts, 'cleo']) {
+      await createFolder({ path_to_type: 'authors', data: { name, requested_slug: name } })
+      await appendFile(getPathToUserContent('authors', name, 'meta.txt'), `"$password" = "${stored}"\n`)
+    }
+  })
+
+  test('whoever tries a hundred passwords at once holds up nobody beside them', async () => {
+    let answered = 0
+    const all = Array.from({ length: 100 }, (_, pin) => enter('pupil0', `${pin}`).then(() => answered++))
+    expect(await enter('cleo', 'c')).toBe(stored)
+    // the others of the hundred were refused at once
+    expect(answered).toBeLessThan(60)
+    await Promise.all(all)
+  })
+
+  test('whoever tries the accounts of a whole school without a pause keeps nobody out', async () => {
+    let tested = 0
+    const tryAll = (...pins: string[]) =>
+      pins.flatMap((pin) => accounts.map((name) => enter(name, pin).then(() => tested++)))
+    const before = tryAll('1', '2')
+    await Promise.race(before)
+    const entered = enter('cleo', 'c')
+    const set = workFor(['school', 'authors/teacher'], () => hashPassword({ password: 'new' }))
+    const after = tryAll('3', '4')
+    await set
+    expect(tested).toBeLessThan(10)
+    expect(await entered).toBe(stored)
+    expect(tested).toBeLessThan(30)
+    await Promise.all([...before, ...after])
+  })
 })
 
-test('whoever tries the accounts of a whole school keeps nobody waiting, nor does who logs in to them on and on', async () => {
-  const accounts = Array.from({ length: 40 }, (_, n) => `pupil${n}`)
-  for (const name of [...accounts, 'cleo'])
-    await createFolder({ path_to_type: 'authors', data: { name, requested_slug: name, $password: 'c' } })
-  const enter = (name: string, submitted_password: string) =>
-    login({ path_to_folder: `authors/${name}`, submitted_password, from: 'school' }).catch(() => {})
-  let tested = 0
-  const tries = accounts.flatMap((name) =>
-    ['1', '2', '3'].map((pin) => enter(name, pin).then(() => tested++)),
-  )
-  await enter('cleo', 'c')
-  expect(tested).toBeLessThan(20)
-  await Promise.all(tries)
-
-  // they cost nothing any more, whatever is sent
-  await Promise.all(accounts.map((name) => enter(name, 'c')))
+test('a password that was set or given since the start is tested in no time', async () => {
   const began = process.cpuUsage()
-  await Promise.all(accounts.flatMap((name) => [enter(name, 'c'), enter(name, 'wrong')]))
+  for (let n = 0; n < 20; n++) expect(await signIn('a', 'class')).toBe('in')
+  for (let n = 0; n < 20; n++) expect(await signIn(`${n}`, 'class')).toBe('submitted_password_is_wrong')
   expect(process.cpuUsage(began).user).toBeLessThan(500_000)
 })

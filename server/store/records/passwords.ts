@@ -1,44 +1,17 @@
 import { createHash, randomBytes, scrypt, timingSafeEqual } from 'node:crypto'
 import { promisify } from 'node:util'
 import { LRUCache } from 'lru-cache'
-import { limited, lineNow, workFor } from '../disk/queues.ts'
+import { limited } from '../disk/queues.ts'
 
-const scrypted = promisify<string, string, number, Buffer>(scrypt)
+const derive = promisify<string, string, number, Buffer>(scrypt)
 
 /** Somebody who tries a thousand passwords at once must not keep the threads from everybody's files. */
 const deriving = limited(2)
 
-/** How many keys were derived for each since the start. Some slips are nobody's attack. */
-const counts = new LRUCache<string, number>({ max: 100_000 })
-const few = 3
-/** What each line waits for. */
-const waiting = new Map<string, (() => Promise<void>)[]>()
-
 /**
- * Whoever tries thousands of accounts would have everybody at their address wait for a turn of each. So the last to ask comes
- * first, and newcomers have a line of their own.
+ * From stored passwords that somebody has set or given since the start to marks of them: from then on, a test takes no time,
+ * however many others are tried at the same address.
  */
-function deriveKey(password: string, salt: string): Promise<Buffer> {
-  const [household, own = ''] = lineNow()
-  const whom = `${household} ${own}`
-  const count = counts.get(whom) ?? 0
-  counts.set(whom, count + 1)
-  const line = count < few ? `newcomers at ${household}` : household
-  const jobs = waiting.get(line) ?? []
-  waiting.set(line, jobs)
-  return new Promise((resolve, reject) => {
-    jobs.push(() => scrypted(password, salt, 64).then(resolve, reject))
-    void workFor([line], () =>
-      deriving(() => {
-        const derive = jobs.pop()!
-        if (jobs.length === 0) waiting.delete(line)
-        return derive()
-      }),
-    )
-  })
-}
-
-/** From stored passwords that somebody has given since the start to marks of them: from then on, a test takes no time. */
 const marks = new LRUCache<string, Buffer>({ max: 20_000 })
 
 const markOf = (password: string, stored: string) =>
@@ -47,8 +20,10 @@ const markOf = (password: string, stored: string) =>
 /** The stored form of a password: its key, a dot, and the salt. */
 export async function hashPassword({ password, salt }: { password: string; salt?: string }): Promise<string> {
   const text = salt ?? randomBytes(32).toString('hex')
-  const key = await deriveKey(password, text)
-  return `${key.toString('hex')}.${text}`
+  const key = await deriving(() => derive(password, text, 64))
+  const stored = `${key.toString('hex')}.${text}`
+  if (!salt) marks.set(stored, markOf(password, stored))
+  return stored
 }
 
 export async function checkPassword(passwords: {
