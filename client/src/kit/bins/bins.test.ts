@@ -51,6 +51,17 @@ test('a bin shows what was removed last first, and again after each act', async 
   expect(dialog()!.textContent).toContain('bin_is_empty')
 })
 
+test('what was restored is gone from the bin before that is read again', async () => {
+  const items = ['a', 'b'].map((slug) => ({ $path: `spaces/_bin/${slug}` }) as FolderRecord)
+  getBin.mockResolvedValueOnce({ size: 10, items })
+  await show(BinFolder, { path: 'spaces' })
+  getBin.mockReturnValueOnce(new Promise(() => {}))
+  await click('restore')
+  await click('restore')
+  const restored = restoreFromBin.mock.calls.map(([{ path }]) => path)
+  expect(restored.sort()).toEqual(['spaces/_bin/a', 'spaces/_bin/b'])
+})
+
 test('a bin whose pictures are still being made is read again, as long as it is open', async () => {
   vi.useFakeTimers()
   const items = [{ $path: 'spaces/_bin/old' } as FolderRecord]
