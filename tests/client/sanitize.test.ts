@@ -48,8 +48,11 @@ test('stored text comes out as markup that can do no harm', () =>
     ],
     ['<marquee>a</marquee><<x>svg><input type="date">b', 'a&lt;svg&gt;b'],
     ['<ins>'.repeat(500) + '<img src="x" onerror="b()">', /^(<ins>){9,29}<img src="x">(<\/ins>)+$/],
-    ['<video></video>'.repeat(500), /^(<video><\/video>){100}(<span>)+(<\/span>)+$/],
+    ['<video></video>'.repeat(500), /^(<video><\/video>){100}(<span><\/span>){400}$/],
     ['<p dir="rtl">a<span dir="ltr">b</span></p>', '<p dir="rtl">a<span>b</span></p>'],
+    ['<img alt="a<b, c<d"> <b>e</b>', '<img alt="a&lt;b, c&lt;d"> <b>e</b>'],
+    ['<div dir=auto>' + '<p>1'.repeat(50_000), /^<div><p>1<\/p>/],
+    ['<b>dir="auto"</b>', '<b>dir="auto"</b>'],
     ['<frameset><b>a<i>b', '<b>a<i>b</i></b>'],
     ['<p style="color: red; filter: blur(9px); columns: 2">a</p><svg></svg>', '<p style="color: red;">a</p>'],
     [

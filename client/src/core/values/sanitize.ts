@@ -1,5 +1,5 @@
-import DOMPurify, { type Config } from 'dompurify'
-import { disguiseLooks, looks } from './strings.ts'
+import DOMPurify from 'dompurify'
+import { renameTags } from './strings.ts'
 
 /**
  * For texts that may hold more than most, such as frames. By these attributes, a text could cover the whole page once
@@ -29,7 +29,7 @@ DOMPurify.addHook('afterSanitizeAttributes', (node) => {
 
 const has_lines = /^(p|h\d|[uo]l|li|div|blockquote|pre|table|t[dhr])$/i
 /** Cells a thousand columns wide and all rows high take minutes. */
-const longest_cells: Record<string, number> = { colspan: 30, rowspan: 8 }
+const longest_cells: Record<string, number> = { colspan: 30, rowspan: 8, span: 30 }
 DOMPurify.addHook('uponSanitizeAttribute', (node, attribute) => {
   const longest = longest_cells[attribute.attrName]
   if (longest) attribute.keepAttr = Number(attribute.attrValue) <= longest
@@ -37,32 +37,25 @@ DOMPurify.addHook('uponSanitizeAttribute', (node, attribute) => {
   if (attribute.attrName === 'dir') attribute.keepAttr = has_lines.test(node.tagName)
 })
 
-/** One with nothing but words in it, as most are. */
-const closed_look = new RegExp(`<(${looks.join('|')}|a)( [\\w-]+="[^"<>]*")*>[^<]*</\\1>`, 'g')
-
-const disguised = looks.map((name) => `x-${name}`)
-const disguised_look = new RegExp(`((?:<|&lt;)/?)x-(?=(${looks.join('|')})([\\s/>]|&gt;))`, 'g')
+const looks = ['b', 'big', 'code', 'em', 'font', 'i', 's', 'small', 'strike', 'strong', 'tt', 'u']
 /** A look inside eight others, and anything inside thirty: no text needs it, and each line would be drawn with all. */
-const too_deep = [Array(9).fill(`:is(${disguised})`), Array(30).fill('*')].map((all) => all.join(' ')).join()
+const too_deep = [Array(9).fill(`:is(${looks.map((name) => `x-${name}`)})`), Array(30).fill('*')]
+  .map((all) => all.join(' '))
+  .join()
 
-export function flatten(node: Node) {
-  const element = node as Element
-  if (!element.firstChild || !element.matches(too_deep)) return
-  while (element.lastChild) element.after(element.lastChild)
-  element.remove()
-}
-DOMPurify.addHook('uponSanitizeElement', flatten)
-
-/** By any purifier. Looks end with their paragraph, and few are open at a time: see `disguiseLooks`. */
-export function purify(purifier: typeof DOMPurify, markup: string, rules: Config): string {
-  let others = markup
-  // what takes their place fits into no tag, so that none comes together around it
-  for (let depth = 0; depth < 8; depth++) others = others.replace(closed_look, ' >')
-  if (disguiseLooks(others) === others) return purifier.sanitize(markup, rules)
-  const ADD_TAGS = [...((rules.ADD_TAGS as string[] | undefined) ?? []), ...disguised]
-  const closed = purifier.sanitize(`<body>${disguiseLooks(markup)}`, { ...rules, ADD_TAGS })
-  // once more, since browsers may read looks in another way than what stood for them
-  return purifier.sanitize(closed.replace(disguised_look, '$1'), rules)
+/**
+ * Markup whose looks end with their paragraph. Browsers begin those that were left open anew in all paragraphs that follow,
+ * unless they don't know them: a few kilobytes would become millions of elements, and stop the page of everybody who sees them.
+ */
+export function closeLooks(markup: string): string {
+  const unknown = renameTags(markup, (name) => (looks.includes(name) ? `x-${name}` : name))
+  const { body } = new DOMParser().parseFromString(`<body>${unknown}`, 'text/html')
+  for (const element of body.querySelectorAll('*')) {
+    if (!element.firstChild || !element.matches(too_deep)) continue
+    while (element.lastChild) element.after(element.lastChild)
+    element.remove()
+  }
+  return renameTags(body.innerHTML, (name) => name.replace('x-', ''))
 }
 
 /** What texts are made of. A thousand moving lines, or fields for dates, would stop the page of everybody who sees them. */
@@ -72,9 +65,12 @@ const kept_tags = [
   ...['table|caption|colgroup|col|thead|tbody|tfoot|tr|th|td'],
   ...['a|abbr|button|cite|del|ins|kbd|label|mark|samp|span|sub|sup|time|var|wbr'],
   ...['audio|img|source|video', ...looks],
-].join('|')
-/** Styles and scripts go with all that is in them. */
-const other_tag = new RegExp(`</?(?!(${kept_tags}|style|script)[\\s/>])[a-z][^>]*>?`, 'gi')
+  'style|script', // they go with all that is in them
+]
+const kept_tag = new RegExp(`^(${kept_tags.join('|')})$`)
+
+/** A browser looks through the whole text again for each line in it, until it finds a letter. */
+const asks_for_direction = /dir(?=\s*=(?!\s*["']?(ltr|rtl)))/gi
 
 /**
  * Stored text as markup that can do no harm: no scripts, and no style sheets or forms, which could cover the page
@@ -82,8 +78,11 @@ const other_tag = new RegExp(`</?(?!(${kept_tags}|style|script)[\\s/>])[a-z][^>]
  */
 export function sanitize(markup: unknown): string {
   let players = 0
-  const text = String(markup ?? '')
-    .replace(other_tag, '</>') // which browsers skip
-    .replace(/<(audio|video)/gi, (tag) => (++players > 100 ? '<span' : tag))
-  return purify(DOMPurify, text, { ...rules, USE_PROFILES: { html: true } })
+  const text = renameTags(String(markup ?? ''), (name) => {
+    if (!kept_tag.test(name)) return 'param' // which shows nothing and holds nothing
+    return /^(audio|video)$/.test(name) && ++players > 200 ? 'span' : name
+  })
+  const closed = closeLooks(text.replace(asks_for_direction, '$&\u2060'))
+  // in words, what was disguised comes back
+  return DOMPurify.sanitize(closed, { ...rules, USE_PROFILES: { html: true } }).replace(/(dir)\u2060/gi, '$1')
 }

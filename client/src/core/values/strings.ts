@@ -19,18 +19,17 @@ export function withoutTags(markup: unknown): string {
   const text = String(markup)
   if (!/[<&]/.test(text)) return text
   // a browser needs a millisecond for each player, even for those that nobody will see
-  const cheap = disguiseLooks(text).replace(/<(audio|video)/gi, '<span')
+  const cheap = renameTags(text, (name) => (/^(style|script)$/.test(name) ? name : 'param'))
   return new DOMParser().parseFromString(cheap, 'text/html').body.textContent ?? ''
 }
 
-export const looks = ['b', 'big', 'code', 'em', 'font', 'i', 's', 'small', 'strike', 'strong', 'tt', 'u']
-const look = new RegExp(`(</?)(?=(${looks.join('|')})[\\s/>])`, 'gi')
-
-/**
- * Markup whose looks are unknown elements. Browsers begin those that were left open anew in all paragraphs that follow:
- * a few kilobytes would become millions of elements, and stop the page of everybody who sees them.
- */
-export const disguiseLooks = (markup: string) => markup.replace(look, '$1x-')
+/** Each "<" before a letter is seen as a tag, but those in values: older browsers stored the words of pictures so. */
+export const renameTags = (markup: string, rename: (name: string) => string) =>
+  markup.replace(
+    /(<\/?)([a-z][^\s/>]*)((?: [^\s"'<>/=]+="[^"]*")*)/gi,
+    (_tag, start: string, name: string, values: string) =>
+      start + rename(name.toLowerCase()) + values.replaceAll('<', '&lt;'),
+  )
 
 export function cleanUpString(text: string) {
   return text.trim()

@@ -1,9 +1,8 @@
 import DOMPurify from 'dompurify'
-import { flatten, openApart, purify, rules } from '@/core/values/sanitize.ts'
+import { closeLooks, openApart, rules } from '@/core/values/sanitize.ts'
 
 /** A purifier of its own, so that its hooks change no other text. */
 const purifier = DOMPurify(window)
-purifier.addHook('uponSanitizeElement', flatten)
 
 /**
  * Players and documents from the web, and the documents that lie beside an exported page. Any other file there would be
@@ -39,7 +38,7 @@ purifier.addHook('afterSanitizeAttributes', (node) => {
 
 /** The markup of a book's text, as far as it can do no harm. */
 export const sanitizeText = (markup: string): string =>
-  purify(purifier, markup, {
+  purifier.sanitize(closeLooks(markup), {
     ...rules,
     ADD_TAGS: ['iframe'],
     ADD_ATTR: [...rules.ADD_ATTR, 'frameborder', 'allowfullscreen', 'allow'],
