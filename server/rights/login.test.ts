@@ -97,6 +97,16 @@ describe('after a restart, when nobody has given their password yet', () => {
     await Promise.all(all)
   })
 
+  test('visitors who set passwords keep nobody from logging in', async () => {
+    let count = 0
+    const set = (_: unknown, n: number) =>
+      workFor(['visitors at school', `${n}`], () => hashPassword({ password: 'a' })).then(() => count++)
+    const all = Array.from({ length: 40 }, set)
+    expect(await enter('cleo', 'c')).toBe(stored)
+    expect(count).toBeLessThan(20)
+    await Promise.all(all)
+  })
+
   test('whoever tries the accounts of a whole school without a pause keeps nobody out', async () => {
     let tested = 0
     const tryAll = (...pins: string[]) =>

@@ -4,7 +4,6 @@ import { readFolderMeta } from '../store/folders/read.ts'
 import { workFor } from '../store/disk/queues.ts'
 import { checkPassword } from '../store/records/passwords.ts'
 import { guess } from './guesses.ts'
-import { lineOf } from './line-up.ts'
 
 /** Fails unless the folder has a password and this is it. Answers with its stored form. */
 export async function login({
@@ -23,8 +22,8 @@ export async function login({
   if (!$password) throw new CodedError('no_password_for_folder', "Folder doesn't have password")
   const stored = String($password)
   const passwords = { submitted_password, stored_password_with_salt: stored }
-  // whoever tries one account's password again and again holds up no other account, nor anybody who is logged in
-  const test = () => workFor(lineOf({ from }, path_to_folder), () => checkPassword(passwords))
+  // whoever tries one account's password again and again holds up no other account, nor those who set passwords
+  const test = () => workFor([`logins at ${from}`, path_to_folder], () => checkPassword(passwords))
   const isRight = async () =>
     (await test()) &&
     // it may have been changed meanwhile, by somebody who wants all others out
