@@ -2,7 +2,7 @@ import { afterEach, expect, test, vi } from 'vitest'
 import { createFolder, updateFolder } from '../store/folder.ts'
 import { useTestContent } from '../store/testing/setup.ts'
 import type { Credentials } from './credentials.ts'
-import { demandInstancePassword } from './instance-passwords.ts'
+import { demandInstancePassword, demandSignupPassword } from './instance-passwords.ts'
 import { createAndStoreToken, init as start, updateTokensFile } from './tokens.ts'
 
 useTestContent(async () => {
@@ -72,4 +72,17 @@ test('made-up browsers neither drive out known ones nor let them guess anew', as
   expect(await guessWith([{ from: 'class' }])).toBe(50)
   expect(await give('4711', tablet)).toBe('in')
   clock.mockRestore()
+})
+
+test('whoever has given the password for new accounts goes on while others guess it', async () => {
+  await updateFolder({ path_to_folder: '.', data: { signup_password: 'sesame' } })
+  const sign = (password: string, sessionID: string) =>
+    demandSignupPassword(password, { from: 'school', sessionID }).then(
+      () => 'in',
+      ({ code }) => code as string,
+    )
+  expect(await sign('sesame', 'a tablet')).toBe('in')
+  await Promise.all(Array.from({ length: 60 }, (_, pin) => sign(`${pin}`, `${pin}`)))
+  expect(await sign('sesame', 'another one')).toBe('too_many_guesses')
+  expect(await sign('sesame', 'a tablet')).toBe('in')
 })

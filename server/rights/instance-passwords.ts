@@ -49,13 +49,14 @@ export async function hasInstancePassword(credentials: Credentials): Promise<boo
 }
 
 /** New accounts of an instance with a signup password need it, however they come about. */
-export async function demandSignupPassword(submitted: unknown, { from }: Credentials) {
+export async function demandSignupPassword(submitted: unknown, caller: Credentials) {
   const signup_password = await readPassword('signup_password')
   if (!signup_password) return
+  const { from, sessionID: browser } = caller
   const isRight = () => sameSecret(String(submitted), signup_password)
   if (
     typeof submitted !== 'string' ||
-    !(await guess({ of: 'sign-up', from, submitted, stored: signup_password, isRight }))
+    !(await guess({ of: 'sign-up', from, browser, submitted, stored: signup_password, isRight }))
   )
     throw new Refusal(403, 'submitted_signup_password_is_wrong', 'Signup password missing or wrong')
 }
