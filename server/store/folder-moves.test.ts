@@ -152,6 +152,24 @@ test('where folders went is known after a restart, also when the server was kill
   expect(await whereabouts()).toEqual([undefined, trip, undefined])
 })
 
+test('whoever knew a project that was deleted is not led to a namesake that comes back from the bin', async () => {
+  const trip = `${projects}/trip`
+  const remove = () => removeFolder({ path_to_folder: trip })
+  const restore = () => restoreFromBin({ path_to_folder_in_bin: `${projects}/_bin/trip` })
+  const heard = heardNow()
+  await remove()
+  await make(projects, 'Trip')
+  const heard_of_next = heardNow()
+  for (let times = 0; times < 2; times++) {
+    await remove()
+    await restore()
+  }
+  for (let starts = 0; starts < 2; starts++) {
+    expect([await whereIs(trip, heard), await whereIs(trip, heard_of_next)]).toEqual([undefined, trip])
+    await readDepartures()
+  }
+})
+
 test('earlier versions of texts are where their folder went, also when the server was killed meanwhile', async () => {
   await make('spaces', 'other')
   const to = 'spaces/other/projects/trip'
