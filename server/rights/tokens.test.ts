@@ -174,11 +174,12 @@ describe('tokens', () => {
     await tokens.updateTokensFile()
     await writeFile(file(), JSON.stringify({ ...(await stored()), ...Object.fromEntries(many) }))
     await tokens.init()
-    login()
+    const two_classes = Array.from({ length: 60 }, () => login())
+    expect(problem(two_classes[0]!)).toBeUndefined()
     await tokens.updateTokensFile()
     const anas = Object.values(await stored()).filter(
       (record) => 'token_path' in record && record.token_path === ana,
     )
-    expect(anas).toHaveLength(51)
+    expect(anas).toHaveLength(101)
   })
 })

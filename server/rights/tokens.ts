@@ -35,9 +35,9 @@ interface Claim {
 
 /**
  * Of one account, which no more devices use. All logins are written with each new one: once there are many, since somebody
- * logs in to a thousand accounts on and on, the devices of a class must do.
+ * logs in to a thousand accounts on and on, the devices of three classes must do.
  */
-const mostLogins = () => (tokens.size < 20_000 ? 500 : 50)
+const mostLogins = () => (tokens.size < 20_000 ? 500 : 100)
 
 const hour = 3_600_000
 const day_in_minutes = 60 * 24
