@@ -59,6 +59,26 @@ test('two people talk, and what one of them mends is mended for both', async () 
   await ben.locator('._messageInput').getByText('not yet sent').waitFor()
 })
 
+test('whoever goes to the end of a talk sees what comes on the way', async () => {
+  const topic = { title: 'lively', requested_slug: 'lively', $status: 'public', $admins: 'everyone' }
+  const project = await here.makeProject()
+  const { body } = await here.admin.post('chats/_create', { ...topic, linked_project_path: project })
+  const say = (words: string) =>
+    here.admin.upload(`chats/${body.new_folder_slug}/_upload`, 'message.txt', words)
+  for (let count = 0; count < 20; count++) await say(`message ${count}`)
+  const reader = await here.visit(addressOf(project, { type: 'chats' }), people[0])
+  await reader.getByRole('article').getByRole('button', { name: 'lively' }).click()
+  await reader.getByText('message 19').waitFor()
+  const area = reader.locator('._chatMessages ._area')
+  await area.hover()
+  await reader.mouse.wheel(0, -800)
+  await reader.locator('._chatMessages ._toEnd').click()
+  for (let count = 20; count < 25; count++) await say(`message ${count}`)
+  await reader.getByText('message 24').waitFor()
+  const hidden = () => area.evaluate((list) => list.scrollHeight - list.scrollTop - list.clientHeight)
+  await expect.poll(hidden).toBeLessThan(2)
+})
+
 test('a list that two people fill stays whole, and goes on where its project moves', async () => {
   const project = await here.makeProject()
   const pages = await openForBoth(project, 'notes_todo')
