@@ -25,7 +25,10 @@ interface How {
  */
 export const copyingTrees = limited(30, 2)
 
-/** Copies a directory with everything that `takes` accepts. What is removed meanwhile is left out. */
+/**
+ * Copies a directory with everything that `takes` accepts. What is removed meanwhile is left out, and so are links to folders,
+ * which no list shows either.
+ */
 export async function copyTree(
   source: string,
   destination: string,
@@ -44,7 +47,7 @@ export async function copyTree(
       if (entry.isDirectory()) await copyTree(from, to, how, `${relative_path}/`)
       else await copy(from, to)
     } catch (error) {
-      if (codeOf(error) !== 'ENOENT') throw error
+      if (!['ENOENT', 'EISDIR'].includes(codeOf(error))) throw error
     }
   }
   // what lies in the bin may change with what the files beside it became
