@@ -16,6 +16,7 @@ import { notices } from '../notices.ts'
 import * as tokens from '../rights/tokens.ts'
 import { Exporter } from '../tasks/exporter.ts'
 import { runtime } from '../runtime.ts'
+import { giveWay } from '../store/disk/slices.ts'
 import { makeTestContent } from '../store/testing/content.ts'
 import { init } from './hub.ts'
 import { sessionOfWindow } from './sessions.ts'
@@ -449,7 +450,11 @@ it.each<[string, (socket: WebSocket) => unknown]>([
   ['thousands of empty things', (socket) => socket.send(`420["trackUsers",${things(3000)}]`)],
   ['a message that is long once it is unpacked', (socket) => socket.send(`420["${'x'.repeat(90_000)}"]`)],
   ['a file', (socket) => socket.send(Buffer.alloc(9000))],
-  ['thousands of messages in a moment', (socket) => Array.from({ length: 5000 }, () => socket.send('3'))],
+  ['thousands of signs in a moment', (socket) => Array.from({ length: 5000 }, () => socket.send('3'))],
+  [
+    'thousands of messages in a moment',
+    (socket) => Array.from({ length: 5000 }, () => socket.send('42[""]')),
+  ],
   [
     'a message in thousands of crumbs',
     (socket) => Array.from({ length: 5000 }, () => socket.send('4', { fin: false })),
@@ -485,10 +490,10 @@ it('takes no request apart in which thousands of files come', async () => {
   const { port } = server.address() as AddressInfo
   const address = `http://localhost:${port}/socket.io/?EIO=4&transport=polling`
   const { sid } = JSON.parse((await (await fetch(address)).text()).slice(1))
-  const send = (packet: string) =>
-    fetch(`${address}&sid=${sid}`, { method: 'POST', body: Array(2000).fill(packet).join('\x1e') })
-  expect((await send('3')).status).toBe(200)
-  await expect(send('b')).rejects.toThrow()
+  const send = (packet: string, times: number) =>
+    fetch(`${address}&sid=${sid}`, { method: 'POST', body: Array(times).fill(packet).join('\x1e') })
+  expect((await send('3', 90)).status).toBe(200)
+  await expect(send('b', 2000)).rejects.toThrow()
 })
 
 it('answers a window only once whether it may go on to a web socket', async () => {
@@ -555,4 +560,21 @@ it('lets nobody wait for a household that asks for thousands of rooms', async ()
   const answered_before = answered
   await Promise.all(all)
   expect(answered_before).toBeLessThan(all.length / 2)
+})
+
+it.each(['websocket', 'polling'])('lets others work between two messages by %s', async (transport) => {
+  const { client } = await connect({}, undefined, transport)
+  const { parse } = JSON
+  let [turn, is_heard] = [0, false]
+  const taken_in = new Set<number>()
+  const reading = vi.spyOn(JSON, 'parse').mockImplementation((text, revive) => {
+    if (String(text).includes('leaveRoom')) taken_in.add(turn)
+    return parse(text, revive)
+  })
+  for (let n = 0; n < 100; n++) client.emit('leaveRoom', { room: project })
+  const heard = join(client, { room: project }).then(() => (is_heard = true))
+  for (; !is_heard; turn++) await giveWay()
+  await heard
+  reading.mockRestore()
+  expect(taken_in.size).toBeGreaterThan(90)
 })

@@ -27,9 +27,11 @@ import { giveWay, sideBySide } from '../store/disk/slices.ts'
 import { getPathToType } from '../store/paths.ts'
 import { binName } from '../store/schema.ts'
 import { hasFewValues } from '../store/transfer/json.ts'
+import { householdOf } from '../store/transfer/network.ts'
+import { unread } from '../store/transfer/unread.ts'
 import { onChangedRights } from './changed-rights.ts'
 import { lastChangeOf, noteChange } from './last-changes.ts'
-import { endLine, lookAfterLines, most_fragments } from './lines.ts'
+import { endLine, lookAfterLines, most_fragments, room_of_a_piece, socketOf } from './lines.ts'
 import { createSession, isSession, sessionOfWindow } from './sessions.ts'
 import { lastTold, remember } from './task-notices.ts'
 import * as users from './users.ts'
@@ -111,7 +113,8 @@ class PackedSockets extends WebSocketServer {
 export function init(server: WebServer) {
   const hub: Hub = new Server(server, {
     serveClient: false,
-    maxHttpBufferSize: 100_000,
+    // windows send more in several requests
+    maxHttpBufferSize: maxPayload,
     wsEngine: PackedSockets,
   })
   hub.use((socket, next) => {
@@ -146,9 +149,9 @@ const most_values = 30
  */
 function admitOneWindow(connection: Socket['conn']) {
   let has_greeted = false
-  // a hundred thousand in a moment, of whatever kind, would hold up everybody
-  connection.on('packet', () => {
-    if (!messages.take((connection as unknown as { id: string }).id)) endLine(connection)
+  // a hundred thousand in a moment would hold up everybody
+  connection.on('packet', ({ type }: { type: string }) => {
+    if (type !== 'message' && !signs.take((connection as unknown as { id: string }).id)) endLine(connection)
   })
   let has_asked = false
   connection.on('upgrading', (transport) => {
@@ -157,6 +160,7 @@ function admitOneWindow(connection: Socket['conn']) {
     transport.removeAllListeners('packet')
     ;(transport as unknown as { socket: WebSocket }).socket.terminate()
   })
+  takeInTurn(connection)
   connection.prependListener('data', (message) => {
     // at once, so that nobody hears the message
     if (typeof message !== 'string' || !hasFewValues(Buffer.from(message), most_values))
@@ -165,6 +169,37 @@ function admitOneWindow(connection: Socket['conn']) {
     if (has_greeted) connection.close()
     has_greeted = true
   })
+}
+
+/** Messages of a window that wait for their turn: one that comes back joins hundreds of rooms at once. */
+const most_untaken = 3000
+
+/** Hundreds of windows that talk without a pause would hold up everybody, so their messages take turns with all other work. */
+function takeInTurn(connection: Socket['conn']) {
+  const household = householdOf(connection.request)
+  const untaken: unknown[] = []
+  const length = () => untaken.length * room_of_a_piece
+  const waiting = { household, length, drop: () => endLine(connection) }
+  const { emit } = connection
+  connection.emit = (name: string, ...told: unknown[]) => {
+    if (name !== 'data') return emit.call(connection, name, ...told)
+    untaken.push(told[0])
+    if (untaken.length > most_untaken) endLine(connection)
+    else if (untaken.length === 1) void workFor([household, randomUUID()], takeAll)
+    return true
+  }
+  async function takeAll() {
+    unread.add(waiting)
+    const socket = socketOf(connection)
+    socket?.pause()
+    for (; untaken.length > 0; untaken.shift()) {
+      await giveWay()
+      if (connection.readyState === 'open') emit.call(connection, 'data', untaken[0])
+      else untaken.length = 0
+    }
+    socket?.resume()
+    unread.delete(waiting)
+  }
 }
 
 function greet(socket: Window) {
@@ -222,11 +257,9 @@ function welcome(socket: Window) {
   socket.emit('session', { sessionID, userID })
 }
 
-/**
- * A window that comes back joins hundreds of rooms at once, but asks once who is here, which is a long list, and hardly
- * ever shows another login, for which all its rooms are judged anew.
- */
-const messages = allowance({ free: 3000, pause: 2 })
+/** Those of a page that it is still there. */
+const signs = allowance({ free: 100, pause: 1000 })
+/** A window asks once who is here, which is a long list, and hardly ever shows another login: all its rooms are judged anew. */
 const rare_ones = allowance({ free: 5, pause: 5000 })
 
 const mayAsk = ({ id }: Window, name: unknown) =>

@@ -73,7 +73,7 @@ export function lookAfterLines(engine: BaseServer) {
   setInterval(look, 1000).unref()
 }
 
-const socketOf = ({ transport }: Socket) => (transport as { socket?: WebSocket }).socket
+export const socketOf = ({ transport }: Socket) => (transport as { socket?: WebSocket }).socket
 
 /** Ends a line at once: a proper end would wait behind what isn't read, and go on reading. */
 export function endLine(line: Socket) {
