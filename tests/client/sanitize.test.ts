@@ -73,7 +73,7 @@ test.each([
     try {
       const page = await browser.newPage()
       await addModule(page, `client/src/${module}`)
-      for (const between of ['', '<form>', '<table>', '<object>']) {
+      for (const between of ['', '<form>', '<table>', '<object>', '<template><table>']) {
         const stored = JSON.stringify(`<li>${looks}a${between}${'<li>a'.repeat(1000)}`)
         await page.evaluate(`document.body.innerHTML = tested.${name}(${stored})`)
         expect(await page.locator('li').count()).toBe(1001)

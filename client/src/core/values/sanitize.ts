@@ -6,7 +6,7 @@ import { renameTags } from './strings.ts'
  * somebody taps on it, or press a button of ours.
  */
 export const rules = {
-  FORBID_TAGS: ['style', 'form', 'template'],
+  FORBID_TAGS: ['style', 'form'],
   FORBID_ATTR: ['popover', 'popovertarget', 'command', 'for'],
   ADD_ATTR: ['target'],
 }
@@ -48,7 +48,10 @@ const too_deep = [Array(9).fill(`:is(${looks.map((name) => `x-${name}`)})`), Arr
  * unless they don't know them: a few kilobytes would become millions of elements, and stop the page of everybody who sees them.
  */
 export function closeLooks(markup: string): string {
-  const unknown = renameTags(markup, (name) => (looks.includes(name) ? `x-${name}` : name))
+  const unknown = renameTags(markup, (name) => {
+    if (name === 'template') return 'param' // nothing in it would be found here
+    return looks.includes(name) ? `x-${name}` : name
+  })
   const { body } = new DOMParser().parseFromString(`<body>${unknown}`, 'text/html')
   for (const element of body.querySelectorAll('*')) {
     if (!element.firstChild || !element.matches(too_deep)) continue
