@@ -336,6 +336,20 @@ test('a module that names one large media thousands of times gives no endless an
   expect(answer.length).toBeLessThan(20_000_000)
 })
 
+test('nobody waits for a long record behind all else that somebody wants who asked for it first', async () => {
+  const long = { $status: 'private', list: Array.from({ length: 10_000 }, () => ({ a: 1 })) }
+  await writeFile(getPathToUserContent(inFolder('map.meta.txt')), toToml(long))
+  const path_to_meta = inFolder('map.meta.txt')
+  let left = 20
+  const all = workFor(['home', 'eve'], () => {
+    const others = Array.from({ length: left }, () => readMetaFile(path_to_meta).then(() => left--))
+    return Promise.all([...others, getFile({ path_to_meta })])
+  })
+  await workFor(['school', 'ben'], () => getFile({ path_to_meta }))
+  expect(left).toBeGreaterThan(10)
+  await all
+})
+
 test('two people who save two fields of one file both win', async () => {
   await add('a.jpg')
   const path_to_meta = inFolder('a.jpg.meta.txt')

@@ -13,6 +13,12 @@ export const workFor = <Result>(line: Line, work: () => Result): Result => lines
 
 export const lineNow = (): Line => lines.getStore() ?? ['']
 
+/** Does what others wait for, too: whatever else the same person wants comes after it. */
+export function workForOthers<Result>(work: () => Result): Result {
+  const [household, person] = lineNow()
+  return workFor([household, person, urgent], work)
+}
+
 /**
  * What waits: households take turns, so do the people in each, whatever number of accounts one of them has, and the parts of
  * what somebody wants.
@@ -104,9 +110,8 @@ const turns = new Map<string, ReturnType<typeof limited>>()
 export async function takeTurns<Result>(key: string, job: () => Promise<Result>): Promise<Result> {
   const turn = turns.get(key) ?? limited(1)
   turns.set(key, turn)
-  const [household, person] = lineNow()
   try {
-    return await turn(() => workFor([household, person, urgent], job))
+    return await turn(() => workForOthers(job))
   } finally {
     if (turn.hasPlace() && turns.get(key) === turn) turns.delete(key)
   }

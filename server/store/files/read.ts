@@ -7,6 +7,7 @@ import { dev } from '../../log/dev-log.ts'
 import { notices } from '../../notices.ts'
 import { placeForLong } from '../disk/long-texts.ts'
 import { isOutOfReach, reading } from '../disk/out-of-reach.ts'
+import { workForOthers } from '../disk/queues.ts'
 import { giveWay, sideBySide } from '../disk/slices.ts'
 import type { Followed } from '../folders/follow.ts'
 import { mediaMaker, type Media } from '../media-maker.ts'
@@ -193,7 +194,9 @@ async function readFileRecord(
   not_before?: Promise<unknown>,
 ): Promise<FileRecord> {
   const { fields } = schemaItemOf(path_to_meta).$files ?? {}
-  const file = bearable(maskPassword(await readFileMeta(path_to_meta)), fields)
+  // all who ask for it share one reading
+  const stored = await workForOthers(() => readFileMeta(path_to_meta))
+  const file = bearable(maskPassword(stored), fields)
   file.$path = path_to_meta
   const { $media_filename: media_filename, $type: media_type } = file
   if (!media_filename) return file

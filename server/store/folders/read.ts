@@ -10,6 +10,7 @@ import { notices } from '../../notices.ts'
 import { getFolderSize } from '../disk/folder-size.ts'
 import { placeForLong } from '../disk/long-texts.ts'
 import { isOutOfReach, reading } from '../disk/out-of-reach.ts'
+import { workForOthers } from '../disk/queues.ts'
 import { isArriving } from '../disk/removed.ts'
 import { giveWay, sideBySide } from '../disk/slices.ts'
 import { latePictures, picturesNow } from '../files/late-pictures.ts'
@@ -221,7 +222,9 @@ export async function readFolderMeta(path_to_folder: ContentPath): Promise<Folde
 
 async function readFolderRecord(path_to_folder: ContentPath): Promise<FolderRecord> {
   const item = schemaItemOf(path_to_folder)
-  const folder = bearable(maskPassword(await readFolderMeta(path_to_folder)), item.fields)
+  // all who ask for it share one reading
+  const stored = await workForOthers(() => readFolderMeta(path_to_folder))
+  const folder = bearable(maskPassword(stored), item.fields)
   // only the server adds these: what an archive brought along could name any text of the place
   for (const name of ['$files', '$cover', '$infos', '$cant_be_read']) delete (folder as Fields)[name]
   const { $preview } = folder
