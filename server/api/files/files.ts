@@ -65,7 +65,7 @@ export const getFile = action({
     const write = async () => {
       const file = await store.getFile({ path_to_meta, in_time })
       // long ones keep others waiting, so they come once there are pictures
-      const $archives = await store.getArchives({ path_to_meta, chosen })
+      const $archives = file.$media_filename ? await store.getArchives({ path_to_meta, chosen }) : []
       // whoever knows the address reads a text, but not what its writers took back
       const right = isChat(path_to_folder) ? 'admin' : 'contribute'
       const tells_archives = await may(right, { path_to_folder, person })
