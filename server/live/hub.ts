@@ -177,6 +177,8 @@ const most_untaken = 3000
 /** Hundreds of windows that talk without a pause would hold up everybody, so their messages take turns with all other work. */
 function takeInTurn(connection: Socket['conn']) {
   const household = householdOf(connection.request)
+  // apart from people there, or whoever opens a folder would wait before each of its files for all windows
+  const line = [`windows at ${household}`, randomUUID()] as const
   const untaken: unknown[] = []
   const length = () => untaken.length * room_of_a_piece
   const waiting = { household, length, drop: () => endLine(connection) }
@@ -185,7 +187,7 @@ function takeInTurn(connection: Socket['conn']) {
     if (name !== 'data') return emit.call(connection, name, ...told)
     untaken.push(told[0])
     if (untaken.length > most_untaken) endLine(connection)
-    else if (untaken.length === 1) void workFor([household, randomUUID()], takeAll)
+    else if (untaken.length === 1) void workFor(line, takeAll)
     return true
   }
   async function takeAll() {
