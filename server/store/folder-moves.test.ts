@@ -159,6 +159,9 @@ test('whoever knew a project that was deleted is not led to a namesake that come
   const restore = () => restoreFromBin({ path_to_folder_in_bin: `${projects}/_bin/trip` })
   const heard = heardNow()
   await remove()
+  // the deleted one goes along and comes back
+  await removeFolder({ path_to_folder: 'spaces/s' })
+  await restoreFromBin({ path_to_folder_in_bin: 'spaces/_bin/s' })
   await make(projects, 'Trip')
   const heard_of_next = heardNow()
   for (let times = 0; times < 2; times++) {

@@ -39,7 +39,7 @@ function remember(departure: Departure) {
   if (to === undefined || isLiving(to)) return
   // What still lay there was deleted. Whoever knew it would be led to its namesake, should that come back.
   const former = binned.get(to)
-  if (former && !hasLeftSince(to, former.number)) former.to = undefined
+  if (former && !firstAfter(former.number, departures.get(to) ?? [])) former.to = undefined
   binned.set(to, departure)
 }
 
