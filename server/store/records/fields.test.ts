@@ -66,7 +66,14 @@ test('names are texts, and no text is a record', () => {
   const older = { title: { a: 1 }, name: 2024, section_title: ['a'], level: ['a'], $media_filename: 'a.jpg' }
   expect(bearable(older)).toEqual({ ...older, title: '', name: '2024', section_title: '' })
   // pages fail at a word in the place of a list
-  const by_hand = { level: 'a', tags: 'sea', $processing: 5, $authors: [{ a: 1 }], $admins: 'everyone' }
+  const by_hand = {
+    level: 'a',
+    tags: 'sea',
+    $processing: 5,
+    $list_of_remixes: '',
+    $authors: [{ a: 1 }],
+    $admins: 'everyone',
+  }
   expect(bearable(by_hand, fields)).toEqual({ level: 'a', tags: ['sea'], $admins: 'everyone' })
 })
 

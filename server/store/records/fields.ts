@@ -87,7 +87,7 @@ export function bearable<T extends Fields>(record: T, fields: Declarations = {})
   if (odd.length === 0) return record
   const text = (value: unknown) => (typeof value === 'object' ? '' : String(value))
   // the next word that somebody adds would replace one that isn't shown
-  const list = (value: unknown) => (typeof value === 'string' ? [value] : undefined)
+  const list = (value: unknown) => (typeof value === 'string' && value ? [value] : undefined)
   const borne = odd.map((name) => [name, (isName(name) ? text : list)(record[name])])
   return { ...record, ...Object.fromEntries(borne) }
 }
