@@ -78,6 +78,7 @@ useTestContent(async () => {
 test('a copy holds everything and changes nothing of its source', async () => {
   const before = await textOf(`${projects}/trip/meta.txt`)
   await symlink(getPathToUserContent('spaces'), getPathToUserContent(projects, 'trip', 'elsewhere'))
+  await symlink('round', getPathToUserContent(projects, 'trip', 'round'))
   const source = { path_to_source_folder: `${projects}/trip`, path_to_destination_type: projects }
   const copies = await Promise.all([
     copyFolder(source),

@@ -1,5 +1,5 @@
 import type { Dirent } from 'node:fs'
-import { mkdir, readdir } from 'node:fs/promises'
+import { mkdir, readdir, stat } from 'node:fs/promises'
 import path from 'node:path'
 import { codeOf, unless } from '#common/errors.ts'
 import { asideIn, copyInTurn } from './aside.ts'
@@ -45,9 +45,9 @@ export async function copyTree(
     const to = path.join(destination, entry.name)
     try {
       if (entry.isDirectory()) await copyTree(from, to, how, `${relative_path}/`)
-      else await copy(from, to)
+      else if ((await stat(from)).isFile()) await copy(from, to)
     } catch (error) {
-      if (!['ENOENT', 'EISDIR'].includes(codeOf(error))) throw error
+      if (!['ENOENT', 'ELOOP'].includes(codeOf(error))) throw error
     }
   }
   // what lies in the bin may change with what the files beside it became
