@@ -4,6 +4,8 @@ import { PassThrough } from 'node:stream'
 import { setImmediate as nextRound, setTimeout as pause } from 'node:timers/promises'
 import type { Response } from 'express'
 import { expect, test, vi } from 'vitest'
+import { journal } from '../../log/journal.ts'
+import { notices } from '../../notices.ts'
 import { workFor } from '../../store/disk/queues.ts'
 import { giveWay } from '../../store/disk/slices.ts'
 import { getPathToUserContent } from '../../store/paths.ts'
@@ -11,7 +13,7 @@ import { useTestContent } from '../../store/testing/setup.ts'
 import { allowed, dropExcess, unread } from '../../store/transfer/unread.ts'
 import type { Call } from '../handling/router.ts'
 import { sendArchive, type Entry } from './archive.ts'
-import { filesIn } from './downloads.ts'
+import { downloadFolder, filesIn } from './downloads.ts'
 import { readableBy } from './readable.ts'
 
 useTestContent()
@@ -81,4 +83,32 @@ test('of downloads that nobody reads, those with thousands of names end first', 
   expect([read, left, late].map(({ response }) => response.destroyed)).toEqual([false, true, true])
   await read.names.return(undefined)
   expect(unread.size).toBe(0)
+})
+
+test('others have their turn while a hundred downloads end with a right', async () => {
+  vi.spyOn(journal, 'log').mockReturnValue(undefined)
+  const space = 'spaces/s'
+  const folder = getPathToUserContent(space)
+  await mkdir(folder, { recursive: true })
+  const write = (people: string) =>
+    writeFile(path.join(folder, 'meta.txt'), `"$admins" = ${people}\na = [${'{ a = 1 }, '.repeat(4000)}]`)
+  await write('"everyone"')
+  await writeFile(path.join(folder, 'film.mp4'), Buffer.alloc(1_000_000))
+  const download = () => {
+    const response = new PassThrough()
+    const answer = { headersSent: true, flushHeaders() {}, type: () => answer, set: () => answer }
+    Object.assign(response, answer)
+    const request = { socket: { remoteAddress: '192.0.2.1' }, headers: {} }
+    const place = { path_to_folder: space, path_to_type: 'spaces' }
+    void downloadFolder({ request, response, place, caller: {} } as unknown as Call)
+    return response
+  }
+  const downloads = Array.from({ length: 100 }, download)
+  await expect.poll(() => downloads.every(({ readableLength }) => readableLength > 0)).toBe(true)
+
+  await write('[]')
+  notices.emit('folderUpdated', space, { path_to_folder: space, changed_data: { $admins: [] } })
+  let turns = 0
+  for (; downloads.some(({ destroyed }) => !destroyed); turns++) await nextRound()
+  expect(turns).toBeGreaterThan(5)
 })

@@ -1,7 +1,8 @@
 import { existsSync, readdirSync } from 'node:fs'
 import path from 'node:path'
 import type { Response } from 'express'
-import { lastSegment } from '#common/paths.ts'
+import { isWithin, lastSegment, ROOT } from '#common/paths.ts'
+import type { ContentPath } from '#common/records.ts'
 import { onChangedRights } from '../../live/changed-rights.ts'
 import { inBackground } from '../../log/background.ts'
 import { dev } from '../../log/dev-log.ts'
@@ -70,13 +71,18 @@ export const downloadSources = download({
 })
 
 /** Whoever receives slowly would get what others write long after they were thrown out. */
-const under_way = new Map<Response, () => Promise<void>>()
-async function judge() {
-  for (const [response, demand] of under_way) await demand().catch(() => response.destroy())
+const under_way = new Map<Response, { source: ContentPath; demand: () => Promise<void> }>()
+async function judge(path_to_folder: ContentPath) {
+  for (const [response, { source, demand }] of under_way) {
+    if (path_to_folder !== ROOT && !isWithin(source, path_to_folder)) continue
+    // somebody may have thousands
+    await giveWay()
+    if (!response.destroyed) await demand().catch(() => response.destroy())
+  }
 }
 onChangedRights('Downloads', judge)
 // it may have the path of a folder that is gone
-notices.on('folderCreated', () => inBackground('Downloads', judge()))
+notices.on('folderCreated', (_room, { path_to_folder }) => inBackground('Downloads', judge(path_to_folder)))
 
 /** Answers with an archive that is made while it is sent. */
 function download({ event, check, about, failure, prepare }: Download): Handler {
@@ -84,10 +90,11 @@ function download({ event, check, about, failure, prepare }: Download): Handler 
     const { response, caller } = call
     // whoever left during the checks has closed already, and would stay among them
     if (response.destroyed) return
-    under_way.set(response, async () => {
+    const demand = async () => {
       await demandVisit(caller)
       await check(call)
-    })
+    }
+    under_way.set(response, { source: call.place.path_to_folder, demand })
     response.once('close', () => under_way.delete(response))
     const tell = (outcome: string, details = {}) =>
       journal.log({
