@@ -51,6 +51,11 @@ test('stored text comes out as markup that can do no harm', () =>
     ['<video></video>'.repeat(500), /^(<video><\/video>){100}(<span><\/span>){400}$/],
     ['<p dir="rtl">a<span dir="ltr">b</span></p>', '<p dir="rtl">a<span>b</span></p>'],
     ['<img alt="a<b, c<d"> <b>e</b>', '<img alt="a&lt;b, c&lt;d"> <b>e</b>'],
+    ["<img src=x\n alt='a<b'>b", '<img src="x" alt="a&lt;b">b'],
+    ['a<script>for(;i<n;i++){}</script>b', 'ab'],
+    ['<p><!-- a -->I &lt;3 you</p>', '<p>I &lt;3 you</p>'],
+    ['<ins>'.repeat(510) + '<hr>'.repeat(20_000), /^(<ins>)+<hr>/],
+    ['<a href="x"><div>'.repeat(5000) + 'b', /b</],
     ['<div dir=auto>' + '<p>1'.repeat(50_000), /^<div><p>1<\/p>/],
     ['<b>dir="auto"</b>', '<b>dir="auto"</b>'],
     ['<frameset><b>a<i>b', '<b>a<i>b</i></b>'],
@@ -122,5 +127,6 @@ test('so do the texts of books, which may hold frames', () =>
     ['<input><textarea></textarea>', '<input readonly=""><textarea readonly=""></textarea>'],
     ['<iframe srcdoc="<script>b</script>"></iframe>', ''],
     ['<style>*{display:none}</style><form>a</form>', 'a'],
+    ['<form><input name="matches">a</form>', '<input readonly="">a'],
     ['<frameset><b>a<i>b', '<b>a<i>b</i></b>'],
   ]))

@@ -38,26 +38,45 @@ DOMPurify.addHook('uponSanitizeAttribute', (node, attribute) => {
 })
 
 const looks = ['b', 'big', 'code', 'em', 'font', 'i', 's', 'small', 'strike', 'strong', 'tt', 'u']
-/** A look inside eight others, and anything inside thirty: no text needs it, and each line would be drawn with all. */
-const too_deep = [Array(9).fill(`:is(${looks.map((name) => `x-${name}`)})`), Array(30).fill('*')]
-  .map((all) => all.join(' '))
-  .join()
+const unknown_looks = looks.map((name) => `x-${name}`)
+/** Anything inside thirty others, and a look inside eight: no text needs it, and each line would be drawn with all. */
+const too_deep = [
+  `${`:not(${unknown_looks}) `.repeat(30)}*`,
+  Array(9).fill(`:is(${unknown_looks})`).join(' '),
+]
+
+/** What stays of an element that is too deep. Moved up level by level, thousands of lines would take minutes. */
+const heldBy = (element: Node, deep: string): Node[] =>
+  Array.from(element.childNodes).flatMap((node) =>
+    node.firstChild && (node as Element).matches(deep) ? heldBy(node, deep) : [node],
+  )
+
+/** Where markup is read: nothing in it loads or runs. */
+const { body } = document.implementation.createHTMLDocument()
 
 /**
  * Markup whose looks end with their paragraph. Browsers begin those that were left open anew in all paragraphs that follow,
  * unless they don't know them: a few kilobytes would become millions of elements, and stop the page of everybody who sees them.
  */
 export function closeLooks(markup: string): string {
-  const unknown = renameTags(markup, (name) => {
-    if (name === 'template') return 'param' // nothing in it would be found here
-    return looks.includes(name) ? `x-${name}` : name
+  body.innerHTML = renameTags(markup, (name) => {
+    // nothing in the one would be found here, and fields in the other answer in its place
+    if (name === 'template' || name === 'form') return 'param'
+    return looks.includes(name) || name === 'a' || name === 'nobr' ? `x-${name}` : name
   })
-  const { body } = new DOMParser().parseFromString(`<body>${unknown}`, 'text/html')
-  for (const element of body.querySelectorAll('*')) {
-    if (!element.firstChild || !element.matches(too_deep)) continue
-    while (element.lastChild) element.after(element.lastChild)
-    element.remove()
-  }
+  // beside a note, the purifier would take a "<3" for harm, and the whole paragraph away
+  const notes = document.createNodeIterator(
+    body,
+    NodeFilter.SHOW_COMMENT + NodeFilter.SHOW_PROCESSING_INSTRUCTION,
+  )
+  while (notes.nextNode()) (notes.referenceNode as Comment).remove()
+
+  for (const deep of too_deep)
+    for (const element of body.querySelectorAll(deep)) {
+      if (!element.firstChild || !element.isConnected) continue
+      for (const node of heldBy(element, deep)) element.before(node)
+      element.remove()
+    }
   return renameTags(body.innerHTML, (name) => name.replace('x-', ''))
 }
 

@@ -20,13 +20,13 @@ export function withoutTags(markup: unknown): string {
   if (!/[<&]/.test(text)) return text
   // a browser needs a millisecond for each player, even for those that nobody will see
   const cheap = renameTags(text, (name) => (/^(style|script)$/.test(name) ? name : 'param'))
-  return new DOMParser().parseFromString(cheap, 'text/html').body.textContent ?? ''
+  return new DOMParser().parseFromString(`<body>${cheap}`, 'text/html').body.textContent ?? ''
 }
 
 /** Each "<" before a letter is seen as a tag, but those in values: older browsers stored the words of pictures so. */
 export const renameTags = (markup: string, rename: (name: string) => string) =>
   markup.replace(
-    /(<\/?)([a-z][^\s/>]*)((?: [^\s"'<>/=]+="[^"]*")*)/gi,
+    /(<\/?)([a-z][^\s/<>]*)((?:[^<>]*?=\s*(?:"[^"]*"|'[^']*'))*)/gi,
     (_tag, start: string, name: string, values: string) =>
       start + rename(name.toLowerCase()) + values.replaceAll('<', '&lt;'),
   )
