@@ -1,4 +1,6 @@
+import { execFileSync } from 'node:child_process'
 import { rm, stat, writeFile } from 'node:fs/promises'
+import { getPriority } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { runtime } from '../runtime.ts'
@@ -66,6 +68,15 @@ test('a run that takes too long is stopped, one without a limit of its own is no
   const late = run({ args: endless(), options: { priority: 5, timeout: 0.5 } })
   await expect(late).rejects.toThrow('stopped after 0.5 seconds')
   await expect(late).rejects.toMatchObject({ code: 'took_too_long' })
+})
+
+test('a film leaves the processor to those who work meanwhile', async () => {
+  const end = new AbortController()
+  const film = endingWith(end.signal, () => run({ args: endless() }))
+  const listed = () => execFileSync('ps', ['-o', 'ni=,comm=', '--ppid', String(process.pid)]).toString()
+  await expect.poll(() => Number(/^ *(\S+) ffmpeg/m.exec(listed())?.[1])).toBeGreaterThan(getPriority())
+  end.abort()
+  await expect(film).rejects.toThrow()
 })
 
 test('a preview ends with its media, a film does not', async () => {

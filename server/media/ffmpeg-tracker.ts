@@ -138,8 +138,9 @@ export const ffmpegTracker = {
 
 async function transcode({ args, length, reportProgress, options }: FfmpegJob): Promise<void> {
   if (ending) throw new Error('The server is stopping')
-  // whoever sets one of them in the settings replaces both
-  const { priority = 0, timeout = 600 } = options ?? runtime.settings.ffmpeg_options
+  // Whoever sets one of them in the settings replaces both. Films have many threads, and the class waits for our only one:
+  // they get what it leaves.
+  const { priority = 10, timeout = 600 } = options ?? runtime.settings.ffmpeg_options
   const program = installed('ffmpeg')
   dev.logverbose(`Spawned Ffmpeg with command: \n${[program, ...COMMON_OPTIONS, ...args].join(' ')}`)
   const started = inMemory(MOST_KILOBYTES, program, [...COMMON_OPTIONS, '-max_alloc', PIECE_MADE, ...args])
