@@ -22,6 +22,8 @@ import { init } from './hub.ts'
 import { sessionOfWindow } from './sessions.ts'
 import { addUser, getAllUsers, showPage, userLeft } from './users.ts'
 
+vi.mock('../store/disk/slices.ts', { spy: true })
+
 type Client = Socket<ServerToClientEvents, ClientToServerEvents>
 
 const project = 'spaces/s/projects/p'
@@ -494,6 +496,19 @@ it('takes no request apart in which thousands of files come', async () => {
     fetch(`${address}&sid=${sid}`, { method: 'POST', body: Array(times).fill(packet).join('\x1e') })
   expect((await send('3', 90)).status).toBe(200)
   await expect(send('b', 2000)).rejects.toThrow()
+})
+
+it('ends a window before its long messages fill the memory while they wait for their turn', async () => {
+  const { port } = server.address() as AddressInfo
+  const address = `http://localhost:${port}/socket.io/?EIO=4&transport=polling`
+  const { sid } = JSON.parse((await (await fetch(address)).text()).slice(1))
+  const turn = Promise.withResolvers<void>()
+  vi.mocked(giveWay).mockReturnValueOnce(turn.promise)
+  const send = () => fetch(`${address}&sid=${sid}`, { method: 'POST', body: `4${'x'.repeat(9000)}` })
+  let taken = 0
+  while (taken < 1000 && (await send().catch(() => undefined))?.ok) taken++
+  turn.resolve()
+  expect(taken).toBeLessThan(300)
 })
 
 it('answers a window only once whether it may go on to a web socket', async () => {

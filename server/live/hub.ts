@@ -171,8 +171,8 @@ function admitOneWindow(connection: Socket['conn']) {
   })
 }
 
-/** Messages of a window that wait for their turn: one that comes back joins hundreds of rooms at once. */
-const most_untaken = 3000
+/** Bytes of a window's messages that wait for their turn: one that comes back joins hundreds of rooms at once. */
+const most_untaken = 2_000_000
 
 /** Hundreds of windows that talk without a pause would hold up everybody, so their messages take turns with all other work. */
 function takeInTurn(connection: Socket['conn']) {
@@ -180,13 +180,16 @@ function takeInTurn(connection: Socket['conn']) {
   // apart from people there, or whoever opens a folder would wait before each of its files for all windows
   const line = [`windows at ${household}`, randomUUID()] as const
   const untaken: unknown[] = []
-  const length = () => untaken.length * room_of_a_piece
-  const waiting = { household, length, drop: () => endLine(connection) }
+  let size = 0
+  // it may be empty
+  const sizeOf = (message: unknown) => ((message as string | undefined)?.length ?? 0) + room_of_a_piece
+  const waiting = { household, length: () => size, drop: () => endLine(connection) }
   const { emit } = connection
   connection.emit = (name: string, ...told: unknown[]) => {
     if (name !== 'data') return emit.call(connection, name, ...told)
     untaken.push(told[0])
-    if (untaken.length > most_untaken) endLine(connection)
+    size += sizeOf(told[0])
+    if (size > most_untaken) endLine(connection)
     else if (untaken.length === 1) void workFor(line, takeAll)
     return true
   }
@@ -194,11 +197,12 @@ function takeInTurn(connection: Socket['conn']) {
     unread.add(waiting)
     const socket = socketOf(connection)
     socket?.pause()
-    for (; untaken.length > 0; untaken.shift()) {
+    for (; untaken.length > 0; size -= sizeOf(untaken.shift())) {
       await giveWay()
-      if (connection.readyState === 'open') emit.call(connection, 'data', untaken[0])
-      else untaken.length = 0
+      if (connection.readyState !== 'open') break
+      emit.call(connection, 'data', untaken[0])
     }
+    untaken.length = size = 0
     socket?.resume()
     unread.delete(waiting)
   }
