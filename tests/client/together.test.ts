@@ -10,7 +10,7 @@ let people: Visitor[]
 beforeAll(async () => {
   await here.admin.patch('', { enable_chats: true })
   people = [await signUp(here.server.url, 'mia'), await signUp(here.server.url, 'ben')]
-  await here.admin.post('spaces/_create', { title: 'Archive', requested_slug: 'archive' })
+  await here.admin.post('spaces/_create', { title: 'Archive', requested_slug: 'archive', $status: 'public' })
 })
 
 /** Two windows on one pane of a project. */
