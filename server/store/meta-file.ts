@@ -80,6 +80,10 @@ function sizeAt(full_path: string) {
   }
 }
 
+/** What the meta file at a place holds. That of a photo may be empty. */
+export const readFields = (full_path: string): Promise<Fields> =>
+  aloneAt(full_path, async () => parseMeta(await readMetaText(full_path)))
+
 export const readMetaFile = (...pieces: ContentPath[]) => readMetaAt(getPathToUserContent(...pieces))
 
 /** Whoever changed the file by hand learns in which one a slip is. */

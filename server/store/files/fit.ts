@@ -5,7 +5,7 @@ import type { Fields } from '#common/records.ts'
 import { writeWhole } from '../disk/aside.ts'
 import { giveWay, readSmallText } from '../disk/slices.ts'
 import type { CopyFile } from '../disk/tree.ts'
-import { aloneAt, parseMeta, readMetaText, storeContent } from '../meta-file.ts'
+import { readFields, storeContent } from '../meta-file.ts'
 import { isMediaFilename, isMetaFilename } from '../paths.ts'
 import { hasReadableContent } from '../records/media-types.ts'
 import { binName } from '../schema.ts'
@@ -43,7 +43,7 @@ export const fitted =
 /** A damaged record goes along as it is: nobody sees it. */
 async function readRecord(full_path: string): Promise<Fields | undefined> {
   try {
-    return await aloneAt(full_path, async () => parseMeta(await readMetaText(full_path)))
+    return await readFields(full_path)
   } catch (error) {
     if (codeOf(error) === 'cant_be_read_now') throw error
     return undefined

@@ -11,7 +11,7 @@ import { workForOthers } from '../disk/queues.ts'
 import { giveWay, sideBySide } from '../disk/slices.ts'
 import type { Followed } from '../folders/follow.ts'
 import { mediaMaker, type Media } from '../media-maker.ts'
-import { aloneAt, parseMeta, readMetaText } from '../meta-file.ts'
+import { readFields } from '../meta-file.ts'
 import { getPathToFolder, getPathToMeta, isMediaFilename, isMetaFilename } from '../paths.ts'
 import { cache, textOf } from '../records/memory.ts'
 import { copy } from '../records/copy.ts'
@@ -179,9 +179,7 @@ export async function getMetasInFolder(path_to_folder: ContentPath): Promise<str
 
 /** The stored fields alone, as they lie on the disk at this moment. Archives may name a media anywhere. */
 export async function readFileMeta(path_to_meta: ContentPath): Promise<FileRecord> {
-  const full_path = getPathToMeta(path_to_meta)
-  const read = async () => parseMeta(await readMetaText(full_path)) as FileRecord
-  const meta = await aloneAt(full_path, read)
+  const meta = (await readFields(getPathToMeta(path_to_meta))) as FileRecord
   if (!isMediaFilename(meta.$media_filename)) delete meta.$media_filename
   // documents are shown in frames, where a page would run: exported, it would be part of the site on which it lies
   if (meta.$type === 'pdf' && typeByExtension(meta.$media_filename ?? '') !== 'pdf') meta.$type = 'other'
