@@ -175,6 +175,18 @@ test('whoever knew a project that was deleted is not led to a namesake that come
   }
 })
 
+test('nor to one in a project that has moved meanwhile: whoever knew a deleted book finds none', async () => {
+  const pubs = (space: string) => `spaces/${space}/projects/trip/publications`
+  await make('spaces', 'other')
+  const heard = heardNow()
+  await removeFolder({ path_to_folder: `${pubs('s')}/book` })
+  await moveFolder({ path_to_folder: `${projects}/trip`, path_to_destination_type: 'spaces/other/projects' })
+  await make(pubs('other'), 'Book')
+  await removeFolder({ path_to_folder: `${pubs('other')}/book` })
+  await restoreFromBin({ path_to_folder_in_bin: `${pubs('other')}/_bin/book` })
+  expect(await whereIs(`${pubs('s')}/book`, heard)).toBe(undefined)
+})
+
 test('earlier versions of texts are where their folder went, also when the server was killed meanwhile', async () => {
   await make('spaces', 'other')
   const to = 'spaces/other/projects/trip'

@@ -25,22 +25,16 @@ interface Departure {
 
 /** Every folder that left its place, in order, by the path that it had: a few bytes for each. */
 const departures = new Map<ContentPath, Departure[]>()
-/** The last of them to each place in a bin. */
-const binned = new Map<ContentPath, Departure>()
 let last_number = 0
 
 function remember(departure: Departure) {
-  last_number = departure.number
-  const { from, to } = departure
+  const { number, from, to } = departure
+  last_number = number
   const others = departures.get(from)
   if (others) others.push(departure)
   else departures.set(from, [departure])
-
-  if (to === undefined || isLiving(to)) return
-  // What still lay there was deleted. Whoever knew it would be led to its namesake, should that come back.
-  const former = binned.get(to)
-  if (former && !firstAfter(former.number, departures.get(to) ?? [])) former.to = undefined
-  binned.set(to, departure)
+  // What still lay in the bin was deleted for it. Whoever knew that would be led to its namesake, should this one come back.
+  if (to !== undefined && !isLiving(to)) remember({ number, from: to })
 }
 
 /** A line for each, written before the folder leaves. It ends once that has left, and is spoilt when it could not. */
@@ -69,7 +63,6 @@ export async function init() {
     await note(has_stayed ? STAYED : LEFT)
   }
   departures.clear()
-  binned.clear()
   last_number = 0
   // a line that somebody wrote by hand may have no number, or that of another
   const isNext = ({ number }: Departure) => Number.isSafeInteger(number) && number > last_number
