@@ -8,7 +8,7 @@ import { publicAddress } from '../public-address.ts'
 import { runtime } from '../runtime.ts'
 import { giveWay } from '../store/disk/slices.ts'
 import { getRecord } from '../store/files/read.ts'
-import { getFolders } from '../store/folder.ts'
+import { lookAtFolders } from '../store/folder.ts'
 import { readFolderMeta } from '../store/folders/read.ts'
 import { fileOfFolder } from '../store/paths.ts'
 import { decoded } from './handling/place.ts'
@@ -82,7 +82,7 @@ async function thumbOf(meta_filename: unknown, resolution: number): Promise<stri
 }
 
 async function loadCustomFonts(): Promise<CustomFont[]> {
-  const fonts = await getFolders({ path_to_type: 'fonts' })
+  const fonts = await lookAtFolders('fonts')
   return fonts.flatMap(({ title, $path: path, font_files }) =>
     title && font_files ? { title, path, font_files } : [],
   )

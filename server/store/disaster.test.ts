@@ -6,7 +6,7 @@ import { expect, test } from 'vitest'
 import { runtime } from '../runtime.ts'
 import { isAside } from './disk/aside.ts'
 import { getFile, getFiles, getFilesCount, importFile } from './file.ts'
-import { createFolder, getFolder, getFolders } from './folder.ts'
+import { createFolder, getFolder, lookAtFolders } from './folder.ts'
 import { getPathToUserContent } from './paths.ts'
 import { cache } from './records/memory.ts'
 import { upload } from './testing/content.ts'
@@ -55,6 +55,6 @@ test('a server that is killed at work loses nothing that it had saved', async ()
     const slugs = (await readdir(getPathToUserContent(path_to_type))).filter(
       (name) => name !== '_bin' && !isAside(name),
     )
-    expect(await getFolders({ path_to_type })).toHaveLength(slugs.length)
+    expect(await lookAtFolders(path_to_type)).toHaveLength(slugs.length)
   }
 })

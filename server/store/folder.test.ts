@@ -9,7 +9,6 @@ import {
   copyFolder,
   createFolder,
   getFolder,
-  getFolders,
   lookAtFolders,
   getFoldersBySlugs,
   getFoldersCount,
@@ -165,6 +164,22 @@ test('nobody fills the list that a whole class opens', async () => {
   expect(listed.filter(({ keywords }) => keywords)).toHaveLength(80)
 })
 
+test('publications of megabytes fill no list', async () => {
+  await makeSpace()
+  await createFolder({ path_to_type: 'spaces/space/projects', data: { requested_slug: 'trip' } })
+  const path_to_type = 'spaces/space/projects/trip/publications'
+  const data = { template: 'edition', layout_mode: 'x'.repeat(3_900_000) }
+  const folder_slugs = ['a', 'b', 'c', 'd', 'e']
+  for (const requested_slug of folder_slugs)
+    await createFolder({ path_to_type, data: { ...data, requested_slug } })
+  const listed = await lookAtFolders(path_to_type)
+  expect(JSON.stringify(listed).length).toBeLessThan(10_000)
+  expect(listed).toMatchObject(folder_slugs.map(() => ({ template: 'edition' })))
+  const { folders, failed } = await getFoldersBySlugs({ path_to_type, folder_slugs })
+  expect(JSON.stringify(folders).length).toBeLessThan(17_000_000)
+  expect(failed).toMatchObject([{ code: 'record_too_long' }])
+})
+
 test('a long list tells everybody which projects they may open, be it a whole school', async () => {
   await makeSpace()
   const path_to_type = 'spaces/space/projects'
@@ -182,14 +197,14 @@ test('a long list tells everybody which projects they may open, be it a whole sc
 })
 
 test('lists leave out what is hidden or holds no record', async () => {
-  expect(await getFolders({ path_to_type: 'spaces' })).toEqual([])
+  expect(await lookAtFolders('spaces')).toEqual([])
   await makeSpace('Good')
   await makeSpace('Shy')
   await createFolder({ path_to_type: 'spaces/good/projects', data: {} })
   for (const name of ['_bin', '.hidden', 'empty'])
     await mkdir(getPathToUserContent('spaces', name), { recursive: true })
 
-  const folders = await getFolders({ path_to_type: 'spaces' })
+  const folders = await lookAtFolders('spaces')
   expect(folders.map((folder) => folder.title).sort()).toEqual(['Good', 'Shy'])
   expect(await getFoldersCount({ path_to_folder: 'spaces/good' })).toBe(1)
 

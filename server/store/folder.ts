@@ -7,7 +7,6 @@ export { importFolder } from './folders/import.ts'
 export { moveFolder } from './folders/move.ts'
 export {
   getFolder,
-  getFolders,
   getFoldersBySlugs,
   getFoldersCount,
   lookAtFolders,

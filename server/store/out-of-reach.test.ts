@@ -1,7 +1,7 @@
 import { readFile, writeFile } from 'node:fs/promises'
 import { expect, test, vi } from 'vitest'
 import { getFiles, importFile, removeFile } from './file.ts'
-import { createFolder, getFolder, getFolders } from './folder.ts'
+import { createFolder, getFolder, lookAtFolders } from './folder.ts'
 import { getPathToUserContent } from './paths.ts'
 import { forgetTree } from './records/forget.ts'
 import { away } from './testing/away.ts'
@@ -20,7 +20,7 @@ test('what can’t be read for a moment stays in its place and comes back', asyn
   for (const name of ['notes.md', 'notes.md.meta.txt', 'meta.txt'])
     away.add(getPathToUserContent(path_to_folder, name))
 
-  expect(await getFolders({ path_to_type: 'spaces' })).toEqual([
+  expect(await lookAtFolders('spaces')).toEqual([
     { $path: path_to_folder, $cant_be_read: 'cant_be_read_now' },
   ])
   await expect(getFolder({ path_to_folder })).rejects.toMatchObject({ code: 'cant_be_read_now' })
@@ -30,7 +30,7 @@ test('what can’t be read for a moment stays in its place and comes back', asyn
   await expect(removeFile({ path_to_meta })).rejects.toMatchObject({ code: 'cant_be_read_now' })
 
   away.clear()
-  expect(await getFolders({ path_to_type: 'spaces' })).toMatchObject([{ title: 'Ours' }])
+  expect(await lookAtFolders('spaces')).toMatchObject([{ title: 'Ours' }])
   expect(await getFiles({ path_to_folder })).toMatchObject([{ $path: path_to_meta, $content: 'words' }])
 })
 
@@ -43,7 +43,7 @@ test('a folder whose record is damaged is still listed, without a word of what i
   for (const damaged of ['', '\0'.repeat(40), `${backup}\ntitle = `]) {
     await writeFile(record, damaged)
     forgetTree(path_to_folder)
-    expect(await getFolders({ path_to_type: 'spaces' })).toContainEqual({
+    expect(await lookAtFolders('spaces')).toContainEqual({
       $path: path_to_folder,
       $cant_be_read: 'record_is_damaged',
     })

@@ -9,7 +9,14 @@ import {
   restoreFileFromBin,
   updateFile,
 } from '../../store/file.ts'
-import { createFolder, getFolder, getFolders, moveFolder, updateFolder, whereIs } from '../../store/folder.ts'
+import {
+  createFolder,
+  getFolder,
+  lookAtFolders,
+  moveFolder,
+  updateFolder,
+  whereIs,
+} from '../../store/folder.ts'
 import { getPathToUserContent } from '../../store/paths.ts'
 import { away } from '../../store/testing/away.ts'
 import { sent, upload } from '../../store/testing/content.ts'
@@ -103,8 +110,8 @@ test('what people do in a publication while it moves is there, with the medias o
     shows('_b.txt'),
   )
   expect(await getFiles({ path_to_folder: to })).toHaveLength(3)
-  expect(await getFolders({ path_to_type: `${from}/publications` })).toEqual([])
-  expect(await getFolders({ path_to_type: `${from}/publications/_bin` })).toEqual([])
+  expect(await lookAtFolders(`${from}/publications`)).toEqual([])
+  expect(await lookAtFolders(`${from}/publications/_bin`)).toEqual([])
 })
 
 test('nobody reads a publication in its new project before it names the medias there', async () => {

@@ -4,7 +4,14 @@ import { Socket } from 'node:net'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { codeOf } from '#common/errors.ts'
 import { getFiles, getFilesBin, importFile, removeFile, restoreFileFromBin, updateFile } from '../file.ts'
-import { copyFolder, createFolder, getFolders, moveFolder, removeFolder, restoreFromBin } from '../folder.ts'
+import {
+  copyFolder,
+  createFolder,
+  lookAtFolders,
+  moveFolder,
+  removeFolder,
+  restoreFromBin,
+} from '../folder.ts'
 import { getPathToUserContent } from '../paths.ts'
 import { upload } from '../testing/content.ts'
 import { useTestContent } from '../testing/setup.ts'
@@ -55,7 +62,7 @@ test('what others hold for a moment is neither lost nor there twice', async () =
   await removeFolder({ path_to_folder })
   await restoreFromBin({ path_to_folder_in_bin: `${path_to_type}/_bin/p` })
   await moveFolder({ path_to_folder, path_to_destination_type: 'spaces/others/projects' })
-  expect(await getFolders({ path_to_type })).toMatchObject([{ $path: `${path_to_type}/p-copy` }])
+  expect(await lookAtFolders(path_to_type)).toMatchObject([{ $path: `${path_to_type}/p-copy` }])
   expect(await getFiles({ path_to_folder: 'spaces/others/projects/p' })).toHaveLength(1)
 
   const left = await readdir(getPathToUserContent('.'), { recursive: true })
@@ -70,7 +77,7 @@ test('a folder that a program has open keeps nobody else waiting', async () => {
   await createFolder({ path_to_type, data: { requested_slug: 'other' } })
   expect(await Promise.race([outcome, 'still trying'])).toBe('still trying')
   expect(await outcome).toBe('EBUSY')
-  expect(await getFolders({ path_to_type })).toHaveLength(2)
+  expect(await lookAtFolders(path_to_type)).toHaveLength(2)
 })
 
 test('a folder leaves its place though somebody has paused a film in it', async () => {

@@ -72,16 +72,24 @@ export function demandSameKind(path_to_type: ContentPath, path_to_destination_ty
     throw new CodedError('invalid_path', 'Folders are copied and moved between folders of one kind')
 }
 
-/** Reads stored fields only: a change of a title must not make the covers of a whole space. */
+/**
+ * What must differ among the folders of a type. Only stored fields are read: a change of a title must not make the covers of
+ * a whole space.
+ */
 async function getSiblings(path_to_type: ContentPath, path_to_folder?: ContentPath): Promise<Fields[]> {
   const paths = (await getFolderSlugs(path_to_type)).map((folder_slug) => joinPath(path_to_type, folder_slug))
+  const { fields } = schemaItemOf(path_to_type)
+  const read = async (path: ContentPath): Promise<Fields> => {
+    await giveWay()
+    return readFolderMeta(path).catch(() => ({}))
+  }
   return sideBySide(
     paths.filter((path) => path !== path_to_folder),
     async (path) => {
-      const known = cache.get<Fields>({ key: path })
-      if (known) return known
-      await giveWay()
-      return readFolderMeta(path).catch(() => ({}))
+      const meta = cache.kept<Fields>(path) ?? (await read(path))
+      const names = uniqueFieldsIn({ fields, meta })
+      // a piece of a text keeps all of it in memory, and some records hold megabytes
+      return JSON.parse(JSON.stringify(Object.fromEntries(names.map((name) => [name, meta[name]]))))
     },
   )
 }

@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs'
 import { readdir } from 'node:fs/promises'
 import { CodedError, codeOf, type ErrorCode } from '#common/errors.ts'
-import { joinPath, lastSegment, parentPath, ROOT } from '#common/paths.ts'
+import { isWithin, joinPath, parentPath, ROOT } from '#common/paths.ts'
 import type { ContentPath, Cover, Fields, FileRecord, FolderRecord } from '#common/records.ts'
 import type { SchemaItem } from '#common/schema.ts'
 import { inBackground } from '../../log/background.ts'
@@ -49,24 +49,19 @@ export async function getFolder({
 
 const folderAt = (path: ContentPath) => ({ key: folderKey(path), fromDisk: () => readFolderRecord(path) })
 
-/** The folders of a type in the order of their directory; of one that can't be read, the reason. */
-export function getFolders({ path_to_type }: { path_to_type: ContentPath }): Promise<FolderRecord[]> {
-  dev.logfunction({ path_to_type })
-  return eachFolder(path_to_type, (path_to_folder) => getFolder({ path_to_folder }))
-}
-
 /** In characters: thirty tablets behind one line load it in 5 seconds. A year of a class's projects is below. */
 const longest_list = 1_000_000
 
 /**
- * The same for those who only look at them. A whole class opens its spaces and projects at once, so the list holds only what
- * it needs of those that are longer than a fiftieth of the room that is left.
+ * The folders of a type in the order of their directory, for those who change nothing in them; of one that can't be read, the
+ * reason. A whole class opens its spaces and projects at once, and publications may hold megabytes each: so of those that are
+ * longer than a fiftieth of the room that is left, the list holds only what it needs.
  */
 export function lookAtFolders(
   path_to_type: ContentPath,
   person?: ContentPath,
 ): Promise<Readonly<FolderRecord>[]> {
-  let left = ['spaces', 'projects'].includes(lastSegment(path_to_type)) ? longest_list : Infinity
+  let left = isWithin(path_to_type, 'spaces') ? longest_list : Infinity
   return eachFolder(path_to_type, async (path) => {
     const folder = await cache.look(folderAt(path))
     const shown = textOf(folder).length > left / 50 ? inShort(folder, person) : folder
@@ -94,8 +89,13 @@ const needed_in_lists = [
   '$admins',
   '$contributors',
   'title',
+  'template',
+  'type',
   '$date_created',
   '$date_modified',
+  'page_width',
+  'page_height',
+  'layout_mode',
   '$location',
   'event_linked_slug',
   'target_audience',
@@ -159,7 +159,6 @@ export async function getFoldersBySlugs({
 }): Promise<{ folders: FolderRecord[]; failed: { folder_slug: string; code: ErrorCode }[] }> {
   dev.logfunction({ path_to_type, folder_slugs, detailed, no_files })
   const room = roomOfAnswer()
-  let length = 0
   interface Read {
     folder_slug: string
     folder?: FolderRecord
@@ -172,8 +171,9 @@ export async function getFoldersBySlugs({
       if (!(await can_read_folder({ path_to_folder }))) return { folder_slug, code: 'folder_private' }
       const folder = await getFolder({ path_to_folder, detailed })
       // its text isn't kept yet: its files are still missing
-      length += JSON.stringify(folder).length
-      await placeForLong(length)
+      room.left -= JSON.stringify(folder).length
+      if (room.left < 0) throw new CodedError('record_too_long')
+      await placeForLong(room.most - room.left)
       if (!no_files) folder.$files = await getRecords({ path_to_folder, room })
       return { folder_slug, folder }
     } catch (error) {

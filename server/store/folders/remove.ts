@@ -22,7 +22,7 @@ import { leavePlace } from './departures.ts'
 import { departure, type Leave } from './follow.ts'
 import { moveThumbs } from './move.ts'
 import { placeFolder } from './place.ts'
-import { getFolders, readFolderMeta } from './read.ts'
+import { lookAtFolders, readFolderMeta } from './read.ts'
 
 /** Moves a folder to its type's bin, or deletes it when the instance keeps no bins. */
 export async function removeFolder({
@@ -124,10 +124,10 @@ export async function getFolderBinContent({
   const bin = binOf(path_to_type)
   const [{ size, of }, { items, ...rest }] = await Promise.all([
     getSizesIn(bin),
-    readPatiently(() => getFolders({ path_to_type: bin })),
+    readPatiently(() => lookAtFolders(bin)),
   ])
-  for (const item of items) item.$infos = { size: of.get(lastSegment(item.$path)) ?? 0 }
-  return { size, items: latestFirst(items), ...rest }
+  const measured = items.map((item) => ({ ...item, $infos: { size: of.get(lastSegment(item.$path)) ?? 0 } }))
+  return { size, items: latestFirst(measured), ...rest }
 }
 
 /** Puts a folder back under its slug, or the next free one, and answers with its path. */

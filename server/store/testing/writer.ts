@@ -4,7 +4,7 @@ import { copyFile, getFiles, importFile, removeFile, restoreFileFromBin, updateF
 import {
   copyFolder,
   createFolder,
-  getFolders,
+  lookAtFolders,
   removeFolder,
   restoreFromBin,
   updateFolder,
@@ -63,6 +63,6 @@ async function moveFolders() {
     const path_to_folder_in_bin = copy.replace('projects/', 'projects/_bin/')
     const restored = await restoreFromBin({ path_to_folder_in_bin })
     await removeFolder({ path_to_folder: restored })
-    await getFolders({ path_to_type })
+    await lookAtFolders(path_to_type)
   }
 }
