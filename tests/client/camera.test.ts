@@ -100,6 +100,17 @@ test.each([
   expect($infos!.duration).toBeGreaterThan(with_sound ? 1.5 : 3.5)
 })
 
+test('whoever records without a line can watch the film before it is saved', async () => {
+  const page = await openCamera(await here.makeProject())
+  await page.getByTitle('Video', { exact: true }).tap()
+  await page.getByRole('button', { name: 'Record video' }).waitFor()
+  await page.context().setOffline(true)
+  await press(page, 'Record video')
+  await page.getByText('1 sec').waitFor()
+  await press(page, 'Stop recording')
+  await page.locator('.plyr video').waitFor()
+})
+
 test('a film goes on when the tablet is turned, and plays everywhere', async () => {
   const project = await here.makeProject()
   const page = await openCamera(project, { mode: 'video' })
