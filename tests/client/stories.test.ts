@@ -204,3 +204,24 @@ test('what somebody writes in a story while another moves it to a project goes a
     .poll(async () => (await here.admin.get(text)).body.$content)
     .toContain(seen.replace('bee.txt', 'bee-1.txt'))
 })
+
+test('all pictures of a project can be seen in one module', async () => {
+  const project = await here.makeProject()
+  const picture = '<svg xmlns="http://www.w3.org/2000/svg" width="90" height="60"/>'
+  const files = Array.from({ length: 30 }, (_, place) =>
+    here.admin.upload(`${project}/_upload`, `bee-${place}.svg`, picture),
+  )
+  await Promise.all(files)
+  const fields = { title: 'Story', requested_slug: 'story', template: 'story_with_sections' }
+  await here.admin.post(`${project}/publications/_create`, { ...fields, $admins: 'everyone' })
+  const page = await here.openPublications(project, { folder: 'story' })
+  await press(page, 'Import')
+  await press(page, 'Select all')
+  await press(page, 'Add (30)')
+  const picture_widths = () =>
+    modules(page)
+      .locator('._mosaicTile')
+      .evaluateAll((tiles) => tiles.map((tile) => tile.getBoundingClientRect().width))
+  await expect.poll(async () => (await picture_widths()).length).toBe(30)
+  expect(Math.min(...(await picture_widths()))).toBeGreaterThan(80)
+})

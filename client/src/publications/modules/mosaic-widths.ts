@@ -2,6 +2,8 @@
 export type Widths = number[]
 
 const NARROWEST = 0.1
+/** More tiles stand in several rows. */
+export const most_in_row = 1 / NARROWEST
 /** Older publications hold shares that were rounded one by one. */
 const ROUNDING = 0.005
 
