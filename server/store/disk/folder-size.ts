@@ -1,6 +1,7 @@
 import { execFile } from 'node:child_process'
 import { lstat, readdir } from 'node:fs/promises'
 import path from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
 import { promisify } from 'node:util'
 import { codeOf } from '#common/errors.ts'
 import type { ContentPath } from '#common/records.ts'
@@ -12,11 +13,14 @@ import { giveWay } from './slices.ts'
 const measuring = limited(4)
 const runProgram = promisify(execFile)
 
-/** Even to begin one takes its time. */
+/** While a program begins, nothing else moves: each place rests for ten times as long, however many sizes somebody asks for. */
 const measureBy = (flags: string, full_path: string) =>
   measuring(async () => {
     await giveWay()
-    return runProgram('du', [flags, '--', full_path], { maxBuffer: 2 ** 26 })
+    const began = performance.now()
+    const measured = runProgram('du', [flags, '--', full_path], { maxBuffer: 2 ** 26 })
+    const [result] = await Promise.all([measured, wait(10 * (performance.now() - began))])
+    return result
   })
 
 const under_way = new Map<string, Promise<number>>()
