@@ -73,16 +73,25 @@ test.each([
 ])(
   'looks that nobody closes stop no page of those who see them, by %s',
   async (module, name) => {
-    const looks = Array.from({ length: 400 }, (_, n) => `<b class="${n}">`).join('')
+    const looks = Array.from({ length: 400 }, (_, n) => `<b class="${'-'.repeat(100)}${n}">`).join('')
     const browser = await openBrowser()
     try {
       const page = await browser.newPage()
       await addModule(page, `client/src/${module}`)
-      for (const between of ['', '<form>', '<table>', '<object>', '<template><table>']) {
+      for (const between of [
+        '',
+        '<form>',
+        '<table>',
+        '<object>',
+        '<template><table>',
+        '<x-template><table>',
+      ]) {
         const stored = JSON.stringify(`<li>${looks}a${between}${'<li>a'.repeat(1000)}`)
         await page.evaluate(`document.body.innerHTML = tested.${name}(${stored})`)
         expect(await page.locator('li').count()).toBe(1001)
         expect(await page.locator('*').count()).toBeLessThan(20_000)
+        // each line with the long looks of all before it would take gigabytes
+        expect((await page.innerHTML('body')).length).toBeLessThan(2 * stored.length)
       }
     } finally {
       await browser.close()

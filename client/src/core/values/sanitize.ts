@@ -39,17 +39,25 @@ DOMPurify.addHook('uponSanitizeAttribute', (node, attribute) => {
 
 const looks = ['b', 'big', 'code', 'em', 'font', 'i', 's', 'small', 'strike', 'strong', 'tt', 'u']
 const unknown_looks = looks.map((name) => `x-${name}`)
-/** Anything inside thirty others, and a look inside eight: no text needs it, and each line would be drawn with all. */
-const too_deep = [
-  `${`:not(${unknown_looks}) `.repeat(30)}*`,
-  Array(9).fill(`:is(${unknown_looks})`).join(' '),
-]
 
-/** What stays of an element that is too deep. Moved up level by level, thousands of lines would take minutes. */
-const heldBy = (element: Node, deep: string): Node[] =>
-  Array.from(element.childNodes).flatMap((node) =>
-    node.firstChild && (node as Element).matches(deep) ? heldBy(node, deep) : [node],
-  )
+/**
+ * Takes all into an element but notes, beside which the purifier would take a "<3" for harm, and elements inside thirty
+ * others or looks inside eight: no text needs them, and each line would be drawn with all. What they hold stays.
+ */
+function takeIn(into: Element, from: Element, others = 2, looks = 0) {
+  for (const node of Array.from(from.childNodes)) {
+    node.remove()
+    if (node instanceof Text) into.append(node)
+    if (!(node instanceof Element)) continue
+    const is_look = unknown_looks.includes(node.localName)
+    const is_too_deep = others === 30 || (is_look && looks === 8)
+    if (is_too_deep && node.firstChild) takeIn(into, node, others, looks)
+    else {
+      into.append(node)
+      takeIn(node, node, others + Number(!is_look), looks + Number(is_look))
+    }
+  }
+}
 
 /** Where markup is read: nothing in it loads or runs. */
 const { body } = document.implementation.createHTMLDocument()
@@ -60,23 +68,14 @@ const { body } = document.implementation.createHTMLDocument()
  */
 export function closeLooks(markup: string): string {
   body.innerHTML = renameTags(markup, (name) => {
-    // nothing in the one would be found here, and fields in the other answer in its place
-    if (name === 'template' || name === 'form') return 'param'
+    // The purifier takes these away. Nothing in a template would be found here, fields in a form answer in its place, and
+    // lines that the others keep apart would end each other. An `x-` would be taken for one of ours.
+    if (/^(template|form|object|applet|listing|x-.*)$/.test(name)) return 'param'
     return looks.includes(name) || name === 'a' || name === 'nobr' ? `x-${name}` : name
   })
-  // beside a note, the purifier would take a "<3" for harm, and the whole paragraph away
-  const notes = document.createNodeIterator(
-    body,
-    NodeFilter.SHOW_COMMENT + NodeFilter.SHOW_PROCESSING_INSTRUCTION,
-  )
-  while (notes.nextNode()) (notes.referenceNode as Comment).remove()
-
-  for (const deep of too_deep)
-    for (const element of body.querySelectorAll(deep)) {
-      if (!element.firstChild || !element.isConnected) continue
-      for (const node of heldBy(element, deep)) element.before(node)
-      element.remove()
-    }
+  takeIn(body, body)
+  // lines that stood in a table by mistake only now end those around them
+  body.innerHTML = String(body.innerHTML)
   return renameTags(body.innerHTML, (name) => name.replace('x-', ''))
 }
 
