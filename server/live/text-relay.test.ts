@@ -558,6 +558,46 @@ it('requests pass between the many changes of a text that is long to work on', a
   expect(longest).toBeLessThan((performance.now() - began) / 3)
 })
 
+it('a letter waits for no crowd at the same address whose changes take long', async () => {
+  const [ben, ...crowd] = Array.from({ length: 13 }, (_, n) => `authors/${n}`)
+  await store(`${project}/meta.txt`, `"$contributors" = ${JSON.stringify([ben, ...crowd])}`)
+  await store(`${project}/book.txt.meta.txt`, '"$type" = "text"\n"$media_filename" = "poem.txt"')
+  const loginOf = (token_path = '') => ({
+    token: tokens.createAndStoreToken({ path_to_folder: token_path }),
+    token_path,
+  })
+  const { doc } = await edit(loginOf(ben))
+  await create(doc, 'Once\n')
+  const id = sharedTextId(`${project}/book.txt.meta.txt`)
+  const lines = crowd.map((who) => connect(loginOf(who), id))
+  await Promise.all(lines.map(({ connection }) => once(connection, 'connected')))
+  await create(lines[0]!.connection.get(shared_texts, id), 'Once\n')
+
+  const { apply } = shared_type
+  const applying = vi.spyOn(shared_type, 'apply').mockImplementation((text, change) => {
+    const began = process.threadCpuUsage().user
+    while (change.ops[0]!.insert === 'long' && process.threadCpuUsage().user < began + 40_000);
+    return apply(text, change)
+  })
+  let changed = 0
+  const changeAll = (seq: number) =>
+    lines.map(async ({ socket }) => {
+      const op = { ops: [{ insert: 'long' }] }
+      socket.send(JSON.stringify({ a: 'op', c: shared_texts, d: id, v: null, seq, x: {}, op }))
+      await once(socket, 'message')
+      changed++
+    })
+  await Promise.all(changeAll(10))
+  changed = 0
+  const all = changeAll(11)
+  await Promise.race(all)
+  await type(doc, 0, 'a')
+  const changed_before = changed
+  await Promise.all(all)
+  applying.mockRestore()
+  expect(changed_before).toBeLessThan(6)
+})
+
 it('a long text that rests is read without making all its changes once more', async () => {
   const { doc } = await edit()
   await create(doc, `${'x'.repeat(1_000_000)}\n`)

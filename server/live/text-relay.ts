@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto'
 import type { IncomingMessage, Server } from 'node:http'
 import { Duplex } from 'node:stream'
 import { setImmediate as nextTurn, setTimeout as wait } from 'node:timers/promises'
+import { LRUCache } from 'lru-cache'
 import ShareDB from 'sharedb'
 import { WebSocketServer, type WebSocket } from 'ws'
 import { CodedError } from '#common/errors.ts'
@@ -335,19 +336,26 @@ function admitOwnDocument(
 const one_at_a_time = limited(1)
 /** Milliseconds of work, which a change takes only in a text far longer than a book. */
 const long_work = 30
+/** Who had some within the last minute: a class writes on beside dozens of them. */
+const slow_ones = new LRUCache<string, true>({ max: 10_000, ttl: 60_000 })
 
 /** A long text makes each change of it dear: writers take turns, and requests pass between two changes. */
 function inFairTurn({ line }: Writer, take: () => void) {
+  const [household, person] = line
+  const whose = line.join(' ')
   const work = async () => {
     const before = process.threadCpuUsage()
     take()
-    // the document server is done by then
-    await nextTurn()
+    // the document server is done by then, and nobody else has begun
+    await new Promise<void>((resolve) => process.nextTick(resolve))
     const { user, system } = process.threadCpuUsage(before)
     const took = (user + system) / 1000
-    if (took > long_work) await wait(took)
+    if (took <= long_work) return nextTurn()
+    slow_ones.set(whose, true)
+    await wait(took)
   }
-  return workFor(line, () => one_at_a_time(work))
+  const own_line: Line = slow_ones.has(whose) ? [`long texts at ${household}`, person] : line
+  return workFor(own_line, () => one_at_a_time(work))
 }
 
 /** Ends a connection at once, whatever it still has to say. */
