@@ -81,7 +81,7 @@ export async function renderPage(values: PageValues): Promise<string> {
     ${head.filter(Boolean).join('\n    ')}
   </head>
   <body>
-    <div id="app"></div>
+    <div id="app"><div class="u-loader"></div></div>
     ${notice_for_old_browsers}
     <div hidden>${await playerIcons()}</div>
     ${standalone ? await inlineClient() : clientScripts(values.is_livereload)}

@@ -51,7 +51,7 @@ describe('a running server', () => {
       const complaints: string[] = []
       page.on('pageerror', (error) => complaints.push(String(error)))
       await page.goto(server.url)
-      await page.locator('#app > *').first().waitFor()
+      await page.getByRole('button', { name: 'Login' }).waitFor()
       expect(complaints).toEqual([])
     } finally {
       await browser.close()
