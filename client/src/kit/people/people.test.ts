@@ -51,6 +51,14 @@ test('another choice forgets the list, and nobody is stored as an empty one', as
   expect(sent()).toEqual([[]])
 })
 
+test('whoever opens a private space to everyone is told so first', async () => {
+  await show(AuthorField, { ...field, authors_paths: ['authors/ben'], is_private: true })
+  await click('edit')
+  expect(document.body.textContent).not.toContain('everyone_opens_private')
+  await click('everyone')
+  expect(document.body.textContent).toContain('everyone_opens_private')
+})
+
 test('accounts that are gone leave the list, but only when it is known who there is', async () => {
   delete api.store.authors
   const people = await show(AuthorField, { ...field, authors_paths: ['authors/ben', 'authors/gone'] })

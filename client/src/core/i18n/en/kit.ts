@@ -24,6 +24,7 @@ export const kit = {
   restored_success: 'Restored successfully',
   everyone: 'Everyone',
   everyone_instr: 'Open to everyone that can see this content.',
+  everyone_opens_private: 'This is private, but “Everyone” opens it to all who find it.',
   everyone_can_edit: 'Contributing, editing and removing open to everyone.',
   everyone_can_contribute: 'Contributing open to everyone',
   noone: 'Noone',

@@ -26,6 +26,8 @@ export const kit: Record<keyof typeof en, string> = {
   restored_success: 'La restauration a réussi',
   everyone: 'Tout le monde',
   everyone_instr: 'Ouvert à toutes les personnes qui peuvent voir ce contenu.',
+  everyone_opens_private:
+    'Ceci est privé, mais « Tout le monde » l’ouvre à toutes les personnes qui le trouvent.',
   everyone_can_edit: 'Contribution, modification et suppression ouvertes à tout le monde.',
   everyone_can_contribute: 'Contribution ouverte à tout le monde',
   noone: 'Aucun·e',

@@ -24,6 +24,7 @@ export const kit: Partial<Record<keyof typeof en, string>> = {
   confirm_removal: "Conferma l'eliminazione",
   everyone: 'Tutti',
   everyone_instr: 'Aperto a tutte le persone che possono vedere questo contenuto.',
+  everyone_opens_private: 'Questo è privato, ma “Tutti” lo apre a tutte le persone che lo trovano.',
   everyone_can_edit: 'Contributo, modifica ed eliminazione aperti a tutti.',
   everyone_can_contribute: 'Contributo aperto a tutti',
   noone: 'Nessuno·a',
