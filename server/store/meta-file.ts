@@ -25,11 +25,11 @@ export const LARGEST_META = 16_000_000
 
 /** What stands between values, and what ends names and begins tables, which takes far longer: no book comes near it. */
 const most_signs: [sign: RegExp, most: number][] = [
-  [/[,[{]/, 300_000],
-  [/[=.\n]/, 200_000],
+  [/[,[{]/g, 300_000],
+  [/[=.\n]/g, 200_000],
   // Numbers as names take up to thirty kilobytes each while they are read. In what people write, few follow such a sign.
   [
-    /(?<=[[{,.\n]\s*)(?:"\d+"|'\d+'|\d+)[ \t]*(?:=|\.(?!\d+(?![\w-]|[ \t]*[.=]))|\]\]?[ \t\r]*[\n#])|\\[uUx]0*3\d/,
+    /(?<=[[{,.\n]\s*)(?:"\d+"|'\d+'|\d+)[ \t]*(?:=|\.(?!\d+(?![\w-]|[ \t]*[.=]))|\]\]?[ \t\r]*[\n#])|\\[uUx]0*3\d/g,
     5000,
   ],
 ]
@@ -37,9 +37,15 @@ const most_signs: [sign: RegExp, most: number][] = [
 /** A few kilobytes of an archive have room for millions of values, and everybody would wait while they are read. */
 function parseFew(text: string) {
   for (const [sign, most] of most_signs)
-    if (text.length > most && text.split(sign, most + 1).length > most)
+    if (text.length > most && holdsMore(most, sign, text))
       throw new CodedError('record_too_long', `More than ${most} values are not read`)
   return parse(text)
+}
+
+function holdsMore(most: number, sign: RegExp, text: string) {
+  let count = 0
+  for (sign.lastIndex = 0; count < most && sign.test(text);) count++
+  return count === most
 }
 
 /** Twice as many as a request may bring: what an archive brings must be no harder to show. */
