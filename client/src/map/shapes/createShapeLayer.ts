@@ -12,8 +12,8 @@ import { createShapeStyles } from './shape-styles.ts'
 export function createShapeLayer() {
   const source = new VectorSource<Feature<Geometry>>({ wrapX: false })
   const layer = new VectorLayer({ source })
-  /** Every drawing as it was loaded last. */
-  const shown = new Map<string, { drawing: Drawing; text: string }>()
+  /** Every drawing as it was loaded last, and how it was made to look. */
+  const shown = new Map<string, { given: Drawing; drawing: Drawing; text: string; look?: string }>()
   let space_now: Space | undefined
 
   const featureOf = (id: string) => source.getFeatureById(id) as Feature<Geometry> | null
@@ -22,15 +22,20 @@ export function createShapeLayer() {
     if (space !== space_now) clear()
     space_now = space
     const here = drawings.filter((drawing) => spaceNameOf(drawing, space.name) === space.name)
-    for (const [place, drawing] of here.entries()) show({ z_index: place + 1, ...drawing }, space, isHeld)
+    for (const [place, drawing] of here.entries()) show(drawing, place + 1, space, isHeld)
     const ids = new Set(here.map(({ id }) => id))
     for (const id of shown.keys()) if (!ids.has(id)) hide(id)
   }
 
-  function show(drawing: Drawing, space: Space, isHeld: (id: string) => boolean) {
-    const id = drawing.id!
+  function show(given: Drawing, place: number, space: Space, isHeld: (id: string) => boolean) {
+    const id = given.id!
+    const last = shown.get(id)
+    const { z_index = place } = given
+    // most are the same ones: what arrives replaces only what it changes
+    if (last?.given === given && last.drawing.z_index === z_index) return
+    const drawing = { ...given, z_index }
     const text = JSON.stringify(drawing)
-    if (shown.get(id)?.text === text) return
+    if (last?.text === text) return void (last.given = given)
     const geometry = toGeometry(drawing, space)
     if (!geometry) return console.warn('A drawing that can’t be shown stays as it is stored:', drawing)
     const known = featureOf(id)
@@ -40,7 +45,7 @@ export function createShapeLayer() {
       feature.setId(id)
       source.addFeature(feature)
     }
-    shown.set(id, { drawing, text })
+    shown.set(id, { given, drawing, text })
   }
 
   function hide(id: string) {
@@ -56,8 +61,14 @@ export function createShapeLayer() {
 
   /** Those that are selected stand out; those without a colour take the one given. */
   function restyle({ color, selected }: { color?: string; selected: readonly string[] }) {
-    for (const [id, { drawing }] of shown)
-      featureOf(id)!.setStyle(createShapeStyles(drawing, { color, is_selected: selected.includes(id) }))
+    for (const [id, entry] of shown) {
+      const is_selected = selected.includes(id)
+      const look = `${is_selected} ${color}`
+      // each new style has the map draw anew, and a class brings several drawings a second
+      if (entry.look === look) continue
+      entry.look = look
+      featureOf(id)!.setStyle(createShapeStyles(entry.drawing, { color, is_selected }))
+    }
   }
 
   return {
