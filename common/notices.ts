@@ -1,4 +1,5 @@
 import type { ErrorRecord } from './errors.ts'
+import type { ListChange } from './list-changes.ts'
 import type { ContentPath, Fields, FileRecord, FolderRecord } from './records.ts'
 
 /** What the server tells the clients that joined the room of a path. */
@@ -8,7 +9,12 @@ export interface ChangeNotices {
   /** Whoever had it open asks where it went: not everybody may know. */
   folderRemoved: { path_to_folder: ContentPath }
   fileCreated: { path_to_folder: ContentPath; meta: FileRecord }
-  fileUpdated: { path_to_folder: ContentPath; path_to_meta: ContentPath; changed_data: Fields }
+  fileUpdated: {
+    path_to_folder: ContentPath
+    path_to_meta: ContentPath
+    changed_data: Fields
+    changed_list?: ListChange
+  }
   fileRemoved: { path_to_folder: ContentPath; path_to_meta: ContentPath }
   filesRemoved: { path_to_folder: ContentPath; paths_to_meta: ContentPath[] }
 }

@@ -18,7 +18,7 @@ export {
 } from './files/read.ts'
 export { removeFile, takeBackCopy } from './files/remove.ts'
 export { regenerateThumbs } from './files/thumbs.ts'
-export { updateFile } from './files/write.ts'
+export { changeList, updateFile } from './files/write.ts'
 
 /** The earlier contents of a file's text; none when it has no text, or none was kept. */
 export async function getArchives({

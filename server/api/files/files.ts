@@ -1,4 +1,5 @@
 import { CodedError, codeOf, type ErrorCode } from '#common/errors.ts'
+import { isListChange } from '#common/list-changes.ts'
 import { isChat, joinPath, parentPath } from '#common/paths.ts'
 import { apart_header } from '#common/shared-texts.ts'
 import { dev } from '../../log/dev-log.ts'
@@ -85,6 +86,11 @@ export const updateFile = action({
     const { path_to_folder, path_to_meta } = call.place
     const { headers } = request
     if (body.$media_filename) demandShort(call)
+    const admit = admitsChange(path_to_meta, caller)
+    if (isListChange(body.changed_list)) {
+      const changed_data = await store.changeList({ path_to_meta, ...body.changed_list, admit })
+      return { answer: { status: 'ok', changed_data, path_to_meta } }
+    }
     // Pages that were open before an update don't say it: unlike scripts, browsers name the origin of a change.
     const apart = headers[apart_header] ?? (headers['if-match'] && headers.origin ? 'no' : undefined)
     const is_shared = apart === 'no'
@@ -93,7 +99,7 @@ export const updateFile = action({
       data: unsigned(path_to_folder, body),
       known: headers['if-match'],
       is_shared,
-      admit: admitsChange(path_to_meta, caller),
+      admit,
     })
     if ('$content' in changed_data)
       notices.emit('textStored', path_to_meta, String(changed_data.$content ?? ''), is_shared)

@@ -1,5 +1,6 @@
 import { stat } from 'node:fs/promises'
 import { CodedError } from '#common/errors.ts'
+import { changedList, type ListChange } from '#common/list-changes.ts'
 import { parentPath, ROOT } from '#common/paths.ts'
 import type { ContentPath, Fields, FileRecord } from '#common/records.ts'
 import { dev } from '../../log/dev-log.ts'
@@ -8,6 +9,7 @@ import { runtime } from '../../runtime.ts'
 import { writeWhole } from '../disk/aside.ts'
 import { isRemoved } from '../disk/removed.ts'
 import { readSmallText } from '../disk/slices.ts'
+import { heardNow } from '../folders/departures.ts'
 import { demandShortRecord } from '../folders/fields.ts'
 import { changeInPlace } from '../folders/follow.ts'
 import { storeContent } from '../meta-file.ts'
@@ -118,4 +120,56 @@ async function updateTextContent({
   if (runtime.settings.versioning === true && path_to_folder !== ROOT)
     await archiveVersion({ path_to_folder, media_filename })
   await writeWhole(full_path, $content)
+}
+
+/** What waits for its turn, and with what else it is written. */
+const waiting = new Set<
+  ListChange & Pick<Change, 'admit'> & PromiseWithResolvers<Fields> & { group: unknown }
+>()
+
+/**
+ * Changes entries of a file's list. A long one takes its time to be written, and a whole class may draw on one map: so the
+ * first whose turn comes writes what all others have brought until then.
+ */
+export async function changeList(change: Omit<Change, 'data'> & ListChange): Promise<Fields> {
+  const { path_to_meta, field } = change
+  const path_to_folder = parentPath(path_to_meta)
+  if (schemaItemOf(path_to_meta).$files?.fields?.[field]?.type !== 'array')
+    throw new CodedError('field_not_in_schema', `${field} is no list`)
+  const group = JSON.stringify([path_to_meta, field, heardNow()])
+  const own = { ...change, group: group as unknown, ...Promise.withResolvers<Fields>() }
+  waiting.add(own)
+
+  async function write(): Promise<void> {
+    if (!waiting.has(own)) return
+    const stored = await readFileMeta(path_to_meta)
+    const together = [...waiting].filter(({ group }) => group === own.group)
+    for (const one of together) waiting.delete(one)
+    try {
+      for (const { admit } of together) await admit?.(path_to_folder)
+      const changes = together.flatMap(({ changes }) => changes)
+      const meta = { ...stored, [field]: changedList(stored[field], changes) }
+      demandShortRecord(path_to_folder, meta, stored)
+      await saveFileMeta(path_to_meta, meta)
+      const changed_data = { $date_modified: meta.$date_modified }
+      // told in the same turn, since a later change may be of the same entry
+      notices.emit('fileUpdated', path_to_folder, {
+        path_to_folder,
+        path_to_meta,
+        changed_data,
+        changed_list: { field, changes },
+      })
+      for (const { resolve } of together) resolve(changed_data)
+    } catch (error) {
+      if (together.length === 1) throw error
+      // what is wrong with one keeps no others from being stored: each is written alone
+      for (const one of together) waiting.add(Object.assign(one, { group: one }))
+      return write()
+    }
+  }
+  changeInPlace(path_to_meta, write).catch((error) => {
+    waiting.delete(own)
+    own.reject(error)
+  })
+  return own.promise
 }

@@ -1,4 +1,5 @@
 import { markFields } from '#common/field-marks.ts'
+import type { ListChange } from '#common/list-changes.ts'
 import type { KnownFolder } from '#common/notices.ts'
 import { parentPath, ROOT } from '#common/paths.ts'
 import type { LeftMedias } from '#common/publications.ts'
@@ -198,6 +199,18 @@ export function folderRequests({ http, hub, login, store, ask, answered }: Conte
         login.keepGeneralPassword(new_meta.general_password)
       hub.emit('hooks.updateMeta', { path })
       return answer
+    },
+
+    /** Changes single entries of a file's list, whatever others change in it at the same moment. */
+    async changeList({
+      path,
+      patience,
+      ...changed_list
+    }: ListChange & { path: ContentPath; patience?: Patience }) {
+      const sent = http.patch<MetaUpdate>(address(path), { changed_list }, { patience })
+      const { path_to_meta = path, changed_data } = await ask(sent)
+      store.fileUpdated({ path_to_meta, changed_data, changed_list, is_answer: true })
+      hub.emit('hooks.updateMeta', { path })
     },
 
     /**

@@ -1,6 +1,7 @@
-import { reactive } from 'vue'
+import { reactive, toRaw } from 'vue'
+import { changedList } from '#common/list-changes.ts'
 import type { ChangeNotices, KnownFolder, Moved } from '#common/notices.ts'
-import type { ContentPath, Fields, FileRecord, FolderRecord } from '#common/records.ts'
+import type { ContentPath, FileRecord, FolderRecord } from '#common/records.ts'
 import { codeOf, type ErrorCode, type ErrorRecord } from '#common/errors.ts'
 import { folderAbove, isWithin, parentPath, ROOT } from '#common/paths.ts'
 import type { Hub } from '../hub.ts'
@@ -326,11 +327,23 @@ export function createFolderStore({
       else if (root.debug_mode) toast.error(`Folder missing in store : ${notice.path_to_folder}`)
     },
 
-    fileUpdated({ path_to_meta, changed_data }: { path_to_meta: ContentPath; changed_data: Fields }) {
+    fileUpdated({
+      path_to_meta,
+      changed_data,
+      changed_list,
+      is_answer = false,
+    }: Omit<ChangeNotices['fileUpdated'], 'path_to_folder'> & { is_answer?: boolean }) {
       const key = parentPath(path_to_meta)
       apply(key, () => {
         const file = folderAt(key)?.$files?.find(({ $path }) => $path === path_to_meta)
-        Object.assign(file ?? {}, changed_data)
+        if (!file) return
+        if (changed_list) {
+          const { $date_modified: shown = '' } = file
+          // its notice was faster, and others may have changed the same entry since
+          if (is_answer && isJoined(key) && shown >= changed_data.$date_modified!) return
+          file[changed_list.field] = changedList(toRaw(file)[changed_list.field], changed_list.changes)
+        }
+        Object.assign(file, changed_data)
       })
     },
 

@@ -40,6 +40,34 @@ describe('a folder on screen', () => {
     expect(names()).toEqual([`GET ${project}`])
   })
 
+  it('shows a drawing as the last one left it, however late the first one hears that theirs is stored', async () => {
+    const path = `${project}/view.meta.txt`
+    const { api, socket, answers } = await connected({
+      [`GET ${project}`]: { $path: project, $files: [{ $path: path, $date_modified: '1', shapes: [] }] },
+    })
+    api.join({ room: project })
+    const shown = await api.getFolder({ path: project })
+    const hear = ($date_modified: string, ...changes: unknown[]) =>
+      socket.receive('fileUpdated', {
+        path_to_meta: path,
+        changed_data: { $date_modified },
+        changed_list: { field: 'shapes', changes },
+      })
+    const draw = (id: string, fields: object) =>
+      api.changeList({ path, field: 'shapes', changes: [[id, { id, ...fields }]] })
+
+    answers[`PATCH ${path}`] = { path_to_meta: path, changed_data: { $date_modified: '2' } }
+    await draw('a', { type: 'red' })
+    expect(shown.$files![0]!.shapes).toEqual([{ id: 'a', type: 'red' }])
+
+    answers[`PATCH ${path}`] = () => {
+      hear('3', ['b', { id: 'b' }], ['b', null])
+      return { path_to_meta: path, changed_data: { $date_modified: '3' } }
+    }
+    await draw('b', {})
+    expect(shown.$files![0]!.shapes).toEqual([{ id: 'a', type: 'red' }])
+  })
+
   it('shows an upload once, as soon as it is answered', async () => {
     const { api, socket } = await connected({
       [`GET ${project}`]: { $path: project, $files: [] },

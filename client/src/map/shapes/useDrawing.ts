@@ -14,7 +14,7 @@ import type { Drawing } from '#common/publications.ts'
 import { t } from '@/core/i18n/index.ts'
 import type { Space } from '../ground/space.ts'
 import type { ShapeLayer } from './createShapeLayer.ts'
-import { addDrawing, changeDrawings, freeId, removeDrawings, type DrawingStep } from './drawings.ts'
+import { freeId, type DrawingChange } from './drawings.ts'
 import { fromGeometry } from './geometry.ts'
 import { formatDistance, radiusOf } from './measures.ts'
 import { createShapeStyles } from './shape-styles.ts'
@@ -28,7 +28,7 @@ interface Options {
   /** Of drawings that have none of their own. */
   color: () => string | undefined
   /** Stores what one act changes. */
-  change: (step: DrawingStep) => void
+  change: (changes: readonly DrawingChange[]) => void
 }
 
 /** The tools that draw on a map, and the one that selects what was drawn. */
@@ -108,7 +108,7 @@ export function useDrawing({ map, shapes, space, drawings, color, change }: Opti
     const id = freeId(type, drawings())
     const z_index = Math.max(0, ...drawings().map((drawing) => drawing.z_index ?? 0)) + 1
     held_ids.value = [id]
-    change(addDrawing({ type, ...shape, id, z_index, coordinate_space: space().name }))
+    change([[id, { type, ...shape, id, z_index, coordinate_space: space().name }]])
   }
 
   function createMove() {
@@ -122,10 +122,8 @@ export function useDrawing({ map, shapes, space, drawings, color, change }: Opti
   }
 
   function storeMoved() {
-    const shapesNow = moved
-      .getArray()
-      .map((feature) => [String(feature.getId()), fromGeometry(feature.getGeometry()!, space())] as const)
-    change(changeDrawings(new Map(shapesNow)))
+    const shapeOf = (feature: Feature<Geometry>) => fromGeometry(feature.getGeometry()!, space())
+    change(moved.getArray().map((feature) => [String(feature.getId()), shapeOf(feature)]))
   }
 
   /** While a drawing is selected, the arrows move it and not the map. */
@@ -194,17 +192,18 @@ export function useDrawing({ map, shapes, space, drawings, color, change }: Opti
     const for_lines = Object.fromEntries(
       Object.entries({ stroke_color, stroke_width }).filter(([, value]) => value !== undefined),
     )
-    const changes = selected.value.map(({ id, type }) => [
-      id!,
-      type === 'LineString' ? for_lines : { ...for_lines, ...fill },
-    ])
-    change(changeDrawings(new Map(changes as [string, Partial<Drawing>][])))
+    change(
+      selected.value.map(({ id, type }) => [
+        id!,
+        type === 'LineString' ? for_lines : { ...for_lines, ...fill },
+      ]),
+    )
   }
 
   function remove() {
     const ids = held_ids.value
     held_ids.value = []
-    if (ids.length) change(removeDrawings(ids))
+    if (ids.length) change(ids.map((id) => [id, null]))
   }
 
   return {

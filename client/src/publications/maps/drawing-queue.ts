@@ -1,16 +1,12 @@
 import { reactive, ref, shallowRef } from 'vue'
 import { codeOf } from '#common/errors.ts'
-import type { Drawing } from '#common/publications.ts'
-import type { ContentPath, Fields } from '#common/records.ts'
+import type { ContentPath } from '#common/records.ts'
+import { api } from '@/core/api.ts'
 import { followPath, onePerPath } from '@/core/folders/follow-path.ts'
 import { holdPage } from '@/core/page/hold-page.ts'
 import { isFinal } from '@/core/telling/missing.ts'
 import { tellOnce } from '@/core/telling/tell-failure.ts'
-import { changeMeta } from '@/kit/saving/change-meta.ts'
-import { allOf, withOwnIds, type DrawingStep } from '@/map/shapes/drawings.ts'
-
-export const readDrawings = ({ map_geom_features }: Fields): readonly Drawing[] =>
-  withOwnIds(Array.isArray(map_geom_features) ? map_geom_features : [])
+import type { DrawingChange } from '@/map/shapes/drawings.ts'
 
 /**
  * What was done on a view and isn't stored yet. It outlasts the screen on which it was made, and goes along with a
@@ -18,47 +14,37 @@ export const readDrawings = ({ map_geom_features }: Fields): readonly Drawing[] 
  */
 function createQueue(first_path: ContentPath) {
   const pathNow = followPath(first_path)
-  const stored = shallowRef<Fields>({})
-  const steps = shallowRef<readonly DrawingStep[]>([])
+  const changes = shallowRef<readonly DrawingChange[]>([])
   const is_saving = ref(false)
   let release: (() => void) | undefined
 
-  function add(step: DrawingStep) {
-    steps.value = [...steps.value, step]
+  function add(act: readonly DrawingChange[]) {
+    changes.value = [...changes.value, ...act]
     save()
   }
 
   async function save() {
-    if (!steps.value.length || is_saving.value) return
+    if (!changes.value.length || is_saving.value) return
     is_saving.value = true
     release ??= holdPage()
     try {
-      while (steps.value.length) await send(steps.value)
+      while (changes.value.length) await send(changes.value)
     } catch (error) {
       tellOnce(error)
-      if (isFinal(codeOf(error))) steps.value = []
+      if (isFinal(codeOf(error))) changes.value = []
     }
     is_saving.value = false
-    if (steps.value.length) return
+    if (changes.value.length) return
     release()
     release = undefined
   }
 
-  async function send(acts: readonly DrawingStep[]) {
-    const step = allOf(acts)
-    stored.value = await changeMeta({
-      path: pathNow(),
-      known: stored.value,
-      change(fields) {
-        const map_geom_features = step(readDrawings(fields))
-        return map_geom_features && { map_geom_features }
-      },
-      patience: {},
-    })
-    steps.value = steps.value.slice(acts.length)
+  async function send(sent: readonly DrawingChange[]) {
+    await api.changeList({ path: pathNow(), field: 'map_geom_features', changes: sent, patience: {} })
+    changes.value = changes.value.slice(sent.length)
   }
 
-  return reactive({ pathNow, stored, steps, is_saving, add, save })
+  return reactive({ pathNow, changes, is_saving, add, save })
 }
 
 export const queueOf = onePerPath(createQueue)

@@ -1,11 +1,11 @@
 import { expect, test, vi } from 'vitest'
 import { effectScope, shallowRef } from 'vue'
+import { changedList } from '#common/list-changes.ts'
 import type { Drawing, SectionRecord } from '#common/publications.ts'
 import { api } from '@/core/api.ts'
 import { hub } from '@/core/hub.ts'
 import { toasts } from '@/core/telling/toasts.ts'
 import { settle } from '@/kit/test-page.ts'
-import { addDrawing } from '@/map/shapes/drawings.ts'
 import { useDrawings } from './useDrawings.ts'
 
 const line = (id: string): Drawing => ({ id, type: 'LineString', coords: [] })
@@ -14,47 +14,50 @@ test('a drawing that can’t be stored stays, and goes along with the next one',
   const view = shallowRef<SectionRecord>({ $path: 'map/view', map_geom_features: [line('old')] })
   const { drawings, has_failed, change } = effectScope().run(() => useDrawings(() => view.value))!
   const ids = () => drawings.value.map(({ id }) => id)
-  const updateMeta = vi.spyOn(api, 'updateMeta').mockRejectedValueOnce({ code: 'ENOSPC' })
+  const changeList = vi.spyOn(api, 'changeList').mockRejectedValueOnce({ code: 'ENOSPC' })
 
-  change(addDrawing(line('mine')))
+  change([['mine', line('mine')]])
   await settle()
   expect([ids(), has_failed.value]).toEqual([['old', 'mine'], true])
 
   // Somebody else draws meanwhile.
   view.value = { ...view.value, map_geom_features: [line('old'), line('theirs')] }
-  await settle()
-  updateMeta.mockResolvedValue({ status: 'ok', changed_data: {} })
-  change(addDrawing(line('next')))
+  expect(ids()).toEqual(['old', 'theirs', 'mine'])
+  changeList.mockImplementation(async ({ changes }) => {
+    const map_geom_features = changedList<Drawing>(view.value.map_geom_features, changes)
+    view.value = { ...view.value, map_geom_features }
+  })
+  change([['next', line('next')]])
   await settle()
   expect([ids(), has_failed.value]).toEqual([['old', 'theirs', 'mine', 'next'], false])
-  expect(updateMeta.mock.lastCall?.[0].new_meta.map_geom_features).toHaveLength(4)
+  expect(changeList.mock.lastCall?.[0].changes.map(([id]) => id)).toEqual(['mine', 'next'])
 })
 
 test('a drawing that was made while its project moved goes on there', async () => {
   const [path, moved_to] = ['class/projects/zoo', 'school/projects/zoo']
-  const updateMeta = vi.spyOn(api, 'updateMeta').mockClear()
-  updateMeta.mockImplementationOnce(async () => {
+  const changeList = vi.spyOn(api, 'changeList').mockClear()
+  changeList.mockImplementationOnce(async () => {
     hub.emit('folder.removed', { path, moved_to })
     throw { code: 'ENOSPC' }
   })
   const { change } = effectScope().run(() => useDrawings(() => ({ $path: `${path}/publications/map/view` })))!
-  change(addDrawing(line('mine')))
+  change([['mine', line('mine')]])
   await settle()
   const moved = effectScope().run(() => useDrawings(() => ({ $path: `${moved_to}/publications/map/view` })))!
   expect(moved.has_failed.value).toBe(true)
   moved.retry()
   await settle()
-  expect(updateMeta.mock.lastCall?.[0].path).toBe(`${moved_to}/publications/map/view`)
+  expect(changeList.mock.lastCall?.[0].path).toBe(`${moved_to}/publications/map/view`)
 })
 
 test('a drawing that is refused for good is given up with one message', async () => {
   toasts.length = 0
-  const updateMeta = vi.spyOn(api, 'updateMeta').mockClear().mockRejectedValue({ code: 'not_allowed' })
+  const changeList = vi.spyOn(api, 'changeList').mockClear().mockRejectedValue({ code: 'not_allowed' })
   const { drawings, has_failed, change } = effectScope().run(() => useDrawings(() => ({ $path: 'a/view' })))!
-  change(addDrawing(line('mine')))
+  change([['mine', line('mine')]])
   await settle()
   hub.emit('socketio.connect', {})
   await settle()
   expect([drawings.value, has_failed.value, toasts.length]).toEqual([[], false, 1])
-  expect(updateMeta).toHaveBeenCalledTimes(1)
+  expect(changeList).toHaveBeenCalledTimes(1)
 })

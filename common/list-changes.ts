@@ -1,0 +1,51 @@
+interface Entry {
+  id?: string
+  type?: string
+}
+
+/** New fields for an entry of a list; a whole new one, which says its id; or null for one that goes. */
+export type EntryChange<Any = Entry> = [id: string, fields: Partial<Any> | null]
+
+/** What changes in one list of a record, and nothing else of it: others may change the same list at the same moment. */
+export interface ListChange {
+  field: string
+  changes: readonly EntryChange[]
+}
+
+export function isListChange(value: unknown): value is ListChange {
+  const { field, changes } = (value ?? {}) as Partial<ListChange>
+  const isChange = (one: unknown) =>
+    Array.isArray(one) && typeof one[0] === 'string' && typeof one[1] === 'object'
+  return typeof field === 'string' && Array.isArray(changes) && changes.every(isChange)
+}
+
+/** Those that came without an id, or with that of another, get one of their own: the same everywhere. */
+export function withOwnIds<Any extends Entry>(entries: readonly Any[]): readonly Any[] {
+  const taken = new Set<string>()
+  const given = new Set(entries.map(({ id }) => id))
+  const numbers = new Map<string, number>()
+  return entries.map((entry) => {
+    const wished = entry.id || String(entry.type)
+    let id = wished
+    while (taken.has(id) || (id !== entry.id && given.has(id))) {
+      const number = (numbers.get(wished) ?? 1) + 1
+      numbers.set(wished, number)
+      id = `${wished}-${number}`
+    }
+    taken.add(id)
+    return id === entry.id ? entry : { ...entry, id }
+  })
+}
+
+/** A stored list after some changes. To make them once more, or when an entry is gone by now, changes nothing. */
+export function changedList<Any extends Entry>(list: unknown, changes: readonly EntryChange[]): Any[] {
+  const stored = withOwnIds<Any>(Array.isArray(list) ? list : [])
+  const entries = new Map(stored.map((entry) => [entry.id, entry]))
+  for (const [id, fields] of changes) {
+    const entry = entries.get(id)
+    if (!fields) entries.delete(id)
+    else if (entry && fields.id === undefined) entries.set(id, { ...entry, ...fields })
+    else if (!entry && fields.id === id) entries.set(id, fields as Any)
+  }
+  return [...entries.values()]
+}

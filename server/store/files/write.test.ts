@@ -1,0 +1,63 @@
+import { writeFile } from 'node:fs/promises'
+import { expect, test, vi } from 'vitest'
+import { CodedError } from '#common/errors.ts'
+import type { EntryChange } from '#common/list-changes.ts'
+import type { ChangeNotices } from '#common/notices.ts'
+import { notices } from '../../notices.ts'
+import { changeList, readFileMeta, removeFile } from '../file.ts'
+import { createFolder } from '../folder.ts'
+import { getPathToMeta } from '../paths.ts'
+import { useTestContent } from '../testing/setup.ts'
+
+const project = 'spaces/s/projects/p'
+const path_to_meta = `${project}/publications/map/view.meta.txt`
+type Told = ChangeNotices['fileUpdated']
+const field = 'map_geom_features'
+
+useTestContent(async () => {
+  await createFolder({ path_to_type: 'spaces', data: { requested_slug: 's' } })
+  await createFolder({ path_to_type: 'spaces/s/projects', data: { requested_slug: 'p' } })
+  await createFolder({ path_to_type: `${project}/publications`, data: { requested_slug: 'map' } })
+  await writeFile(getPathToMeta(path_to_meta), 'section_title = "View"')
+})
+
+const draw = (id: string, fields: object | null = { id, type: 'LineString' }, admit = async () => {}) => {
+  const changes = [[id, fields]] as EntryChange[]
+  return changeList({ path_to_meta, field, changes, admit })
+}
+const drawn = async () => ((await readFileMeta(path_to_meta))[field] as { id: string }[]).map(({ id }) => id)
+
+test('what a class draws at once is stored together, and told in that order', async () => {
+  const told = vi.spyOn(notices, 'emit')
+  const ids = Array.from({ length: 30 }, (_, place) => `line-${place}`)
+  await Promise.all([...ids.map((id) => draw(id)), draw('line-3', { color: 'red' }), draw('line-4', null)])
+  expect(await drawn()).toEqual(ids.filter((id) => id !== 'line-4'))
+  const changes = told.mock.calls.flatMap((call: unknown[]) => (call[2] as Told).changed_list!.changes)
+  expect(changes.map(([id]) => id)).toEqual([...ids, 'line-3', 'line-4'])
+  expect(told.mock.calls.length).toBeLessThan(5)
+})
+
+test('what can’t be stored keeps nobody else’s drawing from it', async () => {
+  const refuse = async () => {
+    throw new CodedError('not_allowed')
+  }
+  const endless = { id: 'endless', coords: Array(300_001).fill(0) }
+  const acts = [draw('a'), draw('b', undefined, refuse), draw('c'), draw('endless', endless), draw('d')]
+  const outcomes = await Promise.allSettled(acts)
+  expect(outcomes.map((outcome) => (outcome.status === 'rejected' ? outcome.reason.code : 'ok'))).toEqual([
+    'ok',
+    'not_allowed',
+    'ok',
+    'record_too_long',
+    'ok',
+  ])
+  expect(await drawn()).toEqual(['a', 'c', 'd'])
+})
+
+test('nobody waits for ever for a view that is gone, and no other field is taken for a list', async () => {
+  await removeFile({ path_to_meta })
+  const outcomes = await Promise.allSettled([draw('a'), draw('b')])
+  expect(outcomes.map(({ status }) => status)).toEqual(['rejected', 'rejected'])
+  const wrong = changeList({ path_to_meta, field: '$authors', changes: [], admit: async () => {} })
+  await expect(wrong).rejects.toMatchObject({ code: 'field_not_in_schema' })
+})
