@@ -4,6 +4,7 @@ import { expect, test, vi } from 'vitest'
 import type { Fields } from '#common/records.ts'
 import { runtime } from '../runtime.ts'
 import { workFor } from './disk/queues.ts'
+import { giveWay } from './disk/slices.ts'
 import { importFile, updateFile } from './file.ts'
 import {
   copyFolder,
@@ -67,6 +68,22 @@ test('whoever sets passwords in many places keeps nobody waiting in one of them'
   await set(slugs.at(-1)!, { description: 'b' }, 'mia')
   expect(done).toBeLessThan(15)
   await Promise.all(many)
+})
+
+test('whoever makes a folder beside a hundred others waits for heavy work a few times, not for each of them', async () => {
+  await Promise.all(Array.from({ length: 100 }, (_, n) => makeSpace(`Space ${n}`)))
+  let [is_over, pieces] = [false, 0]
+  async function workHard() {
+    for (; !is_over; pieces++) {
+      await giveWay()
+      for (const end = performance.now() + 25; performance.now() < end;);
+    }
+  }
+  const work = workFor(['mallory'], workHard)
+  await workFor(['mia'], () => makeSpace('New'))
+  is_over = true
+  expect(pieces).toBeLessThan(30)
+  await work
 })
 
 test('people who act at the same moment all win', async () => {

@@ -1,7 +1,7 @@
 import { CodedError } from '#common/errors.ts'
 import { joinPath, lastSegment, ROOT } from '#common/paths.ts'
 import type { ContentPath, Fields } from '#common/records.ts'
-import { giveWay, sideBySide } from '../disk/slices.ts'
+import { giveWay } from '../disk/slices.ts'
 import { cache } from '../records/memory.ts'
 import { checkFieldUniqueness, uniqueFieldsIn, validateMeta } from '../records/fields.ts'
 import { binName, schemaItemOf } from '../schema.ts'
@@ -74,22 +74,21 @@ export function demandSameKind(path_to_type: ContentPath, path_to_destination_ty
 
 /**
  * What must differ among the folders of a type. Only stored fields are read: a change of a title must not make the covers of
- * a whole space.
+ * a whole space. Twenty take a few milliseconds; on a busy server, to give way before each would take many seconds.
  */
 async function getSiblings(path_to_type: ContentPath, path_to_folder?: ContentPath): Promise<Fields[]> {
-  const paths = (await getFolderSlugs(path_to_type)).map((folder_slug) => joinPath(path_to_type, folder_slug))
   const { fields } = schemaItemOf(path_to_type)
-  const read = async (path: ContentPath): Promise<Fields> => {
-    await giveWay()
-    return readFolderMeta(path).catch(() => ({}))
+  const siblings: Fields[] = []
+  let read = 0
+  for (const folder_slug of await getFolderSlugs(path_to_type)) {
+    const path = joinPath(path_to_type, folder_slug)
+    if (path === path_to_folder) continue
+    const known = cache.kept<Fields>(path)
+    if (!known && read++ % 20 === 0) await giveWay()
+    const meta = known ?? (await readFolderMeta(path).catch((): Fields => ({})))
+    const names = uniqueFieldsIn({ fields, meta })
+    // a piece of a text keeps all of it in memory, and some records hold megabytes
+    siblings.push(JSON.parse(JSON.stringify(Object.fromEntries(names.map((name) => [name, meta[name]])))))
   }
-  return sideBySide(
-    paths.filter((path) => path !== path_to_folder),
-    async (path) => {
-      const meta = cache.kept<Fields>(path) ?? (await read(path))
-      const names = uniqueFieldsIn({ fields, meta })
-      // a piece of a text keeps all of it in memory, and some records hold megabytes
-      return JSON.parse(JSON.stringify(Object.fromEntries(names.map((name) => [name, meta[name]]))))
-    },
-  )
+  return siblings
 }
