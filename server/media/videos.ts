@@ -171,17 +171,17 @@ export function demandFilmLength(seconds: number, { width, height }: Size) {
 const LARGE = 4096 * 2304
 
 /**
- * H.264 for films of that size. Each thread of the encoder holds pictures of its own, and with one for each core, a
- * phone's film in 4K takes more memory than it may. Of larger ones, looking ahead alone would take 10 GB.
+ * H.264 for films of that size. The encoder holds the pictures to which it looks ahead, and its usual forty look no better
+ * than ten. Each of its threads holds some, too: with one for each core, a phone's film in 4K takes more memory than it may.
  */
 export function h264(size: Size): string[] {
   demandFilmSize(size)
-  const few = [
-    ...['-threads', '2', '-rc-lookahead', '0', '-refs', '1', '-bf', '0'],
-    ...['-x264-params', 'sync-lookahead=0'],
-  ]
   const pixels = size.width * size.height
-  return ['-c:v', 'libx264', ...(pixels > LARGE ? few : pixels > FULL_HD ? ['-threads', '6'] : [])]
+  const is_huge = pixels > LARGE
+  return [
+    ...['-c:v', 'libx264', '-x264-params', 'sync-lookahead=0', '-rc-lookahead', is_huge ? '0' : '10'],
+    ...(is_huge ? ['-threads', '2', '-refs', '1', '-bf', '0'] : pixels > FULL_HD ? ['-threads', '6'] : []),
+  ]
 }
 
 /** Even quality (less is better) that never passes the given number of kilobits a second. */
