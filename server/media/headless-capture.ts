@@ -13,9 +13,10 @@ import { whileThereIsRoom } from '../store/disk/free-space.ts'
 import { discard } from '../store/disk/patience.ts'
 import { limited } from '../store/disk/queues.ts'
 import { createUniqueFilenameInCache } from '../store/disk/work-folder.ts'
-import { demandWanted, untilUnwanted, writeAside } from './aside.ts'
+import { demandWanted, isWanted, untilUnwanted, writeAside } from './aside.ts'
 import { findBrowser, trustInOwnCertificate } from './browser.ts'
 import { outsideProxy } from './outside-proxy.ts'
+import { expectToTake } from './turns.ts'
 
 /** Milliseconds. */
 export const patience = {
@@ -200,15 +201,20 @@ function watchMemory(browser: Browser, is_own: boolean, onTooMuch: () => void): 
   async function look() {
     const { processInfo } = await (await session).send('SystemInfo.getProcessInfo')
     const sizes = await Promise.all(processInfo.map(({ id }) => kilobytesOf(id)))
-    if (sizes.reduce((sum, size) => sum + size, 0) <= memory.most_kilobytes) return
+    const size = sizes.reduce((sum, size) => sum + size, 0)
     const end = () => {
       onTooMuch()
       return browser.close()
     }
-    if (!is_own) return end()
-    // A class's album with hundreds of photos takes more, and may where enough is left: also when another one has ended.
+    if (!is_own && size > memory.most_kilobytes) return end()
+    // What a class prints may take more where enough is left: also when another one has ended.
+    if (!is_own || size <= memory.most_kilobytes / 3) return
     await ending(async () => {
-      if (process.availableMemory() <= totalmem() / 4) await end()
+      if (process.availableMemory() > totalmem() / 4) return
+      // beside others, it gives way once, and begins anew when no other large one is under way
+      if (browsers.size > 1) expectToTake(Infinity)
+      if (!isWanted()) await browser.close()
+      else if (size > memory.most_kilobytes) await end()
     })
   }
   const watch = setInterval(() => void look().catch(() => {}), 100)

@@ -13,6 +13,7 @@ import { inner } from '../store/transfer/network.ts'
 import { endingWith } from './aside.ts'
 import { memory, patience } from './headless-capture.ts'
 import { colourAt } from './test-media.ts'
+import { turns } from './turns.ts'
 import { captureScreenshot, exportToPDFOrImage } from './webpreview.ts'
 
 const signal = (ready: boolean, error?: string) =>
@@ -211,6 +212,28 @@ test.runIf(process.platform === 'linux')(
     left.mockReturnValue(0)
     const printing = exportToPDFOrImage({ ...book().print, url: `${address}/long`, recipe: 'png' })
     await expect(printing).rejects.toThrow(/closed/)
+    left.mockRestore()
+  },
+)
+
+test.runIf(process.platform === 'linux')(
+  'of two prints that leave little memory, one gives way and begins anew',
+  async () => {
+    memory.most_kilobytes = 1
+    let begun = 0
+    const reportProgress = (step: number) => void (begun += Number(step === 10))
+    const left = vi.spyOn(process, 'availableMemory').mockImplementation(() => {
+      if (begun !== 2) return Infinity
+      begun++
+      return 0
+    })
+    const inTurn = turns(3)
+    const print = (page: string) =>
+      inTurn(() =>
+        exportToPDFOrImage({ ...book().print, url: `${address}/${page}`, recipe: 'png', reportProgress }),
+      )
+    await Promise.all([print('long'), print('slow')])
+    expect(begun).toBe(4)
     left.mockRestore()
   },
 )

@@ -1,4 +1,5 @@
 import { createURLFromPath } from '#common/paths.ts'
+import { runInTurn } from '../../media/turns.ts'
 import { exportToPDFOrImage } from '../../media/webpreview.ts'
 import { runtime } from '../../runtime.ts'
 import { keyOf } from '../../store/address-keys.ts'
@@ -34,7 +35,7 @@ const loadPageAndPrint = (format: 'pdf' | 'png') =>
       query.set('captured_as', format)
       query.set('superadmintoken', keyOf(path_to_folder))
 
-      return exportToPDFOrImage({
+      const wish = {
         url: `${runtime.appInfos.homeURL}${createURLFromPath(path_to_folder)}?${query}`,
         recipe: format,
         layout_mode,
@@ -42,7 +43,8 @@ const loadPageAndPrint = (format: 'pdf' | 'png') =>
         document_height: page_height,
         pages: is_stretch ? `1-${stretch[1] - stretch[0] + 1}` : page?.map((range) => range.join('-')).join(),
         reportProgress: reportBetween(10, 90),
-      })
+      }
+      return runInTurn(() => exportToPDFOrImage(wish))
     },
   )
 
