@@ -336,8 +336,8 @@ function admitOwnDocument(
 const one_at_a_time = limited(1)
 /** Milliseconds of work, which a change takes only in a text far longer than a book. */
 const long_work = 30
-/** Who had some within the last minute: a class writes on beside dozens of them. */
-const slow_ones = new LRUCache<string, true>({ max: 10_000, ttl: 60_000 })
+/** Who had some within the last hour: a class writes on beside dozens of them. */
+const slow_ones = new LRUCache<string, true>({ max: 10_000, ttl: 3_600_000 })
 
 /** A long text makes each change of it dear: writers take turns, and requests pass between two changes. */
 function inFairTurn({ line }: Writer, take: () => void) {
