@@ -192,6 +192,10 @@ test('publications of megabytes fill no list', async () => {
   const listed = await lookAtFolders(path_to_type)
   expect(JSON.stringify(listed).length).toBeLessThan(10_000)
   expect(listed).toMatchObject(folder_slugs.map(() => ({ template: 'edition' })))
+  const all_who_ask = await Promise.all(
+    [1, 2, 3].map(() => getFolder({ path_to_folder: `${path_to_type}/a` })),
+  )
+  expect(new Set(all_who_ask).size).toBe(1)
   const { folders, failed } = await getFoldersBySlugs({ path_to_type, folder_slugs })
   expect(JSON.stringify(folders).length).toBeLessThan(17_000_000)
   expect(failed).toMatchObject([{ code: 'record_too_long' }])

@@ -33,18 +33,18 @@ import { parseAndCheckSchema, schemaItemOf } from '../schema.ts'
 
 export const COVER_FILENAME = 'meta_cover.jpeg'
 
+/** For those who change nothing in it: copies of a long record, for hundreds who ask at once, would fill the memory. */
 export async function getFolder({
   path_to_folder,
   detailed = false,
 }: {
   path_to_folder: ContentPath
   detailed?: boolean
-}): Promise<FolderRecord> {
+}): Promise<Readonly<FolderRecord>> {
   dev.logfunction({ path_to_folder, detailed })
   const path = path_to_folder || ROOT
-  const folder = await cache.read(folderAt(path))
-  if (detailed) folder.$infos = { size: await getFolderSize(path) }
-  return folder
+  const folder = await cache.look(folderAt(path))
+  return detailed ? { ...folder, $infos: { size: await getFolderSize(path) } } : folder
 }
 
 const folderAt = (path: ContentPath) => ({ key: folderKey(path), fromDisk: () => readFolderRecord(path) })
@@ -169,7 +169,7 @@ export async function getFoldersBySlugs({
       const path_to_folder = folderOfType(path_to_type, folder_slug)
       await giveWay()
       if (!(await can_read_folder({ path_to_folder }))) return { folder_slug, code: 'folder_private' }
-      const folder = await getFolder({ path_to_folder, detailed })
+      const folder: FolderRecord = { ...(await getFolder({ path_to_folder, detailed })) }
       // its text isn't kept yet: its files are still missing
       room.left -= JSON.stringify(folder).length
       if (room.left < 0) throw new CodedError('record_too_long')
