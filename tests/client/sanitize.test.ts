@@ -118,6 +118,29 @@ test('the words of a text with thousands of films are there at once', async () =
   }
 })
 
+test('thousands of items outside of lists are drawn at once', async () => {
+  const browser = await openBrowser()
+  try {
+    const page = await browser.newPage()
+    await page.addStyleTag({ path: 'client/src/kit/styles/texts.css' })
+    const time = (tag: string) =>
+      page.evaluate<number>(`(() => {
+        const box = document.createElement('div')
+        box.style.containerType = 'inline-size'
+        box.innerHTML = '<div>' + '<${tag}>a</${tag}>'.repeat(8000) + '</div>'
+        const start = performance.now()
+        document.body.append(box)
+        box.getBoundingClientRect()
+        box.remove()
+        return performance.now() - start
+      })()`)
+    await time('p')
+    expect(await time('li')).toBeLessThan(5 * (await time('p')) + 200)
+  } finally {
+    await browser.close()
+  }
+})
+
 test('so do the texts of books, which may hold frames', () =>
   expectShown('client/src/publications/edition/document/sanitize-text.ts', 'sanitizeText', [
     ['<p onclick="b()">a</p><script>b</script>', '<p dir="auto">a</p>'],
