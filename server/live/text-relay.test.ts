@@ -571,7 +571,7 @@ it('a letter waits for no crowd at the same address whose changes take long', as
   const id = sharedTextId(`${project}/book.txt.meta.txt`)
   const lines = crowd.map((who) => connect(loginOf(who), id))
   await Promise.all(lines.map(({ connection }) => once(connection, 'connected')))
-  await create(lines[0]!.connection.get(shared_texts, id), 'Once\n')
+  await create(lines[0]!.connection.get(shared_texts, id), 'x'.repeat(600_000))
 
   const { apply } = shared_type
   const applying = vi.spyOn(shared_type, 'apply').mockImplementation((text, change) => {

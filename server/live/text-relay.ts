@@ -2,7 +2,6 @@ import { randomUUID } from 'node:crypto'
 import type { IncomingMessage, Server } from 'node:http'
 import { Duplex } from 'node:stream'
 import { setImmediate as nextTurn, setTimeout as wait } from 'node:timers/promises'
-import { LRUCache } from 'lru-cache'
 import ShareDB from 'sharedb'
 import { WebSocketServer, type WebSocket } from 'ws'
 import { CodedError } from '#common/errors.ts'
@@ -56,6 +55,7 @@ interface Writer {
   credentials: Credentials
   /** Whose messages wait for each other. */
   line: Line
+  lengthOfText: () => number
   /** From when they are let in until their connection is to end: nothing else that they send counts. */
   is_in: boolean
   /** Somebody waits until the text is stored. */
@@ -181,6 +181,7 @@ export function serverRTC(server: Server) {
       _path_to_edited_doc: id,
       credentials,
       line: lineOf(credentials, writer_id),
+      lengthOfText: () => texts.lengthOf(id),
       is_in: false,
     }
     writers.add(writer)
@@ -334,28 +335,26 @@ function admitOwnDocument(
 }
 
 const one_at_a_time = limited(1)
-/** Milliseconds of work, which a change takes only in a text far longer than a book. */
-const long_work = 30
-/** Who had some within the last hour: a class writes on beside dozens of them. */
-const slow_ones = new LRUCache<string, true>({ max: 10_000, ttl: 3_600_000 })
+/** Far longer than a book. */
+const long_text = 500_000
 
-/** A long text makes each change of it dear: writers take turns, and requests pass between two changes. */
-function inFairTurn({ line }: Writer, take: () => void) {
+/**
+ * A long text makes each change of it dear: writers take turns, those of long ones in a line of their own, and requests pass
+ * between two changes.
+ */
+function inFairTurn({ line, lengthOfText, messages }: Writer, take: () => void) {
   const [household, person] = line
-  const whose = line.join(' ')
-  const work = async () => {
-    const before = process.threadCpuUsage()
-    take()
-    // the document server is done by then, and nobody else has begun
-    await new Promise<void>((resolve) => process.nextTick(resolve))
-    const { user, system } = process.threadCpuUsage(before)
-    const took = (user + system) / 1000
-    if (took <= long_work) return nextTurn()
-    slow_ones.set(whose, true)
-    await wait(took)
-  }
-  const own_line: Line = slow_ones.has(whose) ? [`long texts at ${household}`, person] : line
-  return workFor(own_line, () => one_at_a_time(work))
+  const is_long = Math.max(lengthOfText(), messages[0]?.length ?? 0) > long_text
+  return workFor(is_long ? [`long texts at ${household}`, person] : line, () =>
+    one_at_a_time(async () => {
+      const before = process.threadCpuUsage()
+      take()
+      // the document server is done by then
+      await nextTurn()
+      const { user, system } = process.threadCpuUsage(before)
+      if (is_long) await wait((user + system) / 1000)
+    }),
+  )
 }
 
 /** Ends a connection at once, whatever it still has to say. */

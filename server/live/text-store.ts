@@ -138,6 +138,9 @@ export class TextStore extends ShareDB.DB {
     return missed.reduce((way, { length }) => way + pieces + length / shortest_piece, 0)
   }
 
+  /** Of one that rests, how much is to be read before it goes on. */
+  lengthOf = (id: string): number => this.documents.peek(id)?.text_length ?? this.log.lengthOf(id)
+
   /** Reading a long one from the log takes a moment. */
   get(id: string): SharedDocument {
     const known = this.documents.get(id)
