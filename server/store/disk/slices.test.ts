@@ -1,8 +1,10 @@
-import { stat } from 'node:fs/promises'
+import { mkdtemp, rm, stat, writeFile } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
 import { setImmediate as nextRound } from 'node:timers/promises'
 import { expect, test } from 'vitest'
 import { takeTurns, workFor } from './queues.ts'
-import { giveWay } from './slices.ts'
+import { giveWay, readSmallText } from './slices.ts'
 
 test('requests get through between the pieces of many long jobs', async () => {
   const order: string[] = []
@@ -71,4 +73,14 @@ test('who has the turn for which others wait does that before all else that they
   is_over = true
   expect(pieces).toBeLessThan(20)
   await Promise.all([...jobs, change])
+})
+
+test.each([
+  ['a spreadsheet on Windows', Buffer.from('Zoé;Jürgen', 'latin1'), 'Zoé;Jürgen'],
+  ['a disk that lost a byte', Buffer.concat([Buffer.from('Zoé'), Buffer.from([0xc3, 0x3b])]), 'Zoé\ufffd;'],
+])('accents come through %s', async (_what, bytes, expected) => {
+  const folder = await mkdtemp(join(tmpdir(), 'tresk-test-'))
+  await writeFile(join(folder, 'names.csv'), bytes)
+  expect(await readSmallText(join(folder, 'names.csv'))).toBe(expected)
+  await rm(folder, { recursive: true })
 })

@@ -64,7 +64,15 @@ async function rest(ms: number) {
  * hundreds gives way before each. Some are long after all, and `readFileSync` takes many times as long to decode those.
  */
 export async function readSmallText(full_path: string): Promise<string> {
-  return reading(() => patiently(() => readFileSync(full_path).toString(), ['EBUSY']))
+  return decode(await reading(() => patiently(() => readFileSync(full_path), ['EBUSY'])))
+}
+
+const windows = new TextDecoder('windows-1252')
+
+/** Spreadsheets and older editors on Windows don't write UTF-8: no accent would be left, and saving would make that last. */
+function decode(bytes: Buffer): string {
+  const text = bytes.toString()
+  return text.includes('\ufffd') && /^[\p{ASCII}\ufffd]*$/u.test(text) ? windows.decode(bytes) : text
 }
 
 /**
