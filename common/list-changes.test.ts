@@ -25,3 +25,12 @@ test('what several people change at once all lasts, also when it arrives twice',
   const changed_since = [{ ...line('new'), width: 5 }]
   expect(changedList(changed_since, changes.slice(0, 1))).toEqual(changed_since)
 })
+
+test('thousands of changes of one long entry keep nobody waiting', () => {
+  const long = Object.fromEntries(Array.from({ length: 20_000 }, (_, place) => [`field ${place}`, place]))
+  const changes = Array.from({ length: 10_000 }, (_, x): EntryChange => ['a', { x } as object])
+  const began = performance.now()
+  const [entry] = changedList([{ ...long, id: 'a' }], changes)
+  expect(performance.now() - began).toBeLessThan(5000)
+  expect(entry).toEqual({ ...long, id: 'a', x: 9999 })
+})

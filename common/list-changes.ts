@@ -41,11 +41,16 @@ export function withOwnIds<Any extends Entry>(entries: readonly Any[]): readonly
 export function changedList<Any extends Entry>(list: unknown, changes: readonly EntryChange[]): Any[] {
   const stored = withOwnIds<Any>(Array.isArray(list) ? list : [])
   const entries = new Map(stored.map((entry) => [entry.id, entry]))
+  // a long entry is copied once: a request has room for thousands of its changes
+  const copies = new Set<Any | undefined>()
   for (const [id, fields] of changes) {
     const entry = entries.get(id)
     if (!fields) entries.delete(id)
-    else if (entry && fields.id === undefined) entries.set(id, { ...entry, ...fields })
-    else if (!entry && fields.id === id) entries.set(id, fields as Any)
+    else if (fields.id === (entry ? undefined : id)) {
+      const changed = Object.assign(copies.has(entry) ? entry! : ({ ...entry } as Any), fields)
+      entries.set(id, changed)
+      copies.add(changed)
+    }
   }
   return [...entries.values()]
 }
