@@ -191,7 +191,7 @@ export function folderRequests({ http, hub, login, store, ask, answered }: Conte
       const answer = await ask(http.patch<MetaUpdate>(address(path), new_meta, { headers, patience }))
       const { changed_data, path_to_folder, path_to_meta } = answer
       if (Object.keys(changed_data ?? {}).length) {
-        if (path_to_meta) store.fileUpdated({ path_to_meta, changed_data })
+        if (path_to_meta) store.fileUpdated({ path_to_meta, changed_data, is_answer: true })
         else store.folderUpdated({ path_to_folder: path_to_folder ?? path, changed_data })
       }
       // or the next request would be refused, and nobody saw what was typed

@@ -337,12 +337,11 @@ export function createFolderStore({
       apply(key, () => {
         const file = folderAt(key)?.$files?.find(({ $path }) => $path === path_to_meta)
         if (!file) return
-        if (changed_list) {
-          const { $date_modified: shown = '' } = file
-          // its notice was faster, and others may have changed the same entry since
-          if (is_answer && isJoined(key) && shown >= changed_data.$date_modified!) return
+        const { $date_modified: shown = '' } = file
+        // its notice was faster, and others may have changed the same since
+        if (is_answer && isJoined(key) && shown >= changed_data.$date_modified!) return
+        if (changed_list)
           file[changed_list.field] = changedList(toRaw(file)[changed_list.field], changed_list.changes)
-        }
         Object.assign(file, changed_data)
       })
     },

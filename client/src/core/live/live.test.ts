@@ -66,6 +66,17 @@ describe('a folder on screen', () => {
     }
     await draw('b', {})
     expect(shown.$files![0]!.shapes).toEqual([{ id: 'a', type: 'red' }])
+
+    answers[`PATCH ${path}`] = () => {
+      for (const at of ['4', '5'])
+        socket.receive('fileUpdated', {
+          path_to_meta: path,
+          changed_data: { $date_modified: at, caption: at },
+        })
+      return { path_to_meta: path, changed_data: { $date_modified: '4', caption: '4' } }
+    }
+    await api.updateMeta({ path, new_meta: { caption: '4' } })
+    expect(shown.$files![0]!.caption).toBe('5')
   })
 
   it('shows an upload once, as soon as it is answered', async () => {
