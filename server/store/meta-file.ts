@@ -25,8 +25,10 @@ export const LARGEST_META = 16_000_000
 
 /** What stands between values, and what ends names and begins tables, which takes far longer: no book comes near it. */
 const most_signs: [sign: RegExp, most: number][] = [
-  [/[,[{]/g, 300_000],
-  [/[=.\n]/g, 200_000],
+  // a number takes a tenth of the time, and a class draws lines of thousands
+  [/,/g, 1_000_000],
+  [/[,[{](?!\s*-?\d)/g, 300_000],
+  [/[=\n]|\.(?!\d+[\s,\]])/g, 200_000],
   // Numbers as names take up to thirty kilobytes each while they are read. In what people write, few follow such a sign.
   [
     /(?<=[[{,.\n]\s*)(?:"\d+"|'\d+'|\d+)[ \t]*(?:=|\.(?!\d+(?![\w-]|[ \t]*[.=]))|\]\]?[ \t\r]*[\n#])|\\[uUx]0*3\d/g,

@@ -41,7 +41,7 @@ test('what can’t be stored keeps nobody else’s drawing from it', async () =>
   const refuse = async () => {
     throw new CodedError('not_allowed')
   }
-  const endless = { id: 'endless', coords: Array(300_001).fill(0) }
+  const endless = { id: 'endless', coords: Array(300_001).fill('') }
   const acts = [draw('a'), draw('b', undefined, refuse), draw('c'), draw('endless', endless), draw('d')]
   const outcomes = await Promise.allSettled(acts)
   expect(outcomes.map((outcome) => (outcome.status === 'rejected' ? outcome.reason.code : 'ok'))).toEqual([
@@ -52,6 +52,13 @@ test('what can’t be stored keeps nobody else’s drawing from it', async () =>
     'ok',
   ])
   expect(await drawn()).toEqual(['a', 'c', 'd'])
+})
+
+test('a view holds all the lines that a class draws by hand in a morning', async () => {
+  const coords = Array.from({ length: 200_000 }, (_, place) => [place / 1e6, 45.5])
+  await draw('line', { id: 'line', type: 'LineString', coords })
+  const [line] = (await readFileMeta(path_to_meta))[field] as { coords: number[][] }[]
+  expect([line!.coords.length, line!.coords.at(-1)]).toEqual([coords.length, coords.at(-1)])
 })
 
 test('nobody waits for ever for a view that is gone, and no other field is taken for a list', async () => {

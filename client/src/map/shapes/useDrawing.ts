@@ -94,7 +94,7 @@ export function useDrawing({ map, shapes, space, drawings, color, change }: Opti
       has_begun.value = false
       const geometry = feature.getGeometry()!
       // What nobody can see needn't be stored, and a line drawn by hand has hundreds of points.
-      add(freehand ? geometry.simplify(map.getView().getResolution()! / 2) : geometry)
+      add(freehand ? geometry.simplify(map.getView().getResolution()!) : geometry)
     })
     draw = interaction
     return interaction

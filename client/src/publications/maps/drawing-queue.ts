@@ -31,7 +31,8 @@ function createQueue(first_path: ContentPath) {
       while (changes.value.length) await send(changes.value)
     } catch (error) {
       tellOnce(error)
-      if (isFinal(codeOf(error))) changes.value = []
+      // a full view has room again once somebody removes a drawing
+      if (isFinal(codeOf(error)) && codeOf(error) !== 'record_too_long') changes.value = []
     }
     is_saving.value = false
     if (changes.value.length) return

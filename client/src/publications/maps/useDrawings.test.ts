@@ -14,7 +14,7 @@ test('a drawing that can’t be stored stays, and goes along with the next one',
   const view = shallowRef<SectionRecord>({ $path: 'map/view', map_geom_features: [line('old')] })
   const { drawings, has_failed, change } = effectScope().run(() => useDrawings(() => view.value))!
   const ids = () => drawings.value.map(({ id }) => id)
-  const changeList = vi.spyOn(api, 'changeList').mockRejectedValueOnce({ code: 'ENOSPC' })
+  const changeList = vi.spyOn(api, 'changeList').mockRejectedValueOnce({ code: 'record_too_long' })
 
   change([['mine', line('mine')]])
   await settle()
