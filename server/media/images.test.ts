@@ -193,6 +193,14 @@ test('a picture whose packed texts would fill the memory is refused', async () =
   })
 })
 
+test('a picture in a format that no camera writes is not read: its notes would keep the disk from everybody', async () => {
+  await photo(at('notes.v'))
+  const notes = Array.from({ length: 30_000 }, (_, n) => `<field type="gint" name="${n}">1</field>`)
+  const text = (await readFile(at('notes.v'), 'latin1')).replace('<meta>', `<meta>${notes.join('')}`)
+  await writeFile(at('notes.jpg'), text, 'latin1')
+  await expect(getImageMetadata({ full_media_path: at('notes.jpg') })).rejects.toThrow('unsupported')
+})
+
 test.each([
   ['GIF89a', 13, Buffer.concat([Buffer.from('!\xf9\x01\0\0,', 'latin1'), Buffer.alloc(11)])],
   ['RIFF1234WEBP', 12, Buffer.from('ANMF\0\0\0\0')],

@@ -37,8 +37,8 @@ const heaviestJob = limited(1)
 const MOST_BYTES = Math.min(2e9, totalmem() * 0.4)
 
 sharp.cache(false)
-// Only a process of its own may open a drawing.
-sharp.block({ operation: ['VipsForeignLoadSvg'] })
+// Only a process of its own may open a drawing. The library's own format holds notes without end, and no camera writes it.
+sharp.block({ operation: ['VipsForeignLoadSvg', 'VipsForeignLoadVips'] })
 
 /** What is known of every picture, and what its format tells. */
 type ImageMetadata = Pick<Metadata, 'format' | 'width' | 'height' | 'autoOrient' | 'hasAlpha'> &
