@@ -85,6 +85,16 @@ export function mediaInput(path: string, options: string[] = []): string[] {
   return [...options, ...limits, ...FEW_THREADS, '-i', path]
 }
 
+/**
+ * A filter that tells how far the picture is. By itself, the transcoder is silent until each of its outputs has begun: a
+ * still of the film's middle, or the end that fades into another film.
+ */
+export const PROGRESS = [
+  // one in ten: small films are made at thousands of pictures a second
+  'metadata=add:key=is:value=told:enable=not(mod(n\\,10))',
+  'metadata=print:key=is:direct=1:file=-',
+].join()
+
 /** The one place where the transcoder starts. */
 export const ffmpegTracker = {
   init() {
@@ -159,8 +169,11 @@ async function transcode({ args, length, reportProgress, options }: FfmpegJob): 
     complaints = (complaints + text).slice(-KEPT_OUTPUT)
   })
   const lines = child.stdout && createInterface(child.stdout)
+  let done = 0
   lines?.on('line', (line) => {
-    const done = Number(/^out_time_us=(\d+)$/.exec(line)?.[1]) / 1e6
+    const [, microseconds = 0, seconds = 0] =
+      /^out_time_us=(\d+)$|^frame:.* pts_time:([\d.]+)$/.exec(line) ?? []
+    done = Math.max(done, Number(microseconds) / 1e6, Number(seconds))
     if (length && done > 0) reportProgress?.(Math.min(100, (done / length) * 100))
     // its source lasts longer than it says, and nobody knows how long
     if (length && done > 10 + 2 * length) expectToTake(Infinity)

@@ -5,7 +5,14 @@ import { dev } from '../log/dev-log.ts'
 import { runtime } from '../runtime.ts'
 import { limited } from '../store/disk/queues.ts'
 import { writeAside } from './aside.ts'
-import { ffmpegTracker, mediaInput, MOST_PIXELS, type Probe, type ProbedStream } from './ffmpeg-tracker.ts'
+import {
+  ffmpegTracker,
+  mediaInput,
+  MOST_PIXELS,
+  PROGRESS,
+  type Probe,
+  type ProbedStream,
+} from './ffmpeg-tracker.ts'
 import { expectToTake } from './turns.ts'
 
 const DAY = 86_400
@@ -284,7 +291,7 @@ export async function convertVideoToStandardFormat({
     const wished = image_width && image_height ? { width: image_width, height: image_height } : undefined
     expectFilm(seconds, film.size, wished ?? film.size)
     const size = wished ? fitInto(wished.width, wished.height) : film.own_size
-    const filters = [...size, ...colours, `fps=${FRAME_RATE}:start_time=0`, 'format=yuv420p']
+    const filters = [...size, ...colours, `fps=${FRAME_RATE}:start_time=0`, 'format=yuv420p', PROGRESS]
     stills = withStills(destination, seconds, filters)
     picture.push(...h264(wished ?? film.size), ...evenQuality(video_bitrate))
     picture.push('-preset', 'fast')

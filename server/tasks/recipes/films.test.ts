@@ -129,6 +129,16 @@ test('a montage shows its clips in order and fades where it is asked to', async 
   expect(seen).toEqual(['000', '900', '440', '090', '999', '009', '002'])
 })
 
+test('progress moves from the first pictures on, also where some are kept for the end', async () => {
+  const clip = { path: media['green.mp4'], type: 'video', transition_in: 'fade' }
+  const montage = await runFilmTask({ recipe: 'video_assemblage', montage: [clip, clip] })
+  const lighter = await runFilmTask({ recipe: 'optimize_media', base_media_path: media['green.mp4'] })
+  for (const [{ steps }, from, to] of [[montage, 37, 50] as const, [lighter, 16, 40] as const]) {
+    expect(steps.filter((step) => step >= from && step <= to).length).toBeGreaterThan(1)
+    expect(steps).toEqual(steps.toSorted((a, b) => a - b))
+  }
+})
+
 test('a sound that begins late stays with its picture in a montage', async () => {
   const made = await montage({ name: 'late.mp4' }, { name: 'silent.mp4' })
   const sound = join(runtime.pathToCache, 'sound.wav')

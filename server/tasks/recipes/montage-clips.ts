@@ -1,5 +1,5 @@
 import { join } from 'node:path'
-import { ffmpegTracker } from '../../media/ffmpeg-tracker.ts'
+import { ffmpegTracker, PROGRESS } from '../../media/ffmpeg-tracker.ts'
 import { fitInto, FRAME_RATE } from '../../media/videos.ts'
 import { discard } from '../../store/disk/patience.ts'
 import { pieceOutput, seconds, SOUND_IN_TIME, type Piece } from '../pieces.ts'
@@ -60,7 +60,7 @@ function formOf({ frames, from_black, to_black, colours, sound: in_stereo }: Cut
   const picture = [
     ...[...fitInto(width, height), ...colours, `fps=${FRAME_RATE}:start_time=0`, 'format=yuv420p'],
     // A picture stays as long as it is wanted; a film whose sound is longer stands still at its end.
-    ...['tpad=stop=-1:stop_mode=clone', `trim=end_frame=${frames}`],
+    ...['tpad=stop=-1:stop_mode=clone', `trim=end_frame=${frames}`, PROGRESS],
     from_black && `fade=in:0:${from_black}`,
     to_black && `fade=out:${frames - to_black}:${to_black}`,
   ]
