@@ -185,10 +185,13 @@ test('publications of megabytes fill no list', async () => {
   await makeSpace()
   await createFolder({ path_to_type: 'spaces/space/projects', data: { requested_slug: 'trip' } })
   const path_to_type = 'spaces/space/projects/trip/publications'
-  const data = { template: 'edition', layout_mode: 'x'.repeat(3_900_000) }
+  // as they were written when nobody counted
+  const admin_meta = { template: 'edition', layout_mode: 'x'.repeat(3_900_000) }
   const folder_slugs = ['a', 'b', 'c', 'd', 'e']
-  for (const requested_slug of folder_slugs)
-    await createFolder({ path_to_type, data: { ...data, requested_slug } })
+  for (const requested_slug of folder_slugs) {
+    await createFolder({ path_to_type, data: { requested_slug } })
+    await updateFolder({ path_to_folder: `${path_to_type}/${requested_slug}`, admin_meta })
+  }
   const listed = await lookAtFolders(path_to_type)
   expect(JSON.stringify(listed).length).toBeLessThan(10_000)
   expect(listed).toMatchObject(folder_slugs.map(() => ({ template: 'edition' })))
@@ -291,9 +294,11 @@ test('numbered types never give a number twice', async () => {
 })
 
 test('records stay short, since every look at a list carries them all', async () => {
-  const space = `spaces/${await makeSpace()}`
-  const longest = 20_000
-  for (const path_to_type of ['authors', 'chats', `${space}/projects`]) {
+  const projects = `spaces/${await makeSpace()}/projects`
+  const project = await createFolder({ path_to_type: projects, data: {} })
+  const in_lists = ['authors', 'chats', projects].map((path_to_type) => ({ path_to_type, longest: 20_000 }))
+  const made = { path_to_type: `${projects}/${project}/publications`, longest: 500_000 }
+  for (const { path_to_type, longest } of [...in_lists, made]) {
     const data = { name: 'Ana', title: 'Ana', $location: { latitude: 1, longitude: 2 } }
     const path_to_folder = `${path_to_type}/${await createFolder({ path_to_type, data })}`
     const long = (length: number) => ({ $location: { places: 'ü'.repeat(length / 2) } })
@@ -306,11 +311,11 @@ test('records stay short, since every look at a list carries them all', async ()
     const other = { name: 'Bea', title: 'Bea' }
     await expect(copy({ ...other, ...long(longest) })).rejects.toMatchObject({ code: 'record_too_long' })
     // as it was written when nobody counted
-    await updateFolder({ path_to_folder, admin_meta: long(300_000) })
+    await updateFolder({ path_to_folder, admin_meta: long(3 * longest) })
     expect(await copy(other)).toBeTruthy()
     expect(await change({ name: 'A longer name', title: 'A longer title' })).toHaveProperty('$date_modified')
-    await expect(change(long(300_002))).rejects.toMatchObject({ code: 'record_too_long' })
-    expect(await change(long(250_000))).toHaveProperty('$location')
+    await expect(change(long(3 * longest + 2))).rejects.toMatchObject({ code: 'record_too_long' })
+    expect(await change(long(2 * longest))).toHaveProperty('$location')
   }
 })
 

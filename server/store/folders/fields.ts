@@ -40,19 +40,22 @@ const longest_in_list = 20_000
 /** A caption may hold a long interview. */
 const longest_file = 200_000
 
+/** The same of what is made in a project, whose lists grow while people work. The longest animation takes half of it. */
+export const longest_made = 500_000
+
 /** As long as a title, a date or a status may be. */
 const short_field = 1000
 
 /**
  * Refuses a change that makes a record of a type's folder, or of a folder's file, longer than that. In longer ones of
- * earlier times, short fields still change. Publications and what else lies in a project are made of lists that grow
- * while people work, so they are free.
+ * earlier times, short fields still change. Whatever somebody does in a folder, its record is read to know their rights.
  */
 export function demandShortRecord(path_to_list: ContentPath, meta: Fields, stored: Fields = {}) {
   const depth = path_to_list.split('/').length
-  if (depth > 4) return
   const is_in_list = depth % 2 === 1 && path_to_list !== ROOT
-  const longest = is_in_list ? longest_in_list : longest_file
+  // a whole class draws on one file
+  if (depth > 4 && !is_in_list) return
+  const longest = !is_in_list ? longest_file : depth > 4 ? longest_made : longest_in_list
   if (lengthOf(meta) <= longest) return
   const hasGrown = (name: string) => lengthOf(meta[name]) > Math.max(short_field, lengthOf(stored[name]))
   if (Object.keys(meta).some(hasGrown))

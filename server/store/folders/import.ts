@@ -20,7 +20,7 @@ import { inTurnOfType } from '../records/turns.ts'
 import { isForPeople, schemaItemOf } from '../schema.ts'
 import { entriesOf, readEntryText, unpackEntry, type ArchiveEntry } from '../transfer/unzip.ts'
 import { handleForm, MO } from '../transfer/upload-form.ts'
-import { cleanFields, demandShortRecord, isOpenToVisitors } from './fields.ts'
+import { cleanFields, demandShortRecord, isOpenToVisitors, longest_made } from './fields.ts'
 import { followFolders } from './follow.ts'
 import { placeFolder, withFolderAside } from './place.ts'
 import { getFolderSlugs } from './read.ts'
@@ -114,7 +114,9 @@ async function survey(entries: AsyncIterable<ArchiveEntry>, longest: number) {
     const { size, segments = [] } = entry
     if (segments.at(-1) === FOLDER_META && segments.length < (meta?.length ?? 3)) meta = segments
     if (isMeta(entry)) records += size
-    if (records > longest || (isMeta(entry) && size > longest_body))
+    // as they are stored, lists take up to twice their length
+    const longest_meta = segments.at(-1) === FOLDER_META ? 2 * longest_made : longest_body
+    if (records > longest || (isMeta(entry) && size > longest_meta))
       throw new CodedError('imported_folder_not_valid', 'Imported folder holds a meta file that is too large')
     // archives list one directory after the other
     const first_new = segments.findIndex((name, depth) => name !== before[depth])
