@@ -10,6 +10,7 @@ import { Refusal } from '../../rights/refusal.ts'
 import { shownTo } from '../../rights/shown.ts'
 import * as store from '../../store/file.ts'
 import { followFolders } from '../../store/folder.ts'
+import { textOf } from '../../store/records/memory.ts'
 import { isMetaFilename } from '../../store/paths.ts'
 import { action, named } from '../handling/action.ts'
 import { namesIn, outcomeOf } from '../handling/batches.ts'
@@ -71,7 +72,10 @@ export const getFile = action({
       const right = isChat(path_to_folder) ? 'admin' : 'contribute'
       const tells_archives = await may(right, { path_to_folder, person })
       const [shown] = await shownTo(person, [file])
-      return Buffer.from(JSON.stringify({ ...shown, ...(tells_archives && { $archives }) }))
+      const text = textOf(shown!)
+      return Buffer.from(
+        tells_archives ? `${text.slice(0, -1)},"$archives":${JSON.stringify($archives)}}` : text,
+      )
     }
     return { json: await readInTurn(call, write, { with_pictures: true }) }
   },

@@ -12,6 +12,7 @@ import { getFiles, lookAtFiles } from '../../store/file.ts'
 import * as store from '../../store/folder.ts'
 import { getEntries } from '../../store/history.ts'
 import { isFolderSlug } from '../../store/paths.ts'
+import { textOf } from '../../store/records/memory.ts'
 import { action, named, type Outcome } from '../handling/action.ts'
 import { namesIn, outcomeOf } from '../handling/batches.ts'
 import { inPieces } from '../handling/in-pieces.ts'
@@ -49,7 +50,7 @@ export const getFolder = action({
     noteBeginning(call)
     const folder = await store.getFolder({ path_to_folder, detailed: query.detailed === 'true' })
     const [answer] = await shownTo(caller.person, [folder])
-    if (query.no_files === 'true') return { answer }
+    if (query.no_files === 'true') return { json: textOf(answer!) }
     const write = async () =>
       withFiles(answer!, await shownTo(caller.person, await lookAtFiles(path_to_folder)))
     return { json: await readInTurn(call, write) }
@@ -57,7 +58,7 @@ export const getFolder = action({
 })
 
 const withFiles = (folder: object, files: Readonly<FileRecord>[]) =>
-  inPieces(`${JSON.stringify(folder).slice(0, -1)},"$files":[`, files, ']}')
+  inPieces(`${textOf(folder).slice(0, -1)},"$files":[`, files, ']}')
 
 /** The way of visitors without the instance password, and of the server's own captures. */
 export const getPublicFolder = action({

@@ -4,6 +4,7 @@ import type { FileRecord, SourceMedia } from '#common/records.ts'
 import { dev } from '../../log/dev-log.ts'
 import { giveWay, sideBySide } from '../disk/slices.ts'
 import { fileOfFolder } from '../paths.ts'
+import { textOf } from '../records/memory.ts'
 import { aSecond, getWithPictures } from './read.ts'
 import { LONGEST_CONTENT } from './texts.ts'
 
@@ -11,7 +12,7 @@ import { LONGEST_CONTENT } from './texts.ts'
 const most_told = 10
 
 interface Media {
-  record: FileRecord
+  record: Readonly<FileRecord>
   length: number
 }
 
@@ -28,7 +29,7 @@ export function embedder(in_time?: Promise<unknown>) {
 
   async function read(path_to_meta: string): Promise<Media> {
     const record = await getWithPictures({ path_to_meta }, in_time, moment)
-    return { record, length: JSON.stringify(record).length }
+    return { record, length: textOf(record).length }
   }
 
   async function find(path_to_sources: string, meta_filename: unknown) {
@@ -56,7 +57,7 @@ export function embedder(in_time?: Promise<unknown>) {
     }
   }
 
-  return async function embedSourceMedias({ meta }: { meta: FileRecord }): Promise<FileRecord> {
+  return async function embedSourceMedias({ meta }: { meta: Readonly<FileRecord> }): Promise<FileRecord> {
     const path_to_sources = folderAbove(parentPath(meta.$path)) ?? ROOT
     const embedded: FileRecord = { ...meta }
     if (Array.isArray(meta.source_medias))

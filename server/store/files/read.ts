@@ -38,13 +38,26 @@ interface InTime {
  */
 export const aMoment = () => wait(5000, undefined, { ref: false })
 
-/** The record of a file with its text and its thumbnails. Those that take longer are told later. */
-export async function getFile({ in_time = aMoment(), ...file }: Named & InTime): Promise<FileRecord> {
-  return addText(await getWithPictures(file, in_time), LONGEST_SHOWN)
+/**
+ * The record of a file with its text and its thumbnails, for those who change nothing in it. Thumbnails that take longer are
+ * told later.
+ */
+export async function getFile({
+  in_time = aMoment(),
+  ...file
+}: Named & InTime): Promise<Readonly<FileRecord>> {
+  return addText(withRoomForText(await getWithPictures(file, in_time)), LONGEST_SHOWN)
 }
 
+/** A kept record, or what its text can be added to. */
+const withRoomForText = (file: Readonly<FileRecord>): FileRecord =>
+  hasReadableContent(file.$media_filename ?? '') ? { ...file } : file
+
 /** The same for a file that came into a folder while `folders` were followed: it may have moved along since. */
-export const getFileWhereItIs = ({ retry }: Followed, path_to_meta: ContentPath): Promise<FileRecord> =>
+export const getFileWhereItIs = (
+  { retry }: Followed,
+  path_to_meta: ContentPath,
+): Promise<Readonly<FileRecord>> =>
   retry(path_to_meta, (path_to_meta) => getFile({ path_to_meta }), { even_if_done: true })
 
 /** The record of a file as it is now: thumbnails that are still to be made are told later. */
@@ -67,15 +80,15 @@ export const aSecond = () => wait(1000, undefined, { ref: false })
 
 /** The record with all its thumbnails, however long they take, or with those that are there `in_time`. */
 export async function getWithPictures(
-  file: Named,
+  { path_to_meta }: Named,
   in_time?: Promise<unknown>,
   moment?: Promise<unknown>,
-): Promise<FileRecord> {
-  const record = await getRecord(file, moment)
+): Promise<Readonly<FileRecord>> {
+  const record = await cache.look(fileAt(path_to_meta, moment))
   if (!('$thumbs' in record) || record.$thumbs !== undefined) return record
-  const late = latePictures(file.path_to_meta)
+  const late = latePictures(path_to_meta)
   await (in_time ? Promise.race([late, in_time]) : late)
-  return getRecord(file)
+  return cache.look(fileAt(path_to_meta))
 }
 
 interface Listed extends InTime {
@@ -103,10 +116,7 @@ export async function lookAtFiles(path_to_folder: ContentPath): Promise<Readonly
   const look = async (_path_to_meta: ContentPath, file: Readonly<FileRecord>) => file
   const files = await eachFile(path_to_folder, look, room, listed.promise).finally(listed.resolve)
   if (is_for_all) return files.filter(({ $cant_be_read }) => !$cant_be_read)
-  return addTexts(
-    files.map((file) => (hasReadableContent(file.$media_filename ?? '') ? copy(file) : file)),
-    LONGEST_SHOWN,
-  )
+  return addTexts(files.map(withRoomForText), LONGEST_SHOWN)
 }
 
 /** The same for answers that hold more files, whose texts are added together. */

@@ -169,11 +169,11 @@ export async function getFoldersBySlugs({
       const path_to_folder = folderOfType(path_to_type, folder_slug)
       await giveWay()
       if (!(await can_read_folder({ path_to_folder }))) return { folder_slug, code: 'folder_private' }
-      const folder: FolderRecord = { ...(await getFolder({ path_to_folder, detailed })) }
-      // its text isn't kept yet: its files are still missing
-      room.left -= JSON.stringify(folder).length
+      const kept = await getFolder({ path_to_folder, detailed })
+      room.left -= textOf(kept).length
       if (room.left < 0) throw new CodedError('record_too_long')
       await placeForLong(room.most - room.left)
+      const folder: FolderRecord = no_files ? kept : { ...kept }
       if (!no_files) folder.$files = await getRecords({ path_to_folder, room })
       return { folder_slug, folder }
     } catch (error) {
