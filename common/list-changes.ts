@@ -19,7 +19,10 @@ export function isListChange(value: unknown): value is ListChange {
   return typeof field === 'string' && Array.isArray(changes) && changes.every(isChange)
 }
 
-/** Those that came without an id, or with that of another, get one of their own: the same everywhere. */
+/**
+ * Those that came without an id, or with that of another, get one of their own: the same everywhere. So do those named after a
+ * method: a map finds it in the place of the drawing, and shows none at all.
+ */
 export function withOwnIds<Any extends Entry>(entries: readonly Any[]): readonly Any[] {
   const taken = new Set<string>()
   const given = new Set(entries.map(({ id }) => id))
@@ -27,7 +30,7 @@ export function withOwnIds<Any extends Entry>(entries: readonly Any[]): readonly
   return entries.map((entry) => {
     const wished = entry.id || String(entry.type)
     let id = wished
-    while (taken.has(id) || (id !== entry.id && given.has(id))) {
+    while (id in Object.prototype || taken.has(id) || (id !== entry.id && given.has(id))) {
       const number = (numbers.get(wished) ?? 1) + 1
       numbers.set(wished, number)
       id = `${wished}-${number}`

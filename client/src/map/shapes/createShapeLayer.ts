@@ -2,6 +2,7 @@ import Feature from 'ol/Feature.js'
 import type { Geometry } from 'ol/geom.js'
 import VectorLayer from 'ol/layer/Vector.js'
 import VectorSource from 'ol/source/Vector.js'
+import { withOwnIds } from '#common/list-changes.ts'
 import type { Drawing } from '#common/publications.ts'
 import type { Space } from '../ground/space.ts'
 import { spaceNameOf } from './drawings.ts'
@@ -21,7 +22,7 @@ export function createShapeLayer() {
   function load(drawings: readonly Drawing[], space: Space, isHeld: (id: string) => boolean) {
     if (space !== space_now) clear()
     space_now = space
-    const here = drawings.filter((drawing) => spaceNameOf(drawing, space.name) === space.name)
+    const here = withOwnIds(drawings).filter((drawing) => spaceNameOf(drawing, space.name) === space.name)
     for (const [place, drawing] of here.entries()) show(drawing, place + 1, space, isHeld)
     const ids = new Set(here.map(({ id }) => id))
     for (const id of shown.keys()) if (!ids.has(id)) hide(id)
