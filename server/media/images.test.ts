@@ -216,6 +216,19 @@ test.each([
   })
 })
 
+test('a picture whose pages hold thousands of fields is refused', async () => {
+  const page = Buffer.alloc(2 + 3000 * 12 + 4)
+  page.writeUInt16LE(3000)
+  const pages = Array.from({ length: 10 }, (_, n) => {
+    page.writeUInt32LE(8 + (n + 1) * page.length, page.length - 4)
+    return Buffer.from(page)
+  })
+  await writeFile(at('fields.jpg'), Buffer.concat([Buffer.from('II*\0\x08\0\0\0'), ...pages]))
+  await expect(getImageMetadata({ full_media_path: at('fields.jpg') })).rejects.toMatchObject({
+    code: 'image_too_large',
+  })
+})
+
 test('the pictures of a film that had to give up its place are not made', async () => {
   const copy = { source: at('lying.jpg'), destination: at('frame.jpeg'), width: 64, height: 64 }
   await expect(endingWith(AbortSignal.abort(), () => convertAndCopyImage(copy))).rejects.toThrow()

@@ -85,6 +85,9 @@ async function* pagesOf(readFrom: ReadFrom, order: 'LE' | 'BE') {
     yield place
     const fields = await readFrom(place)
     if (fields.length < 2) return
-    place = await next(place + 2 + 12 * fields[`readUInt16${order}`]())
+    const count = fields[`readUInt16${order}`]()
+    // a few thousand that nobody knows take a tenth of a second in each page
+    for (let n = 0; n < count; n++) yield place
+    place = await next(place + 2 + 12 * count)
   }
 }
