@@ -24,7 +24,9 @@ export async function demandFewParts(full_path: string) {
     return piece.subarray(place - start)
   }
   try {
-    const begins = (await readFrom(0)).toString('latin1', 0, 4)
+    const head = (await readFrom(0)).toString('latin1', 0, 8)
+    // before these letters of a phone's photo stands a length
+    const begins = head.endsWith('ftyp') ? 'ftyp' : head.slice(0, 4)
     if (begins === '\x89PNG') await demandFewTexts(readFrom)
     // the form that TIFF has for more than 4 GB
     if (/^(II\+|MM\0\+)/.test(begins)) throw tooMany('bytes')
@@ -70,6 +72,14 @@ const placesOf: Record<string, (readFrom: ReadFrom) => AsyncGenerator<number>> =
       yield place
       const size = head.readUInt32LE(4)
       place += 8 + size + (size % 2)
+    }
+  },
+  async *ftyp(readFrom) {
+    for (let place = 0, head; (head = await readFrom(place)).length >= 16;) {
+      yield place
+      const size = head.readUInt32BE()
+      if (size === 0) return
+      place += size === 1 ? Math.max(16, Number(head.readBigUInt64BE(8))) : Math.max(8, size)
     }
   },
   'II*\0': (readFrom) => pagesOf(readFrom, 'LE'),
