@@ -148,9 +148,11 @@ export async function protectPassword(fields: Fields): Promise<Fields> {
 
 /** What a write changed, as its caller may know it; null stands for a field that went. */
 export function changedFields(before: Fields, written: Fields): Fields {
-  const after = storable(written)
-  const changed = Object.keys(written).filter(
-    (name) => name === '$date_modified' || JSON.stringify(after[name]) !== JSON.stringify(before[name]),
+  // to write out a long list takes its time: what nobody touched is still the same one
+  const touched = Object.entries(written).filter(([name, value]) => value !== before[name])
+  const after = storable(Object.fromEntries(touched))
+  const changed = touched.filter(
+    ([name]) => name === '$date_modified' || JSON.stringify(after[name]) !== JSON.stringify(before[name]),
   )
-  return maskPassword(Object.fromEntries(changed.map((name) => [name, after[name] ?? null])))
+  return maskPassword(Object.fromEntries(changed.map(([name]) => [name, after[name] ?? null])))
 }
