@@ -78,6 +78,21 @@ test('people who write at one place keep their words, and take back only their o
   await eventually(stored).toBe('The sea. It is cold.')
 })
 
+test('the last word that a phone composes stays when somebody else writes on', async () => {
+  const page = await edit()
+  const device = await page.context().newCDPSession(page)
+  await device.send('Input.imeSetComposition', { text: ' It is deep.', selectionStart: 12, selectionEnd: 12 })
+  await page.evaluate(`Object.defineProperty(document, 'visibilityState', { value: 'hidden' })
+    document.dispatchEvent(new Event('visibilitychange'))`)
+  await eventually(stored).toBe('The sea. It is deep.')
+  const ended = page.waitForEvent('crash')
+  device.send('Page.crash').catch(() => {})
+  await ended
+  const other = await edit(story.ana)
+  await other.keyboard.type(' It is cold.')
+  await eventually(stored).toBe('The sea. It is deep. It is cold.')
+})
+
 test('friends who write a note keep their words in order when somebody puts a line across the page', async () => {
   const project = await here.makeProject()
   const note = await addTask(here, project)

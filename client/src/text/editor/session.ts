@@ -56,6 +56,7 @@ export function createSession(host: HTMLElement, options: SessionOptions) {
           ...options,
           path,
           write: editor.write,
+          endWord: () => quill.composition.isComposing && quill.root.blur(),
           takeIn,
           isCurrent: () => shared?.is_current ?? false,
           isApart: () => !shared || shared.is_over,
