@@ -118,6 +118,24 @@ test('the words of a text with thousands of films are there at once', async () =
   }
 })
 
+test('lines inside thousands of others are purified as fast as those beside each other', async () => {
+  const browser = await openBrowser()
+  try {
+    const page = await browser.newPage()
+    await addModule(page, 'client/src/core/values/sanitize.ts')
+    const time = (line: string) =>
+      page.evaluate<number>(`(() => {
+        const start = performance.now()
+        tested.sanitize('${line}'.repeat(5000))
+        return performance.now() - start
+      })()`)
+    await time('<sub></sub><hr>')
+    expect(await time('<sub><hr>')).toBeLessThan(8 * (await time('<sub></sub><hr>')) + 200)
+  } finally {
+    await browser.close()
+  }
+})
+
 test('thousands of items outside of lists are drawn at once', async () => {
   const browser = await openBrowser()
   try {

@@ -41,20 +41,21 @@ const looks = ['b', 'big', 'code', 'em', 'font', 'i', 's', 'small', 'strike', 's
 const unknown_looks = looks.map((name) => `x-${name}`)
 
 /**
- * Takes all into an element but notes, beside which the purifier would take a "<3" for harm, and elements inside thirty
- * others or looks inside eight: no text needs them, and each line would be drawn with all. What they hold stays.
+ * Copies all into an element but notes, beside which the purifier would take a "<3" for harm, and elements inside thirty
+ * others or looks inside eight: no text needs them, and each line would be drawn with all. What they hold stays. To move
+ * an element, browsers go through all that it holds: with hundreds inside each other, that would take half a minute.
  */
-function takeIn(into: Element, from: Element, others = 2, looks = 0) {
-  for (const node of Array.from(from.childNodes)) {
-    node.remove()
-    if (node instanceof Text) into.append(node)
+function copyInto(into: Element, from: Element, others = 2, looks = 0) {
+  for (const node of from.childNodes) {
+    if (node instanceof Text) into.append(node.data)
     if (!(node instanceof Element)) continue
     const is_look = unknown_looks.includes(node.localName)
     const is_too_deep = others === 30 || (is_look && looks === 8)
-    if (is_too_deep && node.firstChild) takeIn(into, node, others, looks)
+    if (is_too_deep && node.firstChild) copyInto(into, node, others, looks)
     else {
-      into.append(node)
-      takeIn(node, node, others + Number(!is_look), looks + Number(is_look))
+      const copy = node.cloneNode() as Element
+      into.append(copy)
+      copyInto(copy, node, others + Number(!is_look), looks + Number(is_look))
     }
   }
 }
@@ -73,9 +74,10 @@ export function closeLooks(markup: string): string {
     if (/^(template|form|object|applet|listing|x-.*)$/.test(name)) return 'param'
     return looks.includes(name) || name === 'a' || name === 'nobr' ? `x-${name}` : name
   })
-  takeIn(body, body)
+  const copy = body.cloneNode() as Element
+  copyInto(copy, body)
   // lines that stood in a table by mistake only now end those around them
-  body.innerHTML = String(body.innerHTML)
+  body.innerHTML = copy.innerHTML
   return renameTags(body.innerHTML, (name) => name.replace('x-', ''))
 }
 
