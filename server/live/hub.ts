@@ -271,12 +271,16 @@ const rare_ones = allowance({ free: 5, pause: 5000 })
 const mayAsk = ({ id }: Window, name: unknown) =>
   (name !== 'trackUsers' && name !== 'login') || rare_ones.take(`${id} ${name}`)
 
-/** Messages that wait for their answer: a school that comes back sends fewer at once. */
-const unanswered = underWay(50_000, 30)
+/**
+ * Messages that wait for their answer, up to twenty kilobytes each: a school that comes back sends fewer at once. Those of
+ * windows that have gone count, too, so nobody has more by opening others.
+ */
+const unanswered = underWay(10_000, 30)
 
 /** Tells whoever asked what came of it. A message may hold anything in the place of who takes the answer. */
 async function answer<Result>(socket: Window, find: () => Promise<Result>, take?: (result: Result) => void) {
-  const whose = [socket.data.credentials.from, socket.id] as const
+  const { credentials } = socket.data
+  const whose = [credentials.from, personOf(credentials) ?? `visitors at ${credentials.from}`] as const
   // it comes back by itself, and asks anew
   if (unanswered.isTooMuch(whose)) return void socket.conn.close()
   const result = await unanswered.count(whose, find())
