@@ -531,6 +531,20 @@ it('a change of many pieces is refused when many others came before it, for it w
   expect(await refusal(late, behind, patches)).toBe('changed_meanwhile')
 })
 
+it('requests pass while somebody asks on and on for all that they missed of a short text', async () => {
+  const { doc, socket } = await edit()
+  await create(doc, `${'x'.repeat(9000)}\n`)
+  const behind = doc.version!
+  const patches = Array.from({ length: 8000 }, () => ({ retain: 1 }))
+  for (let n = 0; n < 9; n++) await outcome((answer) => doc.submitOp({ ops: patches } as never, {}, answer))
+  let answered = 0
+  socket.on('message', (message) => (answered += String(message).startsWith('{"a":"f"') ? 1 : 0))
+  for (let n = 0; n < 20; n++) socket.send(JSON.stringify({ a: 'f', c: shared_texts, d: doc.id, v: behind }))
+  let rounds = 0
+  for (; answered < 20; rounds++) await nextTurn()
+  expect(rounds).toBeGreaterThan(1000)
+})
+
 it('requests pass between the many changes of a text that is long to work on', async () => {
   const { doc, socket } = await edit()
   const letters = Array.from({ length: 30_000 }, (_, place) => ({

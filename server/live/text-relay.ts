@@ -335,12 +335,14 @@ function admitOwnDocument(
 }
 
 const one_at_a_time = limited(1)
-/** Far longer than a book. */
-const long_text = 500_000
+/** More than fifty pages. */
+const long_text = 100_000
+/** Milliseconds. So long takes a change of a long text, or what somebody has missed. */
+const long_work = 5
 
 /**
- * A long text makes each change of it dear: writers take turns, those of long ones in a line of their own, and requests pass
- * between two changes.
+ * A long text makes each change of it dear: writers take turns, those of long ones in a line of their own. Requests pass after
+ * all that took long.
  */
 function inFairTurn({ line, lengthOfText, messages }: Writer, take: () => void) {
   const [household, person] = line
@@ -352,7 +354,8 @@ function inFairTurn({ line, lengthOfText, messages }: Writer, take: () => void) 
       // the document server is done by then
       await nextTurn()
       const { user, system } = process.threadCpuUsage(before)
-      if (is_long) await wait((user + system) / 1000)
+      const took = (user + system) / 1000
+      if (took > long_work) await wait(took)
     }),
   )
 }
@@ -361,6 +364,19 @@ function inFairTurn({ line, lengthOfText, messages }: Writer, take: () => void) 
 function drop({ socket, messages }: Writer) {
   socket.terminate()
   messages.length = 0
+}
+
+/** As letters, it would be kept twice until it is read. */
+const inBytes = (message: object) => Buffer.from(JSON.stringify(message))
+
+/** Changes as others hear them, written once for all: one person may have a text open in hundreds of windows. */
+const written = new WeakMap<object, Buffer>()
+
+function forOthers(message: { op?: object }): Buffer {
+  const key = message.op ?? message
+  const bytes = written.get(key) ?? inBytes({ ...message, src: undefined })
+  written.set(key, bytes)
+  return bytes
 }
 
 /** The messages of a connection as the document server reads and writes them. */
@@ -373,10 +389,9 @@ function streamOf(writer: Writer): Duplex {
     read() {},
     write(message, _encoding, done) {
       own_id = message.id ?? own_id
-      const told = message.src === own_id ? message : { ...message, src: undefined }
       if (socket.bufferedAmount > longest_backlog) socket.terminate()
-      // as letters, it would be kept twice until it is read
-      if (socket.readyState === socket.OPEN) socket.send(Buffer.from(JSON.stringify(told)), { binary: false })
+      const told = () => (message.src === own_id ? inBytes(message) : forOthers(message))
+      if (socket.readyState === socket.OPEN) socket.send(told(), { binary: false })
       done()
     },
     final(done) {

@@ -41,11 +41,12 @@ interface SharedDocument extends Stored {
 }
 
 /**
- * What is kept of the changes of one text, enough for a hundred pages, and of all texts that people write now. Whoever
- * is further behind reads the text anew.
+ * What is kept of the changes of one text, enough for a group's quarter of an hour, and of all texts that people write now.
+ * Whoever is further behind reads the text anew: all letters one by one would hold up everybody.
  */
-const longest_history = 8_000_000
-const all_histories = 8 * longest_history
+const longest_history = 1_000_000
+const all_histories = 64_000_000
+const longest_log = 8_000_000
 /** One person may have hundreds of texts open, each as long as a book. */
 const all_texts = 150_000_000
 /** Whoever reads the log makes its changes once more, while everybody waits. */
@@ -222,7 +223,7 @@ export class TextStore extends ShareDB.DB {
     if (operation.v !== former.snapshot.v) return answer(null, false)
     const text_length = lengthOf(snapshot.data)
     const noted = this.log.lengthOf(id)
-    const begins_anew = !former.snapshot.type || !noted || noted > longest_history
+    const begins_anew = !former.snapshot.type || !noted || noted > longest_log
     const repeated = former.repeated + text_length
     const is_much = repeated > most_repeated
     if (begins_anew) this.log.write(id, [snapshot, { stored: former.stored, coming: former.coming }], 'anew')
