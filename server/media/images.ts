@@ -33,6 +33,8 @@ const lightJob = limited(availableParallelism())
 /** Most of the others take a second or two. What takes more begins anew, and then holds up only its like. */
 const heavyJob = limited(2)
 const heaviestJob = limited(1)
+/** A look takes a moment; a file made to take minutes must not hold the threads that read and save for everybody. */
+const look = limited(2, 1)
 /** The largest photos of phones need 1.5 GB. */
 const MOST_BYTES = Math.min(2e9, totalmem() * 0.4)
 
@@ -188,7 +190,7 @@ export async function getImageMetadata({
   const drawn = await patiently(() => sizeOfSvg(full_media_path), ['EBUSY'])
   if (drawn) return { format: 'svg', ...drawn, autoOrient: drawn, hasAlpha: true }
   await demandFewParts(full_media_path)
-  return sharp(longPath(full_media_path), { limitInputPixels: false }).metadata()
+  return look(() => sharp(longPath(full_media_path), { limitInputPixels: false }).metadata())
 }
 
 /** Where a photo was taken, when its camera knew. */
