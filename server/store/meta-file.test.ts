@@ -4,7 +4,7 @@ import { setImmediate as nextRound, setTimeout as pause } from 'node:timers/prom
 import { expect, test } from 'vitest'
 import { isAside } from './disk/aside.ts'
 import { workFor } from './disk/queues.ts'
-import { parseMeta, readMetaFile, saveMetaAtPath, toToml } from './meta-file.ts'
+import { alone, parseMeta, readMetaFile, saveMetaAtPath, toToml } from './meta-file.ts'
 import { getPathToUserContent } from './paths.ts'
 import { useTestContent } from './testing/setup.ts'
 
@@ -41,6 +41,15 @@ test('while many long records are read and written, everything else has half of 
   }
   await all
   expect(kept_waiting / (performance.now() - began)).toBeLessThan(0.85)
+})
+
+test('a map waits for no crowd at the same address with far longer ones', async () => {
+  const done: string[] = []
+  const read = (person: string, size: number) =>
+    workFor(['school', person], () => alone(size, () => void done.push(person)))
+  const crowd = Array.from({ length: 30 }, (_, n) => read(`authors/${n}`, 4_000_000))
+  await Promise.all([...crowd, read('authors/ana', 100_000)])
+  expect(done.indexOf('authors/ana')).toBeLessThan(3)
 })
 
 test('an emptied record is no record: a private folder would open to everybody', async () => {

@@ -6,7 +6,7 @@ import type { ContentPath, Fields } from '#common/records.ts'
 import { writeWhole } from './disk/aside.ts'
 import { reading } from './disk/out-of-reach.ts'
 import { demandOwnName } from './disk/own-name.ts'
-import { limited } from './disk/queues.ts'
+import { limited, lineNow, workFor } from './disk/queues.ts'
 import { readSmallText } from './disk/slices.ts'
 import { getPathToUserContent } from './paths.ts'
 import { copy, isOdd, storable } from './records/copy.ts'
@@ -61,18 +61,23 @@ const oneByOne = limited(1)
 
 /**
  * Reads or writes a record of so many bytes. Anybody may bring hundreds of long ones: so only one is in memory at a time,
- * whosever it is, and then everything else has as long. The work must not need another one.
+ * whosever it is, and then everything else has as long. Those of about the same length wait for each other, and take turns
+ * with shorter and longer ones. The work must not need another one.
  */
 export async function alone<Result>(size: number, work: () => Result | Promise<Result>): Promise<Result> {
   if (size <= long) return work()
-  return oneByOne(async () => {
-    const began = performance.now()
-    try {
-      return await work()
-    } finally {
-      await wait(performance.now() - began)
-    }
-  })
+  const line = lineNow()
+  const [household, ...who] = line
+  const workAlone = () =>
+    workFor(line, async () => {
+      const began = performance.now()
+      try {
+        return await work()
+      } finally {
+        await wait(performance.now() - began)
+      }
+    })
+  return workFor([`${household}, ${Math.round(Math.log2(size))}`, ...who], () => oneByOne(workAlone))
 }
 
 /** The same for the meta file at a place. */
