@@ -55,7 +55,8 @@ interface Writer {
   credentials: Credentials
   /** Whose messages wait for each other. */
   line: Line
-  lengthOfText: () => number
+  /** How many letters a message of a version has the relay go through, besides its own. */
+  lettersSince: (version: unknown) => number
   /** From when they are let in until their connection is to end: nothing else that they send counts. */
   is_in: boolean
   /** Somebody waits until the text is stored. */
@@ -181,7 +182,7 @@ export function serverRTC(server: Server) {
       _path_to_edited_doc: id,
       credentials,
       line: lineOf(credentials, writer_id),
-      lengthOfText: () => texts.lengthOf(id),
+      lettersSince: (version) => texts.lettersSince(id, version),
       is_in: false,
     }
     writers.add(writer)
@@ -335,18 +336,19 @@ function admitOwnDocument(
 }
 
 const one_at_a_time = limited(1)
-/** More than fifty pages. */
-const long_text = 100_000
-/** Milliseconds. So long takes a change of a long text, or what somebody has missed. */
+/** Letters: more than fifty pages. */
+const long_way = 100_000
+/** Milliseconds. */
 const long_work = 5
 
 /**
- * A long text makes each change of it dear: writers take turns, those of long ones in a line of their own. Requests pass after
- * all that took long.
+ * A long text makes each change of it dear, and so does a long absence: writers take turns, and what takes long has a line of
+ * its own. Requests pass after it.
  */
-function inFairTurn({ line, lengthOfText, messages }: Writer, take: () => void) {
+function inFairTurn({ line, lettersSince, messages: [message] }: Writer, take: () => void) {
   const [household, person] = line
-  const is_long = Math.max(lengthOfText(), messages[0]?.length ?? 0) > long_text
+  const is_long =
+    (message?.length ?? 0) > long_way || lettersSince(message && recordIn(message)?.v) > long_way
   return workFor(is_long ? [`long texts at ${household}`, person] : line, () =>
     one_at_a_time(async () => {
       const before = process.threadCpuUsage()
@@ -436,7 +438,7 @@ function streamOf(writer: Writer): Duplex {
 /** A long text has a value for each change of its letters' look. */
 const most_values = 500_000
 
-function recordIn(text: Buffer): { a?: unknown } | undefined {
+function recordIn(text: Buffer): { a?: unknown; v?: unknown } | undefined {
   try {
     const message = readJSON(text, most_values)
     return typeof message === 'object' && message !== null && !Array.isArray(message) ? message : undefined

@@ -41,10 +41,10 @@ interface SharedDocument extends Stored {
 }
 
 /**
- * What is kept of the changes of one text, enough for a group's quarter of an hour, and of all texts that people write now.
- * Whoever is further behind reads the text anew: all letters one by one would hold up everybody.
+ * What is kept of the changes of one text, enough for a group's hour, and of all texts that people write now.
+ * Whoever is further behind reads the text anew.
  */
-const longest_history = 1_000_000
+const longest_history = 4_000_000
 const all_histories = 64_000_000
 const longest_log = 8_000_000
 /** One person may have hundreds of texts open, each as long as a book. */
@@ -139,8 +139,14 @@ export class TextStore extends ShareDB.DB {
     return missed.reduce((way, { length }) => way + pieces + length / shortest_piece, 0)
   }
 
-  /** Of one that rests, how much is to be read before it goes on. */
-  lengthOf = (id: string): number => this.documents.peek(id)?.text_length ?? this.log.lengthOf(id)
+  /** How long a text is, and what its writers have changed since a version. Of one that rests, all of the log is read. */
+  lettersSince(id: string, version: unknown): number {
+    const document = this.documents.peek(id)
+    if (!document) return this.log.lengthOf(id)
+    const missed =
+      typeof version === 'number' ? document.operations.slice(Math.max(0, version - document.first)) : []
+    return missed.reduce((letters, { length }) => letters + length, document.text_length)
+  }
 
   /** Reading a long one from the log takes a moment. */
   get(id: string): SharedDocument {
