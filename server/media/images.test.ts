@@ -208,9 +208,10 @@ test.each([
   ['GIF89a', 13, Buffer.from('!\xfe\0', 'latin1')],
   ['RIFF1234WEBP', 12, Buffer.alloc(8)],
   ['    ftypheic', 32, Buffer.from('\0\0\0\x08free')],
+  ['\xff\xd8', 2, Buffer.from('\xff\xe1\0\x02', 'latin1')],
 ])('a picture that begins with %s and holds a million others is refused', async (begins, size, part) => {
   const head = Buffer.alloc(size)
-  head.write(begins)
+  head.write(begins, 'latin1')
   if (begins.endsWith('heic')) head.writeUInt32BE(size)
   await writeFile(at('million.jpg'), Buffer.concat([head, ...Array<Buffer>(1_000_000).fill(part)]))
   await expect(getImageMetadata({ full_media_path: at('million.jpg') })).rejects.toMatchObject({

@@ -26,7 +26,7 @@ export async function demandFewParts(full_path: string) {
   try {
     const head = (await readFrom(0)).toString('latin1', 0, 8)
     // before these letters of a phone's photo stands a length
-    const begins = head.endsWith('ftyp') ? 'ftyp' : head.slice(0, 4)
+    const begins = /ftyp$|^\xff\xd8/.exec(head)?.[0] ?? head.slice(0, 4)
     if (begins === '\x89PNG') await demandFewTexts(readFrom)
     // the form that TIFF has for more than 4 GB
     if (/^(II\+|MM\0\+)/.test(begins)) throw tooMany('bytes')
@@ -65,6 +65,20 @@ const placesOf: Record<string, (readFrom: ReadFrom) => AsyncGenerator<number>> =
       for (let size; (size = data[0]); place += 1 + size)
         data = data.length > 1 + size ? data.subarray(1 + size) : await readFrom(place + 1 + size)
       place++
+    }
+  },
+  // The library keeps all notes before the picture, in thirty times the room of short ones.
+  async *'\xff\xd8'(readFrom) {
+    for (let place = 2, part; (part = await readFrom(place)).length >= 4;) {
+      yield place
+      const kind = part[0] === 0xff ? part[1]! : 0
+      if (kind === 0xda) return
+      const has_size = kind > 1 && kind < 0xff && (kind & 0xf8) !== 0xd0
+      const size = has_size ? Math.max(2, part.readUInt16BE(2)) : 0
+      for (let n = 4000; n < size; n += 4000) yield place
+      // anything may stand between them
+      const next = part.indexOf(0xff, 1)
+      place += has_size ? 2 + size : next < 0 ? part.length : next
     }
   },
   async *RIFF(readFrom) {
