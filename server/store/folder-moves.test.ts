@@ -708,7 +708,11 @@ test('an archive gives rights to nobody who is not here, and speaks for others o
 
 test('a backup of longer records comes back, by somebody who administers the place', async () => {
   const zip = Buffer.from(
-    await zipOf({ 'meta.txt': `description = "${'Our trip. '.repeat(2500)}"` }),
+    await zipOf({
+      'meta.txt': `description = "${'Our trip. '.repeat(2500)}"`,
+      // what a class drew on it in a morning
+      'publications/map/view.meta.txt': `map_geom_features = [ ${'[ -1.5536212, 47.2183713 ], '.repeat(200_000)} ]`,
+    }),
     'latin1',
   )
   const bring = (is_believed: boolean) =>

@@ -5,7 +5,6 @@ import path from 'node:path'
 import { CodedError } from '#common/errors.ts'
 import { joinPath } from '#common/paths.ts'
 import type { ContentPath, Fields } from '#common/records.ts'
-import { longest_body } from '#common/shared-texts.ts'
 import { dev } from '../../log/dev-log.ts'
 import { discard } from '../disk/patience.ts'
 import { demandRoom } from '../disk/free-space.ts'
@@ -13,7 +12,7 @@ import { isOfServer } from '../disk/removed.ts'
 import { giveWay } from '../disk/slices.ts'
 import { createUniqueFolderInCache } from '../disk/work-folder.ts'
 import { forgetAuthors, META_ARCHIVE_FILENAME } from '../history.ts'
-import { alone, FOLDER_META, parseMeta, readMetaAt, storeContent } from '../meta-file.ts'
+import { alone, FOLDER_META, LARGEST_META, parseMeta, readMetaAt, storeContent } from '../meta-file.ts'
 import { protectPassword } from '../records/fields.ts'
 import { asOpened, caseless, slug } from '../records/names.ts'
 import { inTurnOfType } from '../records/turns.ts'
@@ -114,8 +113,8 @@ async function survey(entries: AsyncIterable<ArchiveEntry>, longest: number) {
     const { size, segments = [] } = entry
     if (segments.at(-1) === FOLDER_META && segments.length < (meta?.length ?? 3)) meta = segments
     if (isMeta(entry)) records += size
-    // as they are stored, lists take up to twice their length
-    const longest_meta = segments.at(-1) === FOLDER_META ? 2 * longest_made : longest_body
+    // as they are stored, lists take up to twice their length; a class's drawings on one map fill a whole file
+    const longest_meta = segments.at(-1) === FOLDER_META ? 2 * longest_made : LARGEST_META
     if (records > longest || (isMeta(entry) && size > longest_meta))
       throw new CodedError('imported_folder_not_valid', 'Imported folder holds a meta file that is too large')
     // archives list one directory after the other
