@@ -2,6 +2,7 @@ import { CodedError } from '#common/errors.ts'
 import { joinPath, lastSegment, ROOT } from '#common/paths.ts'
 import type { ContentPath, Fields } from '#common/records.ts'
 import { giveWay } from '../disk/slices.ts'
+import { toToml } from '../meta-file.ts'
 import { cache } from '../records/memory.ts'
 import { checkFieldUniqueness, uniqueFieldsIn, validateMeta } from '../records/fields.ts'
 import { binName, schemaItemOf } from '../schema.ts'
@@ -62,7 +63,9 @@ export function demandShortRecord(path_to_list: ContentPath, meta: Fields, store
     throw new CodedError('record_too_long', `A record in ${path_to_list} may hold ${longest} bytes`)
 }
 
-const lengthOf = (value: unknown) => Buffer.byteLength(JSON.stringify(value ?? null))
+/** As it is sent, or half of what is stored: a few bytes can ask for megabytes there, and lists take up to twice. */
+const lengthOf = (value: unknown = '') =>
+  Math.max(Buffer.byteLength(JSON.stringify(value)), Buffer.byteLength(toToml({ value })) / 2)
 
 /** Only accounts are made by anybody. */
 export const isOpenToVisitors = (path_to_type: ContentPath) =>
