@@ -78,6 +78,7 @@ test('who has the turn for which others wait does that before all else that they
 test.each([
   ['a spreadsheet on Windows', Buffer.from('Zoé;Jürgen', 'latin1'), 'Zoé;Jürgen'],
   ['a disk that lost a byte', Buffer.concat([Buffer.from('Zoé'), Buffer.from([0xc3, 0x3b])]), 'Zoé\ufffd;'],
+  ['a page that had lost one before', Buffer.from('Zo\ufffd'), 'Zo\ufffd'],
 ])('accents come through %s', async (_what, bytes, expected) => {
   const folder = await mkdtemp(join(tmpdir(), 'tresk-test-'))
   await writeFile(join(folder, 'names.csv'), bytes)

@@ -1,3 +1,4 @@
+import { isUtf8 } from 'node:buffer'
 import { readFileSync } from 'node:fs'
 import { setImmediate as nextRound, setTimeout as wait } from 'node:timers/promises'
 import { reading } from './out-of-reach.ts'
@@ -72,7 +73,7 @@ const windows = new TextDecoder('windows-1252')
 /** Spreadsheets and older editors on Windows don't write UTF-8: no accent would be left, and saving would make that last. */
 function decode(bytes: Buffer): string {
   const text = bytes.toString()
-  return text.includes('\ufffd') && /^[\p{ASCII}\ufffd]*$/u.test(text) ? windows.decode(bytes) : text
+  return isUtf8(bytes) || /[^\p{ASCII}\ufffd]/u.test(text) ? text : windows.decode(bytes)
 }
 
 /**
