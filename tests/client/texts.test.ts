@@ -78,19 +78,31 @@ test('people who write at one place keep their words, and take back only their o
   await eventually(stored).toBe('The sea. It is cold.')
 })
 
-test('the last word that a phone composes stays when somebody else writes on', async () => {
-  const page = await edit()
+test('the last word that a phone composes stays, and so does what others save and write beside it', async () => {
+  const [page, other] = [await edit(), await edit(story.ana)]
   const device = await page.context().newCDPSession(page)
-  await device.send('Input.imeSetComposition', { text: ' It is deep.', selectionStart: 12, selectionEnd: 12 })
-  await page.evaluate(`Object.defineProperty(document, 'visibilityState', { value: 'hidden' })
-    document.dispatchEvent(new Event('visibilitychange'))`)
-  await eventually(stored).toBe('The sea. It is deep.')
+  const compose = (text: string) =>
+    device.send('Input.imeSetComposition', { text, selectionStart: text.length, selectionEnd: text.length })
+  const hide = () =>
+    page.evaluate(`Object.defineProperty(document, 'visibilityState', { value: 'hidden' })
+      document.dispatchEvent(new Event('visibilitychange'))`)
+  await compose(' It is')
+  await hide()
+  // whoever comes back goes on typing
+  await page.keyboard.type(' so')
+  await eventually(stored).toBe('The sea. It is so')
+  await compose(' deep.')
+  await other.keyboard.press('Control+Home')
+  await other.keyboard.type('Look! ')
+  await other.getByRole('button', { name: 'Save' }).click()
+  await eventually(stored).toBe('Look! The sea. It is so')
+  await hide()
+  await eventually(stored).toContain('deep.')
   const ended = page.waitForEvent('crash')
   device.send('Page.crash').catch(() => {})
   await ended
-  const other = await edit(story.ana)
-  await other.keyboard.type(' It is cold.')
-  await eventually(stored).toBe('The sea. It is deep. It is cold.')
+  await (await edit(story.ana)).keyboard.type(' It is cold.')
+  await eventually(stored).toBe('Look! The sea. It is so deep. It is cold.')
 })
 
 test('friends who write a note keep their words in order when somebody puts a line across the page', async () => {

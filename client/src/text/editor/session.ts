@@ -56,7 +56,7 @@ export function createSession(host: HTMLElement, options: SessionOptions) {
           ...options,
           path,
           write: editor.write,
-          endWord: () => quill.composition.isComposing && quill.root.blur(),
+          endWord,
           takeIn,
           isCurrent: () => shared?.is_current ?? false,
           isApart: () => !shared || shared.is_over,
@@ -65,6 +65,15 @@ export function createSession(host: HTMLElement, options: SessionOptions) {
           onClosed: () => shared?.close(),
         })
   saver?.learn(options.stored, known)
+
+  async function endWord() {
+    if (!quill.composition.isComposing) return
+    quill.root.blur()
+    // the editor takes the word in a moment later, and whoever comes back goes on behind it
+    await undefined
+    quill.selection.update('silent')
+    quill.root.focus()
+  }
 
   const idNow = () => options.sharedb_id || (saver && field === '$content' ? sharedTextId(saver.path) : '')
   const shared: SharedText | undefined =

@@ -126,7 +126,7 @@ export class SharedText {
   /** Whether all that others wrote is here, and what was typed here is with them. */
   get is_current() {
     this.takeIn()
-    return Boolean(this.doc?.subscribed && !this.doc.hasWritePending())
+    return Boolean(this.doc?.subscribed && !this.doc.hasWritePending() && !this.held.length())
   }
 
   /** Whether the others lack something that was done here. */

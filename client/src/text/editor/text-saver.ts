@@ -21,8 +21,11 @@ interface Options extends Pick<
 > {
   /** The text as it stands in the editor. */
   write: () => string
-  /** Ends the word that somebody composes: phones leave the last one open, and others don't have it until then. */
-  endWord: () => void
+  /**
+   * Ends the word that somebody composes: phones leave the last one open. Until then others don't have it, and what they
+   * write isn't here.
+   */
+  endWord: () => Promise<void>
   /** Brings what others wrote into the editor, also what they have saved; answers false when it can't for now. */
   takeIn: (theirs: string) => Promise<boolean>
   /** Whether everything that others write is in the editor, and they have all that was written here. */
@@ -229,9 +232,9 @@ export class TextSaver {
   }
 
   /** The page goes, or is hidden: tablets end hidden ones without a word. */
-  private leave = ({ type }: Event) => {
+  private leave = async ({ type }: Event) => {
     if (type !== 'pagehide' && document.visibilityState === 'visible') return
-    this.options.endWord()
+    await this.options.endWord()
     if (!this.is_unsaved) return
     if (this.would_get_lost) this.keep()
     const { field, write, isCurrent, isApart } = this.options
