@@ -55,7 +55,7 @@ interface Writer {
   credentials: Credentials
   /** Whose messages wait for each other. */
   line: Line
-  /** How many letters a message of a version has the relay go through, besides its own. */
+  /** How many letters the relay goes through to take what was written on top of a version. */
   lettersSince: (version: unknown) => number
   /** From when they are let in until their connection is to end: nothing else that they send counts. */
   is_in: boolean

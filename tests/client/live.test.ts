@@ -32,7 +32,7 @@ test('what one person makes, names and removes shows on the pages of the others'
 
   await here.admin.delete('spaces/class/projects/robots')
   await watcher.waitForURL('**/+class')
-  await watcher.getByRole('alert').waitFor() // one, and no more
+  await watcher.getByText('This project has just been deleted').waitFor() // one, and no more
 })
 
 test('a page that showed a publication in between is still one visitor', async () => {

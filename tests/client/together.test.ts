@@ -60,14 +60,16 @@ test('two people talk, and what one of them mends is mended for both', async () 
 })
 
 test('whoever goes to the end of a talk sees what comes on the way', async () => {
-  const topic = { title: 'lively', requested_slug: 'lively', $status: 'public', $admins: 'everyone' }
   const project = await here.makeProject()
+  // a second try has a talk of its own
+  const title = `lively ${lastSegment(project)}`
+  const topic = { title, requested_slug: 'lively', $status: 'public', $admins: 'everyone' }
   const { body } = await here.admin.post('chats/_create', { ...topic, linked_project_path: project })
   const say = (words: string) =>
     here.admin.upload(`chats/${body.new_folder_slug}/_upload`, 'message.txt', words)
   for (let count = 0; count < 20; count++) await say(`message ${count}`)
   const reader = await here.visit(addressOf(project, { type: 'chats' }), people[0])
-  await reader.getByRole('article').getByRole('button', { name: 'lively' }).click()
+  await reader.getByRole('article').getByRole('button', { name: title }).click()
   await reader.getByText('message 19').waitFor()
   const area = reader.locator('._chatMessages ._area')
   await area.hover()
