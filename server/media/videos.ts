@@ -185,9 +185,10 @@ export function h264(size: Size): string[] {
   demandFilmSize(size)
   const pixels = size.width * size.height
   const is_huge = pixels > LARGE
+  const few = ['-threads', '2', '-refs', '1', '-bf', '0', '-x264-params', 'sync-lookahead=0']
   return [
-    ...['-c:v', 'libx264', '-x264-params', 'sync-lookahead=0', '-rc-lookahead', is_huge ? '0' : '10'],
-    ...(is_huge ? ['-threads', '2', '-refs', '1', '-bf', '0'] : pixels > FULL_HD ? ['-threads', '6'] : []),
+    ...['-c:v', 'libx264', '-rc-lookahead', is_huge ? '0' : '10'],
+    ...(is_huge ? few : pixels > FULL_HD ? ['-threads', '6'] : []),
   ]
 }
 
