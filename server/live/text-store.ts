@@ -70,6 +70,10 @@ export function lengthOf(text: unknown, most = Infinity): number {
   return is_longer ? Infinity : length
 }
 
+/** What somebody missed who names a version; nothing where they name none. */
+const changesSince = ({ first, operations }: SharedDocument, version: unknown) =>
+  typeof version === 'number' ? operations.slice(Math.max(0, version - first)) : []
+
 type Answer<Value> = (error: Error | null, value?: Value) => void
 
 /**
@@ -134,8 +138,7 @@ export class TextStore extends ShareDB.DB {
 
   /** How many pieces must be compared before a change to an older version of a text fits the newest one. */
   wayOf(id: string, version: number | null | undefined, pieces: number): number {
-    const { first, operations } = this.get(id)
-    const missed = operations.slice(Math.max(0, (version ?? Infinity) - first))
+    const missed = changesSince(this.get(id), version)
     return missed.reduce((way, { length }) => way + pieces + length / shortest_piece, 0)
   }
 
@@ -143,8 +146,7 @@ export class TextStore extends ShareDB.DB {
   lettersSince(id: string, version: unknown): number {
     const document = this.documents.peek(id)
     if (!document) return this.log.lengthOf(id)
-    const missed =
-      typeof version === 'number' ? document.operations.slice(Math.max(0, version - document.first)) : []
+    const missed = changesSince(document, version)
     return missed.reduce((letters, { length }) => letters + length, document.text_length)
   }
 

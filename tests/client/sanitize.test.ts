@@ -1,17 +1,34 @@
+import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { openBrowser } from '../support/browser.ts'
 import { addModule } from '../support/in-browser.ts'
 
 /** In a real browser, since only its parser tells what markup does. */
+async function onPage(use: (page: Page) => Promise<void>) {
+  const browser = await openBrowser()
+  try {
+    await use(await browser.newPage())
+  } finally {
+    await browser.close()
+  }
+}
+
+/** Milliseconds. */
+const timeOf = (page: Page, work: string, before = '') =>
+  page.evaluate<number>(`(() => {
+    ${before}
+    const start = performance.now()
+    ${work}
+    return performance.now() - start
+  })()`)
+
 async function expectShown(
   module: string,
   name: string,
   cases: [string | undefined, string | RegExp][],
   ...settings: string[]
 ) {
-  const browser = await openBrowser()
-  try {
-    const page = await browser.newPage()
+  await onPage(async (page) => {
     await addModule(page, module)
     for (const [stored, shown] of cases) {
       const given = [stored, ...settings].map((value) => JSON.stringify(value))
@@ -19,9 +36,7 @@ async function expectShown(
         typeof shown === 'string' ? shown : expect.stringMatching(shown),
       )
     }
-  } finally {
-    await browser.close()
-  }
+  })
 }
 
 test('stored text comes out as markup that can do no harm', () =>
@@ -72,11 +87,9 @@ test.each([
   ['publications/edition/document/sanitize-text.ts', 'sanitizeText'],
 ])(
   'looks that nobody closes stop no page of those who see them, by %s',
-  async (module, name) => {
-    const looks = Array.from({ length: 400 }, (_, n) => `<b class="${'-'.repeat(100)}${n}">`).join('')
-    const browser = await openBrowser()
-    try {
-      const page = await browser.newPage()
+  (module, name) =>
+    onPage(async (page) => {
+      const looks = Array.from({ length: 400 }, (_, n) => `<b class="${'-'.repeat(100)}${n}">`).join('')
       await addModule(page, `client/src/${module}`)
       for (const between of [
         '',
@@ -93,71 +106,44 @@ test.each([
         // each line with the long looks of all before it would take gigabytes
         expect((await page.innerHTML('body')).length).toBeLessThan(2 * stored.length)
       }
-    } finally {
-      await browser.close()
-    }
-  },
+    }),
   20_000,
 )
 
-test('the words of a text with thousands of films are there at once', async () => {
-  const browser = await openBrowser()
-  try {
-    const page = await browser.newPage()
+test('the words of a text with thousands of films are there at once', () =>
+  onPage(async (page) => {
     await addModule(page, 'client/src/core/values/strings.ts')
     const time = (tag: string) =>
-      page.evaluate<number>(`(() => {
-        const start = performance.now()
-        if (tested.withoutTags('<${tag}>a</${tag}>'.repeat(5000)).length !== 5000) throw new Error('Words are missing')
-        return performance.now() - start
-      })()`)
+      timeOf(
+        page,
+        `if (tested.withoutTags('<${tag}>a</${tag}>'.repeat(5000)).length !== 5000) throw new Error('Words are missing')`,
+      )
     await time('label')
     expect(await time('video')).toBeLessThan(20 * (await time('label')) + 200)
-  } finally {
-    await browser.close()
-  }
-})
+  }))
 
-test('lines inside thousands of others are purified as fast as those beside each other', async () => {
-  const browser = await openBrowser()
-  try {
-    const page = await browser.newPage()
+test('lines inside thousands of others are purified as fast as those beside each other', () =>
+  onPage(async (page) => {
     await addModule(page, 'client/src/core/values/sanitize.ts')
-    const time = (line: string) =>
-      page.evaluate<number>(`(() => {
-        const start = performance.now()
-        tested.sanitize('${line}'.repeat(5000))
-        return performance.now() - start
-      })()`)
+    const time = (line: string) => timeOf(page, `tested.sanitize('${line}'.repeat(5000))`)
     await time('<sub></sub><hr>')
     expect(await time('<sub><hr>')).toBeLessThan(8 * (await time('<sub></sub><hr>')) + 200)
-  } finally {
-    await browser.close()
-  }
-})
+  }))
 
-test('thousands of items outside of lists are drawn at once', async () => {
-  const browser = await openBrowser()
-  try {
-    const page = await browser.newPage()
+test('thousands of items outside of lists are drawn at once', () =>
+  onPage(async (page) => {
     await page.addStyleTag({ path: 'client/src/kit/styles/texts.css' })
     const time = (tag: string) =>
-      page.evaluate<number>(`(() => {
-        const box = document.createElement('div')
+      timeOf(
+        page,
+        'document.body.append(box); box.getBoundingClientRect(); box.remove()',
+        `const box = document.createElement('div')
         box.style.containerType = 'inline-size'
-        box.innerHTML = '<div>' + '<${tag}>a</${tag}>'.repeat(8000) + '</div>'
-        const start = performance.now()
-        document.body.append(box)
-        box.getBoundingClientRect()
-        box.remove()
-        return performance.now() - start
-      })()`)
+        box.innerHTML = '<div>' + '<${tag}>a</${tag}>'.repeat(8000) + '</div>'`,
+      )
     await time('p')
     expect(await time('li')).toBeLessThan(5 * (await time('p')) + 200)
-  } finally {
-    await browser.close()
-  }
-})
+  }))
 
 test('so do the texts of books, which may hold frames', () =>
   expectShown('client/src/publications/edition/document/sanitize-text.ts', 'sanitizeText', [
