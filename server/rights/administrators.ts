@@ -1,6 +1,6 @@
-import { inTurn } from '#common/in-turn.ts'
 import { joinPath, ROOT } from '#common/paths.ts'
 import type { ContentPath } from '#common/records.ts'
+import { takeTurns } from '../store/disk/queues.ts'
 import { readFolderMeta } from '../store/folders/read.ts'
 import { Refusal } from './refusal.ts'
 
@@ -13,7 +13,7 @@ import { Refusal } from './refusal.ts'
 export async function inTurnOfAdmins<T>(paths: ContentPath[], job: () => Promise<T>): Promise<T> {
   const { $admins } = await readFolderMeta(ROOT)
   const administers = (path: ContentPath) => Array.isArray($admins) && $admins.includes(path)
-  return paths.some((path) => path === ROOT || administers(path)) ? inTurn('administrators', job) : job()
+  return paths.some((path) => path === ROOT || administers(path)) ? takeTurns('administrators', job) : job()
 }
 
 const exists = (path: unknown) =>

@@ -1,7 +1,6 @@
 import { randomBytes } from 'node:crypto'
 import path from 'node:path'
 import { CodedError, codeOf } from '#common/errors.ts'
-import { inTurn } from '#common/in-turn.ts'
 import { isAccount } from '#common/paths.ts'
 import type { ContentPath, Fields } from '#common/records.ts'
 import { dev } from '../log/dev-log.ts'
@@ -10,6 +9,7 @@ import { runtime } from '../runtime.ts'
 import { writeWhole } from '../store/disk/aside.ts'
 import { readOfRoot } from '../store/disk/content-folder.ts'
 import { isClockTrusted, noteDate } from '../store/disk/purge-clock.ts'
+import { takeTurns } from '../store/disk/queues.ts'
 import { giveWay, sideBySide } from '../store/disk/slices.ts'
 import { readFolderMeta } from '../store/folder.ts'
 import { digest_mark, digestOf } from './secrets.ts'
@@ -224,7 +224,7 @@ async function removeTokens(ends: Test, account?: ContentPath): Promise<number> 
 export async function updateTokensFile() {
   if (!file) throw new Error('Auth module not initialized. Call auth.init() first.')
   const full_path = file
-  waiting ??= inTurn(full_path, async () => {
+  waiting ??= takeTurns(full_path, async () => {
     await giveWay()
     waiting = undefined
     return writeWhole(full_path, JSON.stringify(Object.fromEntries(tokens), null, 2))
