@@ -157,6 +157,8 @@ test('a file whose answer got lost is found, unless it came by another upload', 
   const { calls } = server()
   const files = [
     { $path: `${path}/a.meta.txt`, $infos: { size: 5 }, $date_created: new Date(5).toISOString() },
+    // of a classmate's phone that names its photos by the second
+    { $path: `${path}/b.meta.txt`, $media_filename: 'b', $infos: { size: 7 }, $date_created: new Date(6) },
   ]
   vi.spyOn(api, 'getFolder').mockImplementation(async () => ({ $path: path, $files: files as FileRecord[] }))
   const queue = queueOf({ files: [photo('a', 5), photo('b', 6), photo('a', 5)], path })

@@ -87,10 +87,12 @@ export function createUpload({
   /** The server may have been ended before it could answer; sent again, the file would be there twice. */
   async function findArrived() {
     const folder = await api.getFolder({ path: pathNow() }).catch(() => undefined)
+    // What was recorded here is stored with another index, under a name of its own. Two phones may give two photos of one
+    // second the same name.
+    const is_recorded = ['capture', 'make'].includes(String(additional_meta?.$origin))
     const uploaded_meta = folder?.$files?.find(
       ({ $path, $infos, $date_created, $media_filename }) =>
-        // what was recorded here has a name of its own, and is stored with another index
-        ($infos?.size === file.size || $media_filename === file.name) &&
+        ($infos?.size === file.size || (is_recorded && $media_filename === file.name)) &&
         $date_created &&
         +new Date($date_created) === file.lastModified &&
         !isTaken(lastSegment($path)),
