@@ -308,8 +308,11 @@ test('records stay short, since every look at a list carries them all', async ()
 
     const copy = (new_meta: Fields) =>
       copyFolder({ path_to_source_folder: path_to_folder, path_to_destination_type: path_to_type, new_meta })
-    const endless_once_stored = { $location: { ['x'.repeat(900)]: Array(2000).fill({}) } }
-    await expect(change(endless_once_stored)).rejects.toMatchObject({ code: 'record_too_long' })
+    // written out to be measured, a few of them would hold up everybody
+    for (const name of ['x'.repeat(900), 'x'.repeat(900_000)])
+      await expect(change({ $location: { [name]: Array(2000).fill({}) } })).rejects.toMatchObject({
+        code: 'record_too_long',
+      })
     const other = { name: 'Bea', title: 'Bea' }
     await expect(copy({ ...other, ...long(longest) })).rejects.toMatchObject({ code: 'record_too_long' })
     // as it was written when nobody counted

@@ -134,7 +134,26 @@ export async function saveMetaAtPath(place: {
 
 /** Writes a record as TOML. Anything else goes through `writeWhole`. */
 export async function storeContent({ full_path, meta }: { full_path: string; meta: Fields }) {
-  await writeWhole(full_path, await alone(JSON.stringify(meta).length, () => toToml(meta)))
+  const length = storedLength(meta)
+  if (length > LARGEST_META) throw tooLarge()
+  await writeWhole(full_path, await alone(length, () => toToml(meta)))
+}
+
+/**
+ * How many bytes a record, or a part of one, takes once it is stored; of a list of numbers, at least half. To write it out
+ * would tell as well, but of 15 kB that somebody sends it can make 15 MB.
+ */
+export const storedLength = (value: unknown = '') =>
+  Buffer.byteLength(JSON.stringify(value)) + repeatedLength(value)
+
+/** Each record in another one begins with all names that lead to it. */
+function repeatedLength(value: unknown, names = 0): number {
+  if (typeof value !== 'object' || value === null) return 0
+  if (Array.isArray(value)) return value.reduce((sum, item) => sum + repeatedLength(item, names), 0)
+  const lengths = Object.entries(value).map(([name, held]) =>
+    repeatedLength(held, names + Buffer.byteLength(JSON.stringify(name)) + 1),
+  )
+  return lengths.reduce((sum, length) => sum + length, names)
 }
 
 export function toToml(meta: Fields): string {

@@ -2,7 +2,7 @@ import { CodedError } from '#common/errors.ts'
 import { joinPath, lastSegment, ROOT } from '#common/paths.ts'
 import type { ContentPath, Fields } from '#common/records.ts'
 import { giveWay } from '../disk/slices.ts'
-import { toToml } from '../meta-file.ts'
+import { storedLength } from '../meta-file.ts'
 import { cache } from '../records/memory.ts'
 import { checkFieldUniqueness, uniqueFieldsIn, validateMeta } from '../records/fields.ts'
 import { binName, schemaItemOf } from '../schema.ts'
@@ -57,15 +57,12 @@ export function demandShortRecord(path_to_list: ContentPath, meta: Fields, store
   // a whole class draws on one file
   if (depth > 4 && !is_in_list) return
   const longest = !is_in_list ? longest_file : depth > 4 ? longest_made : longest_in_list
-  if (lengthOf(meta) <= longest) return
-  const hasGrown = (name: string) => lengthOf(meta[name]) > Math.max(short_field, lengthOf(stored[name]))
+  if (storedLength(meta) <= longest) return
+  const hasGrown = (name: string) =>
+    storedLength(meta[name]) > Math.max(short_field, storedLength(stored[name]))
   if (Object.keys(meta).some(hasGrown))
     throw new CodedError('record_too_long', `A record in ${path_to_list} may hold ${longest} bytes`)
 }
-
-/** As it is sent, or half of what is stored: a few bytes can ask for megabytes there, and lists take up to twice. */
-const lengthOf = (value: unknown = '') =>
-  Math.max(Buffer.byteLength(JSON.stringify(value)), Buffer.byteLength(toToml({ value })) / 2)
 
 /** Only accounts are made by anybody. */
 export const isOpenToVisitors = (path_to_type: ContentPath) =>
