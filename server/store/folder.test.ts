@@ -15,7 +15,7 @@ import {
   getFoldersCount,
   updateFolder,
 } from './folder.ts'
-import { readMetaFile } from './meta-file.ts'
+import { alone, readMetaFile } from './meta-file.ts'
 import { getPathToUserContent } from './paths.ts'
 import { sent } from './testing/content.ts'
 import { useTestContent } from './testing/setup.ts'
@@ -161,6 +161,18 @@ test('a preview is shown while it can be read', async () => {
   for (const secret of ['../../authors/a/meta.txt', 'meta.txt'])
     expect(await updateFolder({ path_to_folder, data: { $preview: secret } })).not.toHaveProperty('$preview')
   expect(await getFolder({ path_to_folder })).not.toHaveProperty('$preview')
+})
+
+test('a list waits for no preview with a long record', async () => {
+  const path_to_folder = `spaces/${await makeSpace()}`
+  const req = sent({ $credits: 'Ana, '.repeat(15_000) })
+  const { meta_filename } = await importFile({ path_to_folder, req })
+  const { promise: over, resolve: end } = Promise.withResolvers<void>()
+  const others = alone(60_000, () => over)
+  await updateFolder({ path_to_folder, data: { $preview: meta_filename } })
+  expect(await lookAtFolders('spaces')).toMatchObject([{ $path: path_to_folder }])
+  end()
+  await others
 })
 
 test('nobody fills the list that a whole class opens', async () => {

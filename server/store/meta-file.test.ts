@@ -69,6 +69,7 @@ test('a text that unfolds into a million values is not even read', () => {
   expect(() => parseMeta(`list = [${'{},'.repeat(500_000)}]`)).toThrow('values')
   expect(() => parseMeta(`${'a.'.repeat(500_000)}a = 1`)).toThrow('values')
   expect(() => parseMeta(`${'a.'.repeat(500)}a = 1`)).toThrow('levels')
+  expect(() => parseMeta(`caption = "${'\\n'.repeat(500_000)}"`)).toThrow('values')
   expect(parseMeta(`caption = "${'a '.repeat(500_000)}"`).caption).toHaveLength(1_000_000)
 })
 

@@ -29,6 +29,8 @@ const most_signs: [sign: RegExp, most: number][] = [
   [/,/g, 1_000_000],
   [/[,[{](?!\s*-?\d)/g, 300_000],
   [/[=\n]|\.(?!\d+[\s,\]])/g, 200_000],
+  // a letter that stands for another takes as long as a line of others
+  [/\\/g, 300_000],
   // Numbers as names take up to thirty kilobytes each while they are read. In what people write, few follow such a sign.
   [
     /(?<=[[{,.\n]\s*)(?:"\d+"|'\d+'|\d+)[ \t]*(?:=|\.(?!\d+(?![\w-]|[ \t]*[.=]))|\]\]?[ \t\r]*[\n#])|\\[uUx]0*3\d/g,

@@ -1,4 +1,4 @@
-import { existsSync } from 'node:fs'
+import { existsSync, statSync } from 'node:fs'
 import { readdir } from 'node:fs/promises'
 import { CodedError, codeOf, type ErrorCode } from '#common/errors.ts'
 import { isWithin, joinPath, parentPath, ROOT } from '#common/paths.ts'
@@ -22,6 +22,7 @@ import {
   fileOfFolder,
   folderOfType,
   getPathToFolder,
+  getPathToMeta,
   getPathToType,
   getPathToUserContent,
   isFolderSlug,
@@ -271,7 +272,7 @@ export async function getFolderCover({
   }
 }
 
-/** In characters: a picture, or a text that is kept with its record. Lists carry the previews of all folders. */
+/** A picture, or a text that is kept with its record. Lists carry the previews of all folders, and wait until they are read. */
 const longest_preview = 50_000
 
 /** The file that stands for its folder; nothing when it can't be read, or is too long. */
@@ -284,8 +285,10 @@ export async function getFolderPreview({
 }): Promise<FileRecord | '' | undefined> {
   if (!$preview) return $preview === '' ? '' : undefined
   try {
+    const path_to_meta = fileOfFolder(path_to_folder, $preview)
+    if (statSync(getPathToMeta(path_to_meta)).size > longest_preview) return undefined
     // a list of projects waits for nothing that films have to tell
-    const file = await getRecord({ path_to_meta: fileOfFolder(path_to_folder, $preview) }, Promise.resolve())
+    const file = await getRecord({ path_to_meta }, Promise.resolve())
     return JSON.stringify(file).length > longest_preview ? undefined : file
   } catch {
     return undefined
