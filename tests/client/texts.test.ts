@@ -78,6 +78,16 @@ test('people who write at one place keep their words, and take back only their o
   await eventually(stored).toBe('The sea. It is cold.')
 })
 
+test('who waits at the end of a line stays there when somebody else goes on in a new one', async () => {
+  const [one, other] = [await edit(), await edit(story.ana)]
+  await other.keyboard.type(' Look!')
+  await other.keyboard.press('Enter')
+  await other.keyboard.type('It is deep.')
+  await eventually(() => textOn(one)).toContain('It is deep.')
+  await one.keyboard.type(' It is cold.')
+  await eventually(() => textOn(other)).toMatch(/^The sea\. Look! It is cold\.\s+It is deep\.$/)
+})
+
 test('the last word that a phone composes stays, and so does what others save and write beside it', async () => {
   const [page, other] = [await edit(), await edit(story.ana)]
   const device = await page.context().newCDPSession(page)

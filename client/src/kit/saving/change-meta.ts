@@ -6,7 +6,7 @@ import type { Patience } from '@/core/api/http.ts'
 import { getFromCache } from '@/core/rights.ts'
 
 /** More people than this never change one list in the same instant. */
-const MOST_ATTEMPTS = 50
+const MOST_ATTEMPTS = 200
 
 /**
  * Saves what `change` makes of the fields as they are `known`; when somebody else was faster, what it makes of theirs,

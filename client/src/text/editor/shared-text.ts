@@ -344,9 +344,7 @@ export class SharedText {
     const [from, to] = [caption?.selectionStart ?? 0, caption?.selectionEnd ?? 0]
     quill.updateContents(change, 'api')
     if (is_backward && quill.getSelection()?.length) selectBackward()
-    // whoever waits behind a word that somebody else is typing would begin in the middle of it
-    if (cursor?.length === 0 && cursor.index !== this.typed_to)
-      quill.setSelection(change.transformPosition(cursor.index), 0, 'silent')
+    if (cursor?.length === 0 && cursor.index !== this.typed_to) waitBehind(quill, change, cursor.index)
     // the editor takes the cursor of whoever writes the caption of a picture for its own, and moves it into the text
     caption?.setSelectionRange(from, to)
     this.typed_to = change.transformPosition(this.typed_to, true)
@@ -392,6 +390,17 @@ function leaveCursor(quill: Quill, change: Delta) {
   if (quill.getSelection()) document.getSelection()!.removeAllRanges()
   const { savedRange } = quill.selection
   savedRange.index = change.transformPosition(savedRange.index)
+}
+
+/**
+ * Whoever waits behind a word that somebody else is typing would begin in the middle of it. Once the other one goes on in
+ * a new line, both have their own.
+ */
+function waitBehind(quill: Quill, change: Delta, cursor: number) {
+  const before = change.transformPosition(cursor, true)
+  const [line, offset] = quill.getLine(before)
+  const end_of_line = before - offset + (line?.length() ?? 1) - 1
+  quill.setSelection(Math.min(change.transformPosition(cursor), end_of_line), 0, 'silent')
 }
 
 /** The editor turns a selection around, and whoever goes on selecting would lose letters at its other end. */
