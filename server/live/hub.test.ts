@@ -215,7 +215,10 @@ describe('rooms', () => {
     const by_ana = { token: tokens.createAndStoreToken({ path_to_folder: ana }), token_path: ana }
     const classmate = await connect(by_ana, '203.0.113.9')
     const many = await Promise.all(Array.from({ length: 30 }, () => connect({}, '203.0.113.9')))
-    for (const { client } of many) for (let n = 0; n < 2900; n++) client.emit('joinRoom', { room: 'spaces' })
+    // long records are read one at a time
+    const long = 'spaces/s/projects/long'
+    await store(long, `list = [${'1, '.repeat(30_000)}]`)
+    for (const { client } of many) for (let n = 0; n < 2900; n++) client.emit('joinRoom', { room: long })
     while (many.every(({ client }) => client.connected)) await join(classmate.client, { room: project })
     for (const { client } of [classmate, await connect()])
       expect(await join(client, { room: project })).toBeGreaterThan(0)

@@ -318,9 +318,7 @@ async function enter(socket: Window, name: string): Promise<boolean> {
   if (!room.windows.has(socket)) room.windows.set(socket, false)
   const { rooms: own, credentials } = socket.data
   own.add(room)
-  await giveWay()
-  // thousands may have asked and gone
-  if (own.has(room) && !(await mayListen(name, credentials))) leave(socket, name)
+  if (!(await mayListen(name, credentials))) leave(socket, name)
   if (!own.has(room)) return false
   dev.logrooms(`ROOMS — socket ${socket.id} is joining ${name}`)
   room.windows.set(socket, true)
@@ -487,7 +485,8 @@ async function closeRooms(path_to_folder: ContentPath, windows?: Window[]) {
     const judged = new Map<string, Promise<boolean>>()
     for (const socket of windows ?? room.windows.keys()) {
       if (!room.windows.has(socket)) continue
-      const { credentials } = socket.data
+      // it may show another login meanwhile
+      const credentials = { ...socket.data.credentials }
       const key = JSON.stringify([personOf(credentials), has_password && credentials.general_password])
       if (!judged.has(key)) judged.set(key, mayListen(room.name, credentials))
       if (!(await judged.get(key))) close(socket, room.name)
