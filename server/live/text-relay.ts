@@ -65,9 +65,6 @@ interface Writer {
 
 ShareDB.logger.setMethods({ info: dev.logverbose, warn: dev.logverbose, error: dev.error })
 
-/** What a connection may have to read yet; whoever is slower reads the text anew. */
-const longest_backlog = 16_000_000
-
 /** What a processor does in about half a second. */
 const longest_way = 200_000
 
@@ -391,7 +388,6 @@ function streamOf(writer: Writer): Duplex {
     read() {},
     write(message, _encoding, done) {
       own_id = message.id ?? own_id
-      if (socket.bufferedAmount > longest_backlog) socket.terminate()
       const told = () => (message.src === own_id ? inBytes(message) : forOthers(message))
       if (socket.readyState === socket.OPEN) socket.send(told(), { binary: false })
       done()
