@@ -69,9 +69,13 @@ export async function readSmallText(full_path: string): Promise<string> {
 }
 
 const windows = new TextDecoder('windows-1252')
+/** By the bytes with which such texts begin. */
+const wide = { fffe: new TextDecoder('utf-16le'), feff: new TextDecoder('utf-16be') }
 
 /** Spreadsheets and older editors on Windows don't write UTF-8: no accent would be left, and saving would make that last. */
 function decode(bytes: Buffer): string {
+  const start = bytes.toString('hex', 0, 2)
+  if (start === 'fffe' || start === 'feff') return wide[start].decode(bytes)
   const text = bytes.toString()
   return isUtf8(bytes) || /[^\p{ASCII}\ufffd]/u.test(text) ? text : windows.decode(bytes)
 }
