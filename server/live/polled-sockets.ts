@@ -8,7 +8,7 @@ import { unread } from '../store/transfer/unread.ts'
 import { linesOf, longest_message, lookAfterLines, most_messages, room_of_a_piece } from './lines.ts'
 
 /** Tells of the bytes that come. */
-export type Arrivals = EventEmitter & { bytesRead: number }
+export type Arrivals = EventEmitter & { bytesRead: number; cork?: () => void; uncork?: () => void }
 
 type Asked = IncomingMessage & { _query: { sid?: string } }
 

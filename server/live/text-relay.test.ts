@@ -572,7 +572,7 @@ it('requests pass between the many changes of a text that is long to work on', a
   expect(longest).toBeLessThan((performance.now() - began) / 3)
 })
 
-it('a letter waits for no crowd at the same address whose changes take long', async () => {
+it('the letters of a word wait for no crowd at the same address whose changes take long', async () => {
   const [ben, ...crowd] = Array.from({ length: 13 }, (_, n) => `authors/${n}`)
   await store(`${project}/meta.txt`, `"$contributors" = ${JSON.stringify([ben, ...crowd])}`)
   await store(`${project}/book.txt.meta.txt`, '"$type" = "text"\n"$media_filename" = "poem.txt"')
@@ -605,7 +605,7 @@ it('a letter waits for no crowd at the same address whose changes take long', as
   changed = 0
   const all = changeAll(11)
   await Promise.race(all)
-  await type(doc, 0, 'a')
+  for (const letter of 'butterflies') await type(doc, 0, letter)
   const changed_before = changed
   await Promise.all(all)
   applying.mockRestore()

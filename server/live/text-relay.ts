@@ -55,8 +55,8 @@ interface Writer {
   credentials: Credentials
   /** Whose messages wait for each other. */
   line: Line
-  /** How many letters the relay goes through to take what was written on top of a version. */
-  lettersSince: (version: unknown) => number
+  /** How many letters the relay goes through to take a change of some pieces on top of a version. */
+  lettersOf: (version: unknown, pieces: number) => number
   /** From when they are let in until their connection is to end: nothing else that they send counts. */
   is_in: boolean
   /** Somebody waits until the text is stored. */
@@ -179,7 +179,7 @@ export function serverRTC(server: Server) {
       _path_to_edited_doc: id,
       credentials,
       line: lineOf(credentials, writer_id),
-      lettersSince: (version) => texts.lettersSince(id, version),
+      lettersOf: (version, pieces) => texts.lettersOf(id, version, pieces),
       is_in: false,
     }
     writers.add(writer)
@@ -332,31 +332,35 @@ function admitOwnDocument(
   next({ code: 'not_allowed', message: 'Not about the text of this connection' })
 }
 
-const one_at_a_time = limited(1)
 /** Letters: more than fifty pages. */
 const long_way = 100_000
-/** Milliseconds. */
-const long_work = 5
+const [short_ones, long_ones] = [limited(1), limited(1)]
 
 /**
- * A long text makes each change of it dear, and so does a long absence: writers take turns, and what takes long has a line of
- * its own. Requests pass after it.
+ * Writers take turns. A long text makes each change of it dear, and so does a long absence: whoever writes a letter doesn't wait
+ * for those who wait for such, and requests pass after each.
  */
-function inFairTurn({ line, lettersSince, messages: [message] }: Writer, take: () => void) {
-  const [household, person] = line
-  const is_long =
-    (message?.length ?? 0) > long_way || lettersSince(message && recordIn(message)?.v) > long_way
-  return workFor(is_long ? [`long texts at ${household}`, person] : line, () =>
-    one_at_a_time(async () => {
-      const before = process.threadCpuUsage()
+function inFairTurn({ line, lettersOf, stream, messages: [message] }: Writer, take: () => void) {
+  const judge = ({ v, op }: Message = {}) => lettersOf(v, piecesOf(op).length) > long_way
+  const is_long = (message?.length ?? 0) > long_way || judge(message && recordIn(message))
+  async function takeWhole() {
+    // thousands of changes that somebody missed leave as one
+    stream.cork?.()
+    try {
       take()
       // the document server is done by then
       await nextTurn()
-      const { user, system } = process.threadCpuUsage(before)
-      const took = (user + system) / 1000
-      if (took > long_work) await wait(took)
-    }),
-  )
+    } finally {
+      stream.uncork?.()
+    }
+  }
+  async function takeLong() {
+    const before = process.threadCpuUsage()
+    await takeWhole()
+    const { user, system } = process.threadCpuUsage(before)
+    await wait((user + system) / 1000)
+  }
+  return workFor(line, () => (is_long ? long_ones(takeLong) : short_ones(takeWhole)))
 }
 
 /** Ends a connection at once, whatever it still has to say. */
@@ -434,7 +438,13 @@ function streamOf(writer: Writer): Duplex {
 /** A long text has a value for each change of its letters' look. */
 const most_values = 500_000
 
-function recordIn(text: Buffer): { a?: unknown; v?: unknown } | undefined {
+interface Message {
+  a?: unknown
+  v?: unknown
+  op?: unknown
+}
+
+function recordIn(text: Buffer): Message | undefined {
   try {
     const message = readJSON(text, most_values)
     return typeof message === 'object' && message !== null && !Array.isArray(message) ? message : undefined

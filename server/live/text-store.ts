@@ -53,6 +53,8 @@ const all_texts = 150_000_000
 const most_repeated = 20_000_000
 
 const shortest_piece = '{"retain":1}'.length
+/** Each is compared with all that was missed, and made anew. */
+const way_of_a_piece = 4
 
 /** Whatever somebody sent in the place of a text or a change. */
 export function piecesOf(text: unknown): (Piece | null)[] {
@@ -136,18 +138,17 @@ export class TextStore extends ShareDB.DB {
     for (const id of [...this.documents.keys()]) if (!isEdited(id)) this.documents.delete(id)
   }
 
-  /** How many pieces must be compared before a change to an older version of a text fits the newest one. */
-  wayOf(id: string, version: number | null | undefined, pieces: number): number {
+  /** How much must be compared before a change to an older version of a text fits the newest one. */
+  wayOf(id: string, version: unknown, pieces: number): number {
     const missed = changesSince(this.get(id), version)
-    return missed.reduce((way, { length }) => way + pieces + length / shortest_piece, 0)
+    return missed.reduce((way, { length }) => way + way_of_a_piece * pieces + length / shortest_piece, 0)
   }
 
-  /** How long a text is, and what its writers have changed since a version. Of one that rests, all of the log is read. */
-  lettersSince(id: string, version: unknown): number {
+  /** How long a text is, and that way. Of one that rests, all of the log is read. */
+  lettersOf(id: string, version: unknown, pieces: number): number {
     const document = this.documents.peek(id)
     if (!document) return this.log.lengthOf(id)
-    const missed = changesSince(document, version)
-    return missed.reduce((letters, { length }) => letters + length, document.text_length)
+    return document.text_length + this.wayOf(id, version, pieces) * shortest_piece
   }
 
   /** Reading a long one from the log takes a moment. */
