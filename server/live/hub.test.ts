@@ -141,6 +141,23 @@ describe('rooms', () => {
     await expect.poll(hearNow).toEqual([0, 1])
   })
 
+  it('close at once for a whole class, however busy others keep the server', async () => {
+    const pupils = Array.from({ length: 30 }, (_, n) => `authors/pupil-${n}`)
+    await store(project, `"$status" = "private"\n"$contributors" = ${JSON.stringify(pupils)}`)
+    let closed = 0
+    for (const token_path of pupils) {
+      const { client } = await connect()
+      const token = tokens.createAndStoreToken({ path_to_folder: token_path })
+      await join(client, { room: project, token, token_path })
+      client.on('roomClosed', () => closed++)
+    }
+    await store(project, '"$status" = "private"')
+    vi.mocked(giveWay).mockClear()
+    notices.emit('folderUpdated', project, { path_to_folder: project, changed_data: { $contributors: [] } })
+    await vi.waitFor(() => expect(closed).toBe(pupils.length))
+    expect(vi.mocked(giveWay).mock.calls.length).toBeLessThan(5)
+  })
+
   it('of private folders close for those whose login has ended, wherever they showed it', async () => {
     await store(project, `"$status" = "private"\n"$contributors" = ["${ana}"]`)
     const login = () => ({ token: tokens.createAndStoreToken({ path_to_folder: ana }), token_path: ana })

@@ -15,7 +15,7 @@ import type { ContentPath } from '#common/records.ts'
 import { inBackground } from '../log/background.ts'
 import { dev } from '../log/dev-log.ts'
 import { notices } from '../notices.ts'
-import { mayOpen } from '../rights/allow.ts'
+import { whoMayOpen } from '../rights/allow.ts'
 import { allowance } from '../rights/allowance.ts'
 import { credentialsOf, personOf, type Credentials } from '../rights/credentials.ts'
 import { hasGeneralPassword, hasInstancePassword } from '../rights/instance-passwords.ts'
@@ -357,26 +357,30 @@ function close(socket: Window, room: string) {
 }
 
 /** Whoever may read a folder or a list through the API may hear of its changes. */
-async function mayListen(room: string, credentials: Credentials): Promise<boolean> {
-  // what was removed is told to nobody
-  if (room.split('/').includes(binName())) return false
-  await giveWay()
+async function whoMayListen(room: string): Promise<(person: ContentPath | undefined) => boolean> {
   try {
-    if (!(await hasInstancePassword(credentials))) return false
-    if (room === users_room) return true
+    // what was removed is told to nobody
+    if (room.split('/').includes(binName())) return () => false
+    if (room === users_room) return () => true
     // Of a task from before a restart nobody will ever hear again.
-    if (room.startsWith('task_')) return lastTold(room) !== undefined
-    const person = personOf(credentials)
+    if (room.startsWith('task_')) return () => lastTold(room) !== undefined
     const names_folder = room === ROOT || room.split('/').length % 2 === 0
-    if (names_folder) return await mayOpen({ path_to_folder: room, person })
+    if (names_folder) return await whoMayOpen({ path_to_folder: room })
     // a list without folders may have no directory yet
     getPathToType(room)
-    return await mayOpen({ path_to_folder: parentPath(room), path_to_type: room, person })
+    return await whoMayOpen({ path_to_folder: parentPath(room), path_to_type: room })
   } catch (error) {
     dev.logverbose(`No room ${room}:`, error)
-    return false
+    return () => false
   }
 }
+
+async function mayListen(room: string, credentials: Credentials): Promise<boolean> {
+  await giveWay()
+  return (await isLetIn(credentials)) && (await whoMayListen(room))(personOf(credentials))
+}
+
+const isLetIn = (credentials: Credentials) => hasInstancePassword(credentials).catch(() => false)
 
 function passOnNotices(hub: Hub) {
   for (const name of passed_on) {
@@ -480,19 +484,29 @@ async function closeRooms(path_to_folder: ContentPath, windows?: Window[]) {
   )
   // where none is asked for, each window may name another one
   const has_password = await hasGeneralPassword().catch(() => true)
-  async function judge(room: Room) {
-    /** Of a thousand windows, most are the same people's. */
-    const judged = new Map<string, Promise<boolean>>()
-    for (const socket of windows ?? room.windows.keys()) {
-      if (!room.windows.has(socket)) continue
-      // it may show another login meanwhile
-      const credentials = { ...socket.data.credentials }
-      const key = JSON.stringify([personOf(credentials), has_password && credentials.general_password])
-      if (!judged.has(key)) judged.set(key, mayListen(room.name, credentials))
-      if (!(await judged.get(key))) close(socket, room.name)
+  /** Of a thousand windows, most are the same people's. */
+  const let_in = new Map<string, Promise<boolean>>()
+  function knowsPassword(credentials: Credentials) {
+    const key = JSON.stringify([personOf(credentials), credentials.general_password])
+    const known = let_in.get(key) ?? isLetIn(credentials)
+    let_in.set(key, known)
+    return known
+  }
+  let [work, turn] = [0, Promise.resolve()]
+  async function judge({ name, windows: listeners }: Room) {
+    // to let others through before each person would have all of them hear for seconds what they may no longer
+    work += 25 + (windows?.length ?? listeners.size)
+    if (work > 500) [work, turn] = [0, giveWay()]
+    await turn
+    const mayListen = await whoMayListen(name)
+    for (const socket of windows ?? listeners.keys()) {
+      if (!listeners.has(socket)) continue
+      const { credentials } = socket.data
+      if (!mayListen(personOf(credentials)) || (has_password && !(await knowsPassword(credentials))))
+        close(socket, name)
     }
   }
-  // one after the other, they would tell for minutes what somebody may no longer hear
+  // one after the other, they would wait for each other's long records
   await sideBySide(judged_anew, judge, 100)
 }
 

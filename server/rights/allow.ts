@@ -52,8 +52,14 @@ export const admitsNew = (caller: Caller) => async (path_to_type: ContentPath) =
 /** A visitor has no right but by the password of the place, which may have changed since. */
 export const demandVisit = async (caller: Caller) => caller.person ?? demandInstancePassword(caller)
 
-export async function mayOpen(where: Where): Promise<boolean> {
-  return canOpen(await standingOf(where))
+export const mayOpen = async ({ person, ...where }: Where) => (await whoMayOpen(where))(person)
+
+/** The same for many people, by the rights as they stand at this moment. */
+export async function whoMayOpen(
+  where: Omit<Where, 'person'>,
+): Promise<(person: ContentPath | undefined) => boolean> {
+  const standing = await standingOf({ ...where, person: undefined })
+  return (person) => canOpen({ ...standing, person })
 }
 
 /** Reads what is stored and nothing else: a check must not make the thumbnails of a folder nobody has opened yet. */
