@@ -1,22 +1,18 @@
-import { execFile } from 'node:child_process'
+import { stat } from 'node:fs/promises'
 import { availableParallelism, totalmem } from 'node:os'
 import { dirname } from 'node:path'
-import { fileURLToPath } from 'node:url'
-import sharp, { type Metadata } from 'sharp'
+import { LRUCache } from 'lru-cache'
 import { CodedError, codeOf } from '#common/errors.ts'
 import type { Place } from '#common/records.ts'
-import { endWithUs } from '../exit-handler.ts'
 import { runtime } from '../runtime.ts'
 import { demandRoom } from '../store/disk/free-space.ts'
 import { limited } from '../store/disk/queues.ts'
 import { patiently } from '../store/disk/patience.ts'
-import { demandWanted, untilUnwanted, writeAllAside } from './aside.ts'
-import type { Limits } from './formats/draw-process.ts'
-import { draw, longPath, type Drawing } from './formats/draw.ts'
-import { placeIn } from './formats/gps.ts'
-import { demandFewParts } from './formats/parts.ts'
-import { sizeOfSvg } from './formats/svg.ts'
-import { inMemory } from './run-process.ts'
+import { demandWanted, writeAllAside } from './aside.ts'
+import { apart } from './formats/apart.ts'
+import { draw, type Drawing } from './formats/draw.ts'
+import type { Look } from './formats/look.ts'
+import type { Limits } from './formats/picture-process.ts'
 import { expectToTake, runInTurn } from './turns.ts'
 
 /** Enough for the largest phone photos. */
@@ -25,35 +21,27 @@ const MOST_PIXELS = 210_000_000
 const FEW_PIXELS = 26_000_000
 /** Other pictures, such as screenshots, may be held whole, in 18 bytes a pixel: one for each core at once. */
 const FEW_AT_ONCE = 6_000_000
-/** More than a process for one takes. So started, the system ends it before the server where there is less. */
-const MOST_KILOBYTES = 6_000_000
 
 /** Keeps the machine responsive: each job fills one core. */
 const lightJob = limited(availableParallelism())
 /** Most of the others take a second or two. What takes more begins anew, and then holds up only its like. */
 const heavyJob = limited(2)
 const heaviestJob = limited(1)
-/** A look takes a moment; a file made to take minutes must not hold the threads that read and save for everybody. */
-const look = limited(2, 1)
+/** A look takes a moment. Whoever sends files that are made to take minutes leaves a place to others. */
+const lookJob = limited(2, 1)
 /** The largest photos of phones need 1.5 GB. */
 const MOST_BYTES = Math.min(2e9, totalmem() * 0.4)
-
-sharp.cache(false)
-// Only a process of its own may open a drawing. The library's own format holds notes without end, and no camera writes it.
-sharp.block({ operation: ['VipsForeignLoadSvg', 'VipsForeignLoadVips'] })
-
-/** What is known of every picture, and what its format tells. */
-type ImageMetadata = Pick<Metadata, 'format' | 'width' | 'height' | 'autoOrient' | 'hasAlpha'> &
-  Partial<Metadata>
+/** A photo takes a hundredth of a second, and ten times as much on a slow laptop. */
+const LOOK: Limits = { seconds: 0.3, bytes: MOST_BYTES / 3 }
 
 /** Fails when a file is no picture, or one too large to be opened. */
-export async function checkImage(full_media_path: string): Promise<ImageMetadata> {
+export async function checkImage(full_media_path: string): Promise<Look> {
   const metadata = await getImageMetadata({ full_media_path })
   demandSize(metadata)
   return metadata
 }
 
-function demandSize({ width, height }: Pick<Metadata, 'width' | 'height'>) {
+function demandSize({ width, height }: Pick<Look, 'width' | 'height'>) {
   if (width * height <= MOST_PIXELS) return
   throw new CodedError('image_too_large', `This picture has too many pixels (${width} × ${height})`)
 }
@@ -75,27 +63,10 @@ async function withImage(source: string, asked_pixels: number, work: (draw: Draw
   // these wait for each other, which must not keep the last place from everybody else
   expectToTake(60)
   demandWanted()
-  const apart = (limits: Limits) => workWith((drawing) => drawApart(drawing, limits))
-  await heavyJob(apart({ seconds: 5, bytes: MOST_BYTES / 3 })).catch((error) => {
+  const within = (limits: Limits) => workWith((picture) => apart({ picture, limits }))
+  await heavyJob(within({ seconds: 5, bytes: MOST_BYTES / 3 })).catch((error) => {
     if (codeOf(error) !== 'image_too_large') throw error
-    return heaviestJob(apart({ seconds: 30, bytes: MOST_BYTES }))
-  })
-}
-
-const program = fileURLToPath(new URL('./formats/draw-process.ts', import.meta.url))
-
-/** A few bytes can ask for days of work, or for all the memory: what does ends only a process of its own. */
-function drawApart(drawing: Drawing, limits: Limits) {
-  return new Promise<void>((resolve, reject) => {
-    const words = [program, JSON.stringify(drawing), JSON.stringify(limits)]
-    const { command, args } = inMemory(MOST_KILOBYTES, process.execPath, words)
-    const child = execFile(command, args, untilUnwanted(), (error, reason) => {
-      if (!error) return resolve()
-      // it never began, or nobody wants it any more
-      if (typeof error.code === 'string') return reject(error)
-      reject(reason ? new Error(reason) : new CodedError('image_too_large', 'This picture takes too much'))
-    })
-    endWithUs(child)
+    return heaviestJob(within({ seconds: 30, bytes: MOST_BYTES }))
   })
 }
 
@@ -181,19 +152,23 @@ export async function saveImage({ source, destination, image_width, image_height
   return path
 }
 
-export async function getImageMetadata({
-  full_media_path,
-}: {
-  full_media_path: string
-}): Promise<ImageMetadata> {
-  // the first look at a picture that may just have been made, and be held by a virus scanner
-  const drawn = await patiently(() => sizeOfSvg(full_media_path), ['EBUSY'])
-  if (drawn) return { format: 'svg', ...drawn, autoOrient: drawn, hasAlpha: true }
-  await demandFewParts(full_media_path)
-  return look(() => sharp(longPath(full_media_path), { limitInputPixels: false }).metadata())
+/** What the last pictures told: each is asked three times while it arrives. */
+const looks = new LRUCache<string, Promise<Look>>({ max: 1000 })
+
+/** Format, sizes and place of a picture. */
+export async function getImageMetadata({ full_media_path: picture }: { full_media_path: string }) {
+  const { dev, ino, size, mtimeNs } = await stat(picture, { bigint: true })
+  const key = [dev, ino, size, mtimeNs].join()
+  const known = looks.get(key)
+  if (known) return known
+  // one that may just have been made may be held by a virus scanner
+  const look = patiently(() => lookJob(() => apart<Look>({ picture, limits: LOOK })), ['EBUSY'])
+  looks.set(key, look)
+  look.catch(() => looks.delete(key))
+  return look
 }
 
 /** Where a photo was taken, when its camera knew. */
 export async function getGPSFromFile(full_path: string): Promise<Place | undefined> {
-  return placeIn((await getImageMetadata({ full_media_path: full_path })).exif)
+  return (await getImageMetadata({ full_media_path: full_path })).gps
 }

@@ -12,6 +12,10 @@ export interface Drawing {
   quality: number
 }
 
+sharp.cache(false)
+// The library's own format holds notes without end, and no camera writes it.
+sharp.block({ operation: ['VipsForeignLoadSvg', 'VipsForeignLoadVips'] })
+
 /** Windows opens paths of more than 260 signs only in this form, which Node.js itself uses. */
 export const longPath = toNamespacedPath
 
@@ -21,6 +25,7 @@ async function open({ source, kind }: Drawing): Promise<Sharp> {
     const { data, width, height } = await decode({ buffer: await readFile(source) })
     return sharp(data, { raw: { width, height, channels: 4 } })
   }
+  if (kind === 'svg') sharp.unblock({ operation: ['VipsForeignLoadSvg'] })
   // Opened by its path, an SVG may show what stands in the files around it.
   return sharp(kind === 'svg' ? await readFile(source) : longPath(source), { failOn: 'none' }).autoOrient()
 }

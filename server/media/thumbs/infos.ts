@@ -11,7 +11,6 @@ import type { Media } from '../../store/media-maker.ts'
 import { parseMeta, toToml } from '../../store/meta-file.ts'
 import { getPathToMedia } from '../../store/paths.ts'
 import { demandWanted, isWanted, writeAside } from '../aside.ts'
-import { placeIn } from '../formats/gps.ts'
 import { getImageMetadata } from '../images.ts'
 import { lacksProgram } from '../run-process.ts'
 import { fullPathTo, makeOnce } from './thumb-files.ts'
@@ -90,9 +89,8 @@ async function readInfos(
 }
 
 async function imageInfos(full_media_path: string): Promise<FileInfos> {
-  const { autoOrient, exif } = await getImageMetadata({ full_media_path })
+  const { autoOrient, gps } = await getImageMetadata({ full_media_path })
   const { width, height } = autoOrient
-  const gps = placeIn(exif)
   return { ...(width && height && { width, height, ratio: ratioOf(width, height) }), ...(gps && { gps }) }
 }
 

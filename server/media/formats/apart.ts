@@ -1,0 +1,47 @@
+import { spawn, type ChildProcess } from 'node:child_process'
+import { once } from 'node:events'
+import { getCompileCacheDir } from 'node:module'
+import { fileURLToPath } from 'node:url'
+import { CodedError } from '#common/errors.ts'
+import { endWithUs } from '../../exit-handler.ts'
+import { untilUnwanted } from '../aside.ts'
+import { inMemory } from '../run-process.ts'
+import type { Job } from './picture-process.ts'
+
+const program = fileURLToPath(new URL('./picture-process.ts', import.meta.url))
+/** More than a process for one picture takes. So started, the system ends it before the server where there is less. */
+const MOST_KILOBYTES = 6_000_000
+
+/** To start a process takes a hundred times as long as a look, so these wait for the next one. */
+const idle = new Set<ChildProcess>()
+
+function start() {
+  const { command, args } = inMemory(MOST_KILOBYTES, process.execPath, [program])
+  const env = { ...process.env, NODE_COMPILE_CACHE: getCompileCacheDir() }
+  const child = spawn(command, args, { env, stdio: ['ignore', 'ignore', 'inherit', 'ipc'] })
+  endWithUs(child)
+  // this reaches whoever waits for its answer
+  child.once('exit', () =>
+    child.emit('error', new CodedError('image_too_large', 'This picture takes too much')),
+  )
+  return child.on('error', () => idle.delete(child))
+}
+
+/** A few bytes can ask for days of work, or for all the memory: what does ends only a process of its own. */
+export async function apart<Seen>(job: Job): Promise<Seen> {
+  const is_look = typeof job.picture === 'string'
+  const [child = start()] = is_look ? idle : []
+  idle.delete(child)
+  try {
+    // one that couldn't be started has no channel, and says why in a moment
+    child.send?.(job)
+    // others may wait for the same look
+    const [{ seen, failure }] = await once(child, 'message', is_look ? {} : untilUnwanted())
+    // a drawing leaves its memory behind
+    if (is_look) idle.add(child)
+    if (failure) throw Object.assign(new Error(failure.message), failure)
+    return seen
+  } finally {
+    if (!idle.has(child)) child.kill('SIGKILL')
+  }
+}
