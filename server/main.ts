@@ -1,5 +1,5 @@
 import path from 'node:path'
-import { codeOf, type CodedError } from '#common/errors.ts'
+import { codeOf, full_disk, type CodedError } from '#common/errors.ts'
 import { canSendMail } from './api/accounts/mail.ts'
 import { init as initExitHandler, isEnding, beforeExit, stopProcess } from './exit-handler.ts'
 import { inBackground } from './log/background.ts'
@@ -35,7 +35,9 @@ export async function main2() {
     if (isEnding()) return
     if (isForPeople(error)) console.error(`\n${error.message}\n`)
     else {
-      if (isOfDisk(error)) console.error(`\n${otherDisk(error)}\n`)
+      if (full_disk.includes(codeOf(error)))
+        console.error('\nThe disk is full. Make room on it, then start tresk again.\n')
+      else if (isOfDisk(error)) console.error(`\n${otherDisk(error)}\n`)
       journal.crash(error, 'unhandledRejection')
     }
     process.exit(1)
