@@ -52,6 +52,21 @@ test('a map waits for no crowd at the same address with far longer ones', async 
   expect(done.indexOf('authors/ana')).toBeLessThan(3)
 })
 
+test('nor for a crowd that has records of all lengths', async () => {
+  let before_ana = 0
+  let is_done = false
+  const read = (person: string, size: number) =>
+    workFor(['school', person], () =>
+      alone(size, () => {
+        if (person === 'authors/ana') is_done = true
+        else if (!is_done) before_ana += size
+      }),
+    )
+  const crowd = Array.from({ length: 90 }, (_, n) => read(`authors/${n}`, 60_000 * 2 ** (n % 9)))
+  await Promise.all([...crowd, read('authors/ana', 60_000)])
+  expect(before_ana).toBeLessThan(10_000_000)
+})
+
 test('an emptied record is no record: a private folder would open to everybody', async () => {
   for (const rest of ['', '\n'.repeat(40), '\0'.repeat(40)]) {
     await writeFile(getPathToUserContent('meta.txt'), rest)

@@ -59,17 +59,17 @@ export const parseMeta = (text: string): Fields => copy(parseFew(text) as Fields
 
 /** In bytes. To read or write a longer record can take a third of a second, in which nothing else moves. */
 const long = 50_000
-const oneByOne = limited(1)
+/** For records up to twice as long as that, up to four times, and so on. */
+const turns = Array.from({ length: 10 }, () => limited(1))
 
 /**
  * Reads or writes a record of so many bytes. Anybody may bring hundreds of long ones: so only one is in memory at a time,
- * whosever it is, and then everything else has as long. Those of about the same length wait for each other, and take turns
- * with shorter and longer ones. The work must not need another one.
+ * whosever it is, and then everything else has as long. Those of about the same length wait for each other, and the first of
+ * them takes turns with all shorter ones: twice the length comes half as often. The work must not need another one.
  */
 export async function alone<Result>(size: number, work: () => Result | Promise<Result>): Promise<Result> {
   if (size <= long) return work()
   const line = lineNow()
-  const [household, ...who] = line
   const workAlone = () =>
     workFor(line, async () => {
       const began = performance.now()
@@ -79,7 +79,12 @@ export async function alone<Result>(size: number, work: () => Result | Promise<R
         await wait(performance.now() - began)
       }
     })
-  return workFor([`${household}, ${Math.round(Math.log2(size))}`, ...who], () => oneByOne(workAlone))
+  const [own, ...shorter] = turns.slice(0, 1 + Math.floor(Math.log2(size / long))).reverse()
+  const workInTurn = shorter.reduceRight<() => Promise<Result>>(
+    (next, turn) => () => workFor(['longer'], () => turn(next)),
+    workAlone,
+  )
+  return own!(workInTurn)
 }
 
 /** The same for the meta file at a place. */
