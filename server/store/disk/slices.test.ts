@@ -79,6 +79,7 @@ test.each([
   ['a spreadsheet on Windows', Buffer.from('Zoé;Jürgen', 'latin1'), 'Zoé;Jürgen'],
   ['a spreadsheet saved as "Unicode text"', Buffer.from('\ufeffZoé;Jürgen', 'utf16le'), 'Zoé;Jürgen'],
   ['the same of an old Mac', Buffer.from('\ufeffZoé;Jürgen', 'utf16le').swap16(), 'Zoé;Jürgen'],
+  ['a tale on Windows', Buffer.from('« Un café\u00a0» dit Zoé', 'latin1'), '« Un café\u00a0» dit Zoé'],
   ['a disk that lost a byte', Buffer.concat([Buffer.from('Zoé'), Buffer.from([0xc3, 0x3b])]), 'Zoé\ufffd;'],
   ['a page that had lost one before', Buffer.from('Zo\ufffd'), 'Zo\ufffd'],
 ])('accents come through %s', async (_what, bytes, expected) => {

@@ -72,12 +72,21 @@ const windows = new TextDecoder('windows-1252')
 /** By the bytes with which such texts begin. */
 const wide = { fffe: new TextDecoder('utf-16le'), feff: new TextDecoder('utf-16be') }
 
-/** Spreadsheets and older editors on Windows don't write UTF-8: no accent would be left, and saving would make that last. */
+/**
+ * Spreadsheets and older editors on Windows don't write UTF-8: no accent would be left, and saving would make that last.
+ * By chance, some of their letters side by side mean one in UTF-8, as the end of « café » does.
+ */
 function decode(bytes: Buffer): string {
   const start = bytes.toString('hex', 0, 2)
   if (start === 'fffe' || start === 'feff') return wide[start].decode(bytes)
   const text = bytes.toString()
-  return isUtf8(bytes) || /[^\p{ASCII}\ufffd]/u.test(text) ? text : windows.decode(bytes)
+  if (isUtf8(bytes)) return text
+  let letters = 0
+  for (let place = 0; place < text.length; place++) {
+    const code = text.charCodeAt(place)
+    if (code > 127) letters += code === 0xfffd ? -1 : 1
+  }
+  return letters < 0 ? windows.decode(bytes) : text
 }
 
 /**
