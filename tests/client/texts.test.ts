@@ -320,6 +320,21 @@ test('whoever takes back a word goes on in its place', async () => {
   await eventually(stored).toBe('The deep blue sea.')
 })
 
+test('whoever takes back a word that a slow phone composed goes on in its place', async () => {
+  const page = await edit()
+  await page.evaluate(`const { setTimeout } = window
+    window.setTimeout = (work, ms, ...rest) => setTimeout(work, ms === 1 ? 500 : ms, ...rest)`)
+  for (const _letter of ' sea.') await page.keyboard.press('ArrowLeft')
+  const device = await page.context().newCDPSession(page)
+  await device.send('Input.imeSetComposition', { text: ' de', selectionStart: 3, selectionEnd: 3 })
+  await wait(1000)
+  await page.keyboard.insertText(' deep')
+  await eventually(stored).toBe('The deep sea.')
+  await page.keyboard.press('Control+z')
+  await page.keyboard.type(' blue')
+  await eventually(stored).toBe('The blue sea.')
+})
+
 test('who restores a version while a save is under way, and types on at once, keeps the new words', async () => {
   const page = await edit()
   await page.keyboard.type(' It is deep.')

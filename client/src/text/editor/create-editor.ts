@@ -80,6 +80,10 @@ export function createEditor(
   quill.on('text-change', () =>
     queueMicrotask(() => (quill.history.currentRange = quill.selection.lastRange)),
   )
+  // On slow phones it takes note of the cursor within a word that they are still composing.
+  quill.on('selection-change', (_range, before) => {
+    if (quill.composition.isComposing) quill.history.currentRange = before
+  })
   function addAtEnd(text: string) {
     quill.insertText(quill.getLength() - 1, text, 'user')
     quill.setSelection(quill.getLength(), 0, 'silent')
