@@ -192,7 +192,7 @@ export function folderRequests({ http, hub, login, store, ask, answered }: Conte
       const { changed_data, path_to_folder, path_to_meta } = answer
       if (Object.keys(changed_data ?? {}).length) {
         if (path_to_meta) store.fileUpdated({ path_to_meta, changed_data, is_answer: true })
-        else store.folderUpdated({ path_to_folder: path_to_folder ?? path, changed_data })
+        else store.folderUpdated({ path_to_folder: path_to_folder ?? path, changed_data, is_answer: true })
       }
       // or the next request would be refused, and nobody saw what was typed
       if (path === ROOT && 'general_password' in new_meta)
@@ -255,7 +255,7 @@ export function folderRequests({ http, hub, login, store, ask, answered }: Conte
       const { changed_data, path_to_folder = path } = await ask(
         http.patch<MetaUpdate>(`${address(path)}?cover`, body, { onUploadProgress: onProgress }),
       )
-      if (changed_data) store.folderUpdated({ path_to_folder, changed_data })
+      if (changed_data) store.folderUpdated({ path_to_folder, changed_data, is_answer: true })
       hub.emit('hooks.updateCover', { path })
     },
 

@@ -1,7 +1,7 @@
 import { reactive, toRaw } from 'vue'
 import { changedList } from '#common/list-changes.ts'
 import type { ChangeNotices, KnownFolder, Moved } from '#common/notices.ts'
-import type { ContentPath, FileRecord, FolderRecord } from '#common/records.ts'
+import type { ContentPath, Fields, FileRecord, FolderRecord } from '#common/records.ts'
 import { codeOf, type ErrorCode, type ErrorRecord } from '#common/errors.ts'
 import { folderAbove, isWithin, parentPath, ROOT } from '#common/paths.ts'
 import type { Hub } from '../hub.ts'
@@ -172,6 +172,10 @@ export function createFolderStore({
     fetches.get(key)?.meanwhile.push(change)
   }
 
+  /** Whether the notice of an own change was faster than its answer: others may have changed the same since. */
+  const hasHeard = (room: ContentPath, { $date_modified: shown = '' }: Fields, changed: Fields) =>
+    isJoined(room) && (shown as string) >= (changed.$date_modified as string)
+
   function fileKept({ path_to_folder, meta }: { path_to_folder: ContentPath; meta: FileRecord }) {
     const key = keyOf(path_to_folder)
     apply(key, () => {
@@ -303,11 +307,24 @@ export function createFolderStore({
       hub.emit('folder.changed', { path: meta.$path })
     },
 
-    folderUpdated({ path_to_folder, changed_data }: ChangeNotices['folderUpdated']) {
+    folderUpdated({
+      path_to_folder,
+      changed_data,
+      is_answer = false,
+    }: ChangeNotices['folderUpdated'] & { is_answer?: boolean }) {
       const key = keyOf(path_to_folder)
       const type = parentPath(key)
-      apply(key, () => Object.assign(folderAt(key) ?? {}, changed_data))
-      apply(type, () => Object.assign(listAt(type)?.find(({ $path }) => $path === key) ?? {}, changed_data))
+      const change = (room: ContentPath, folder?: FolderRecord) => {
+        if (folder && !(is_answer && hasHeard(room, folder, changed_data)))
+          Object.assign(folder, changed_data)
+      }
+      apply(key, () => change(key, folderAt(key)))
+      apply(type, () =>
+        change(
+          type,
+          listAt(type)?.find(({ $path }) => $path === key),
+        ),
+      )
       hub.emit('folder.changed', { path: key })
     },
 
@@ -337,9 +354,7 @@ export function createFolderStore({
       apply(key, () => {
         const file = folderAt(key)?.$files?.find(({ $path }) => $path === path_to_meta)
         if (!file) return
-        const { $date_modified: shown = '' } = file
-        // its notice was faster, and others may have changed the same since
-        if (is_answer && isJoined(key) && shown >= changed_data.$date_modified!) return
+        if (is_answer && hasHeard(key, file, changed_data)) return
         if (changed_list)
           file[changed_list.field] = changedList(toRaw(file)[changed_list.field], changed_list.changes)
         Object.assign(file, changed_data)

@@ -79,6 +79,22 @@ describe('a folder on screen', () => {
     expect(shown.$files![0]!.caption).toBe('5')
   })
 
+  it('keeps what somebody else saved after an own change whose answer comes last', async () => {
+    const { api, socket, answers } = await connected({
+      [`GET ${project}`]: { $path: project, $date_modified: '1' },
+    })
+    api.join({ room: project })
+    const shown = await api.getFolder({ path: project })
+    const own = { $date_modified: '2', pages: ['mine'] }
+    answers[`PATCH ${project}`] = () => {
+      for (const changed_data of [own, { $date_modified: '3', pages: ['mine', 'theirs'] }])
+        socket.receive('folderUpdated', { path_to_folder: project, changed_data })
+      return { path_to_folder: project, changed_data: own }
+    }
+    await api.updateMeta({ path: project, new_meta: { pages: ['mine'] } })
+    expect(shown.pages).toEqual(['mine', 'theirs'])
+  })
+
   it('shows an upload once, as soon as it is answered', async () => {
     const { api, socket } = await connected({
       [`GET ${project}`]: { $path: project, $files: [] },

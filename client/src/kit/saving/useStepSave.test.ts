@@ -57,6 +57,18 @@ test('a change joins what somebody else saved first', async () => {
   expect(value.value).toEqual(['theirs'])
 })
 
+test('what others save before the answer comes stays on the screen', async () => {
+  const { value, change, server, notice, updateMeta } = folder(['a'])
+  updateMeta.mockImplementationOnce(async ({ new_meta }) => {
+    server.pins = [...(new_meta.pins as string[]), 'theirs']
+    notice()
+    await settle()
+    return { status: 'ok', changed_data: new_meta }
+  })
+  await change(add('mine'))
+  expect(value.value).toEqual(['a', 'mine', 'theirs'])
+})
+
 test('a failed change goes from the screen, the others stay', async () => {
   const { value, change, server, updateMeta } = folder(['a'])
   updateMeta.mockRejectedValueOnce({ code: 'not_allowed' })

@@ -44,15 +44,18 @@ export function useStepSave<T>({ path, stored, read, write }: StepSaveOptions<T>
 
   async function store(place: ContentPath, step: Step<T>) {
     let is_stored = true
+    const known = base.value
     try {
-      base.value = await changeMeta({
+      const saved = await changeMeta({
         path: place,
-        known: base.value,
+        known,
         change(fields) {
           const next = step(read(fields))
           return next === undefined ? undefined : write(next)
         },
       })
+      // what has come by itself meanwhile may hold later changes of others
+      if (base.value === known) base.value = saved
     } catch (error) {
       is_stored = false
       tellFailure(error)
