@@ -4,6 +4,7 @@ import type { ContentPath, Fields, FileRecord, FolderRecord } from '#common/reco
 import { api } from '@/core/api.ts'
 import type { Patience } from '@/core/api/http.ts'
 import { getFromCache } from '@/core/rights.ts'
+import { wait } from '@/core/values/wait.ts'
 
 /** More people than this never change one list in the same instant. */
 const MOST_ATTEMPTS = 200
@@ -35,6 +36,8 @@ export async function changeMeta({
       return { ...stored, ...new_meta }
     } catch (error) {
       if (codeOf(error) !== 'changed_meanwhile' || attempt === MOST_ATTEMPTS) throw error
+      // of thirty who all try again at once, one succeeds: most of the work would be for nothing
+      if (attempt > 1) await wait(Math.random() * 100 * attempt)
       const record = await readNow(path, patience)
       stored = Object.fromEntries(Object.keys(known).map((name) => [name, record[name]]))
     }

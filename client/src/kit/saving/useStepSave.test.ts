@@ -3,7 +3,9 @@ import { effectScope, shallowRef } from 'vue'
 import type { Fields, FolderRecord } from '#common/records.ts'
 import { api } from '@/core/api.ts'
 import { toasts } from '@/core/telling/toasts.ts'
+import { wait } from '@/core/values/wait.ts'
 import { settle } from '../test-page.ts'
+import { changeMeta } from './change-meta.ts'
 import { listField, useStepSave } from './useStepSave.ts'
 
 /** A folder with a list that the server keeps; the screen hears of changes only by `notice`. */
@@ -80,4 +82,26 @@ test('a failed change goes from the screen, the others stay', async () => {
     ['a', 'c'],
   ])
   expect(toasts.map(({ message }) => message)).toEqual(['couldntbesaved\naction_not_allowed'])
+})
+
+test('a class that adds at once gets through without trying hundreds of times', async () => {
+  const { server, updateMeta } = folder([])
+  const save = updateMeta.getMockImplementation()!
+  let turn = Promise.resolve()
+  // one after the other, as the server does
+  updateMeta.mockImplementation((request) => {
+    const saved = turn.then(() => wait(3)).then(() => save(request))
+    turn = saved.then(
+      () => {},
+      () => {},
+    )
+    return saved
+  })
+  const names = Array.from({ length: 30 }, (_, child) => `page ${child}`)
+  const addTo = (name: string) => (stored: Fields) => ({ pins: [...(stored.pins as string[]), name] })
+  await Promise.all(
+    names.map((name) => changeMeta({ path: 'spaces/a', known: { pins: [] }, change: addTo(name) })),
+  )
+  expect((server.pins as string[]).toSorted()).toEqual(names.toSorted())
+  expect(updateMeta.mock.calls.length).toBeLessThan(250)
 })
