@@ -81,8 +81,8 @@ describe('a lost password', () => {
     expect(await reset(first, 'new', 'authors/admin')).toEqual({ code: 'token_path_mismatch' })
     expect(await reset(cleo.credentials.token!, 'new')).toEqual({ code: 'token_purpose_mismatch' })
 
-    // either may be ready first
-    const passwords = ['new', 'other']
+    // either may be ready first, and one is what readers see in place of a password
+    const passwords = ['new', '_active']
     const results = await Promise.all(passwords.map((password) => reset(first, password)))
     expect(results).toContainEqual({ status: 'ok' })
     expect(results).toContainEqual({ code: 'token_does_not_exist' })

@@ -7,6 +7,7 @@ import { checkTokenValidity, createAndStoreToken, endLogins } from '../../rights
 import { runtime } from '../../runtime.ts'
 import { updateFolder } from '../../store/folder.ts'
 import { readFolderMeta } from '../../store/folders/read.ts'
+import { hashPassword } from '../../store/records/passwords.ts'
 import { canSendMail, sendMail } from './mail.ts'
 
 const minutes = 60
@@ -83,7 +84,8 @@ export async function resetPassword({
   await admit()
   return updateFolder({
     path_to_folder,
-    data: { $password: new_password },
+    // nobody sends a record back here: whatever they typed is their password
+    admin_meta: { $password: await hashPassword({ password: new_password }) },
     admit,
     settle: () => endLogins(path_to_folder),
   })

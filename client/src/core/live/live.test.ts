@@ -289,6 +289,17 @@ it('looks again for what a program holds on the server, for as long as a screen 
   vi.useRealTimers()
 })
 
+it('hears on in a room that closed, once the right to it has come back', async () => {
+  const { api, socket, answers } = await connected({ [`GET ${project}`]: { $path: project, title: 'Old' } })
+  api.join({ room: project })
+  const shown = await api.getFolder({ path: project })
+  answers[`GET ${project}`] = { $path: project, title: 'New' }
+  socket.receive('roomClosed', { room: project })
+  await expect.poll(() => shown.title).toBe('New')
+  expect(socket.sent).toEqual([`joinRoom ${project}`, `joinRoom ${project}`])
+  expect(await api.getFolder({ path: project })).toBe(shown)
+})
+
 it('leaves a room with its last screen, and pinned ones never', async () => {
   const { api, socket } = await connected({ 'GET spaces': [] })
   api.join({ room: 'spaces' })

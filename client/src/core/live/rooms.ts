@@ -72,12 +72,13 @@ export function createRooms({ hub, login, store }: { hub: Hub; login: Login; sto
       await Promise.all([...rooms].map(([room, subscription]) => enter(room, subscription)))
     },
 
-    /** The server tells this page nothing more from the room. */
+    /** The server tells this page nothing more from the room, unless the right to it has come back by now. */
     closed({ room }: { room: ContentPath }) {
       const subscription = rooms.get(room)
       if (!subscription) return
       subscription.joined = false
-      hub.emit('room.closed', { room })
+      store().outdate(room)
+      enter(room, subscription)
     },
 
     lost() {
