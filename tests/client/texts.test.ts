@@ -88,6 +88,17 @@ test('who waits at the end of a line stays there when somebody else goes on in a
   await eventually(() => textOn(other)).toMatch(/^The sea\. Look! It is cold\.\s+It is deep\.$/)
 })
 
+test('who waits before a line stays with it when somebody else puts a title above', async () => {
+  const [one, other] = [await edit(), await edit(story.ana)]
+  for (const page of [one, other]) await page.keyboard.press('Home')
+  await other.keyboard.press('Enter')
+  await other.keyboard.press('ArrowUp')
+  await other.keyboard.type('Summer')
+  await eventually(() => textOn(one)).toContain('Summer')
+  await one.keyboard.type('Look! ')
+  await eventually(() => textOn(other)).toMatch(/^Summer\s+Look! The sea\.$/)
+})
+
 test('the last word that a phone composes stays, and so does what others save and write beside it', async () => {
   const [page, other] = [await edit(), await edit(story.ana)]
   const device = await page.context().newCDPSession(page)

@@ -86,7 +86,7 @@ export class SharedText {
   private typed = 0
   private told = 0
   /** Behind the last letter that was typed here. */
-  private typed_to = 0
+  private typed_to = -1
   private started?: { resolve: () => void; reject: (reason: unknown) => void }
   private readonly quill: Quill
   private readonly options: Options
@@ -394,13 +394,15 @@ function leaveCursor(quill: Quill, change: Delta) {
 
 /**
  * Whoever waits behind a word that somebody else is typing would begin in the middle of it. Once the other one goes on in
- * a new line, both have their own.
+ * a new line, both have their own; but who waits before words goes along with them.
  */
 function waitBehind(quill: Quill, change: Delta, cursor: number) {
   const before = change.transformPosition(cursor, true)
+  const behind = change.transformPosition(cursor)
   const [line, offset] = quill.getLine(before)
   const end_of_line = before - offset + (line?.length() ?? 1) - 1
-  quill.setSelection(Math.min(change.transformPosition(cursor), end_of_line), 0, 'silent')
+  const was_last = quill.getText(behind, 1) === '\n'
+  quill.setSelection(was_last ? Math.min(behind, end_of_line) : behind, 0, 'silent')
 }
 
 /** The editor turns a selection around, and whoever goes on selecting would lose letters at its other end. */
