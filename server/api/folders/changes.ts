@@ -1,7 +1,6 @@
 import { joinPath, lastSegment, ROOT } from '#common/paths.ts'
 import type { ContentPath } from '#common/records.ts'
 import { inBackground } from '../../log/background.ts'
-import { dev } from '../../log/dev-log.ts'
 import { demandAdministrator, inTurnOfAdmins, lastAdministratorAmong } from '../../rights/administrators.ts'
 import { admits, admitsNew, may } from '../../rights/allow.ts'
 import { demandOpenMedia } from '../../rights/medias.ts'
@@ -87,7 +86,6 @@ export const updateFolder = action({
     const { place, caller, body, request } = call
     const { path_to_folder } = place
     const sets_cover = request.query.cover !== undefined
-    dev.logapi({ path_to_folder, data: body, update_cover: sets_cover })
     if (sets_cover && body.path_to_meta) demandShort(call)
     let path_now = path_to_folder
     // also where the cover lands: the topic of its picture may have closed while it was made
