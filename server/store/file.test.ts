@@ -593,7 +593,7 @@ test('of what comes at once, nothing lands after the right to it has ended', asy
   }
 })
 
-test('records and histories that are long together wait for a place, and short ones for none', async () => {
+test('records, histories and embedded media that are long together wait for a place, and short ones for none', async () => {
   const [end, others] = [Promise.withResolvers<void>(), ['10.0.0.1', '10.0.0.2']]
   const keep = () => withLongTexts(async () => (await placeForLong(Infinity), end.promise))
   const kept = others.map((household) => workFor([household], keep))
@@ -605,9 +605,14 @@ test('records and histories that are long together wait for a place, and short o
   for (let n = 0; n < 12; n++) await add(`${n}.txt`, 'x', { caption: 'w'.repeat(95_000) })
   const line = JSON.stringify({ ts: new Date().toISOString(), words: 'w'.repeat(1_000_000) })
   await writeFile(getPathToUserContent(path_to_folder, 'meta_archive.jsonl'), `${line}\n`)
-  const long = [look(), read()]
+  await createFolder({ path_to_type: `${path_to_folder}/publications`, data: { requested_slug: 'b' } })
+  const publication = `${path_to_folder}/publications/b`
+  const source_medias = Array(12).fill({ meta_filename_in_project: '0.txt.meta.txt' })
+  await importFile({ path_to_folder: publication, req: sent({ source_medias }) })
+  const show = () => withLongTexts(() => getFiles({ path_to_folder: publication, embed_source: true }))
+  const long = [look(), read(), show()]
   expect(await Promise.race([...long, wait(300, 'waiting')])).toBe('waiting')
   end.resolve()
-  expect((await Promise.all(long)).map(({ length }) => length)).toEqual([13, 1])
+  expect((await Promise.all(long)).map(({ length }) => length)).toEqual([13, 1, 1])
   await Promise.all(kept)
 })

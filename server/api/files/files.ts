@@ -15,7 +15,7 @@ import { isMetaFilename } from '../../store/paths.ts'
 import { action, named } from '../handling/action.ts'
 import { namesIn, outcomeOf } from '../handling/batches.ts'
 import { demandShort } from '../handling/body.ts'
-import { momentOf, readInTurn } from '../handling/long-answers.ts'
+import { longAnswer, momentOf } from '../handling/long-answers.ts'
 import { signed, unsigned } from './messages.ts'
 import { tellFileCreated, tellFileRemoved, tellFilesRemoved, tellFileUpdated } from '../handling/tell.ts'
 
@@ -77,7 +77,7 @@ export const getFile = action({
         tells_archives ? `${text.slice(0, -1)},"$archives":${JSON.stringify($archives)}}` : text,
       )
     }
-    return { json: await readInTurn(call, write, { with_pictures: true }) }
+    return { json: await longAnswer(call, write) }
   },
 })
 

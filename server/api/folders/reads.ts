@@ -17,7 +17,7 @@ import { action, named, type Outcome } from '../handling/action.ts'
 import { namesIn, outcomeOf } from '../handling/batches.ts'
 import { inPieces } from '../handling/in-pieces.ts'
 import type { Call } from '../handling/router.ts'
-import { momentOf, readInTurn } from '../handling/long-answers.ts'
+import { longAnswer, momentOf } from '../handling/long-answers.ts'
 
 /** So that a window which joins the room meanwhile knows whether it missed a change, or the folder itself moves. */
 const noteBeginning = ({ response }: Call) =>
@@ -34,7 +34,7 @@ export const getFolders = action({
     noteBeginning(call)
     const folders = await shownTo(caller.person, await store.lookAtFolders(path_to_type, caller.person))
     const details = { path_to_type, folders_count: folders.length }
-    return { json: await inPieces('[', folders, ']'), details }
+    return { json: await inPieces(call, '[', folders, ']'), details }
   },
 })
 
@@ -52,13 +52,13 @@ export const getFolder = action({
     const [answer] = await shownTo(caller.person, [folder])
     if (query.no_files === 'true') return { json: textOf(answer!) }
     const write = async () =>
-      withFiles(answer!, await shownTo(caller.person, await lookAtFiles(path_to_folder)))
-    return { json: await readInTurn(call, write) }
+      withFiles(call, answer!, await shownTo(caller.person, await lookAtFiles(path_to_folder)))
+    return { json: await longAnswer(call, write) }
   },
 })
 
-const withFiles = (folder: object, files: Readonly<FileRecord>[]) =>
-  inPieces(`${textOf(folder).slice(0, -1)},"$files":[`, files, ']}')
+const withFiles = (call: Call, folder: object, files: Readonly<FileRecord>[]) =>
+  inPieces(call, `${textOf(folder).slice(0, -1)},"$files":[`, files, ']}')
 
 /** The way of visitors without the instance password, and of the server's own captures. */
 export const getPublicFolder = action({
@@ -77,13 +77,11 @@ export const getPublicFolder = action({
         // whatever it waited for, somebody would read what was written after they were thrown out
         if (!(await isPublic(call, await store.readFolderMeta(path_to_folder))))
           throw new CodedError('folder_not_public')
-        return withFiles(answer!, await shownTo(call.caller.person, $files))
+        return withFiles(call, answer!, await shownTo(call.caller.person, $files))
       }
       const in_time = momentOf(call)
       // what is printed needs all its pictures
-      const json = await (isCapture(call)
-        ? write()
-        : readInTurn(call, () => write(in_time), { with_pictures: true }))
+      const json = await (isCapture(call) ? write() : longAnswer(call, () => write(in_time)))
       return { json }
     } catch (error) {
       dev.error('Failed to get files:', error)
@@ -124,6 +122,7 @@ export const getFoldersBySlugs = action({
       })
       return {
         json: await inPieces(
+          call,
           '{"folders":[',
           await shownTo(caller.person, folders),
           `],"failed":${JSON.stringify(failed)}}`,
@@ -132,16 +131,16 @@ export const getFoldersBySlugs = action({
         details: { path_to_type, folders_count: folders.length, failed },
       }
     }
-    return readInTurn(call, read)
+    return longAnswer(call, read)
   },
 })
 
 export async function getFolderHistory(call: Call) {
   const { path_to_folder } = call.place
   const reads_all = readsWholeHistory(await readerOf(call.caller.person), path_to_folder)
-  const json = await readInTurn(call, async () => {
+  const json = await longAnswer(call, async () => {
     const entries = await getEntries({ path_to_folder })
-    return inPieces('{"entries":[', reads_all ? entries : entries.map(withoutPersonal), ']}')
+    return inPieces(call, '{"entries":[', reads_all ? entries : entries.map(withoutPersonal), ']}')
   })
   call.response.type('json').send(json)
 }

@@ -3,7 +3,7 @@ import { shownTo } from '../../rights/shown.ts'
 import { keyOf } from '../../store/address-keys.ts'
 import type { Outcome } from './action.ts'
 import { inPieces } from './in-pieces.ts'
-import { readInTurn } from './long-answers.ts'
+import { longAnswer } from './long-answers.ts'
 import type { Call } from './router.ts'
 
 /** Answers with a bin as somebody may see it, with addresses of its pictures that open without a login. */
@@ -29,7 +29,7 @@ export async function showBin<Item extends Fields>(
   const write = async () => {
     const { items, ...bin } = await read()
     const shown = (await shownTo(call.caller.person, items)).map(open)
-    return inPieces(`${JSON.stringify(bin).slice(0, -1)},"items":[`, shown, ']}')
+    return inPieces(call, `${JSON.stringify(bin).slice(0, -1)},"items":[`, shown, ']}')
   }
-  return { json: await readInTurn(call, write, { with_pictures: true }) }
+  return { json: await longAnswer(call, write) }
 }

@@ -2,6 +2,9 @@ import { expect, test } from 'vitest'
 import { workFor } from '../../store/disk/queues.ts'
 import { giveWay } from '../../store/disk/slices.ts'
 import { inPieces } from './in-pieces.ts'
+import type { Call } from './router.ts'
+
+const from = (socket = { destroyed: false }) => ({ request: { socket } }) as Call
 
 const longList = () => Array.from({ length: 4 }, () => ({ text: 'x'.repeat(300_000) }))
 
@@ -13,7 +16,7 @@ test('however many ask for a long list, few answers are half written at a time',
     return Array.prototype.entries.call(records)
   }
   const ask = async () => {
-    const answer = await inPieces('[', records, ']')
+    const answer = await inPieces(from(), '[', records, ']')
     open--
     return JSON.parse(answer.toString())
   }
@@ -30,9 +33,17 @@ test('nobody waits for the long lists of somebody who wants much else', async ()
   }
   const [all] = workFor(['eve'], () => [
     Promise.all(Array.from({ length: left }, work)),
-    ...Array.from({ length: 4 }, () => inPieces('[', longList(), ']')),
+    ...Array.from({ length: 4 }, () => inPieces(from(), '[', longList(), ']')),
   ])
-  await workFor(['ben'], () => inPieces('[', longList(), ']'))
+  await workFor(['ben'], () => inPieces(from(), '[', longList(), ']'))
   expect(left).toBeGreaterThan(100)
   await all
+})
+
+test('nothing is written out for somebody who has left before their turn', async () => {
+  const socket = { destroyed: false }
+  const [first, second] = [longList(), longList()].map((list) => inPieces(from(socket), '[', list, ']'))
+  socket.destroyed = true
+  await expect(second).rejects.toThrow()
+  await first
 })

@@ -1,6 +1,8 @@
 import { setImmediate as nextRound } from 'node:timers/promises'
+import { Refusal } from '../../rights/refusal.ts'
 import { limited } from '../../store/disk/queues.ts'
 import { textOf } from '../../store/records/memory.ts'
+import type { Call } from './router.ts'
 
 const long = 500_000
 
@@ -11,8 +13,17 @@ const long = 500_000
 const writing = limited(1)
 
 /** The records of a list as JSON, between what stands around them. Everybody would wait for a long one as a whole. */
-export const inPieces = (before: string, records: readonly object[], after: string): Promise<Buffer> =>
-  writing(() => write(before, records, after))
+export const inPieces = (
+  { request }: Pick<Call, 'request'>,
+  before: string,
+  records: readonly object[],
+  after: string,
+): Promise<Buffer> =>
+  writing(async () => {
+    // thousands may have left by now, and others wait
+    if (request.socket.destroyed) throw new Refusal(499, 'unknown_error', 'Nobody waits for it')
+    return write(before, records, after)
+  })
 
 async function write(before: string, records: readonly object[], after: string): Promise<Buffer> {
   const pieces: Buffer[] = []

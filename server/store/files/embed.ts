@@ -2,6 +2,7 @@ import { CodedError } from '#common/errors.ts'
 import { folderAbove, joinPath, parentPath, ROOT } from '#common/paths.ts'
 import type { FileRecord, SourceMedia } from '#common/records.ts'
 import { dev } from '../../log/dev-log.ts'
+import { placeForLong } from '../disk/long-texts.ts'
 import { giveWay, sideBySide } from '../disk/slices.ts'
 import { fileOfFolder } from '../paths.ts'
 import { textOf } from '../records/memory.ts'
@@ -40,6 +41,7 @@ export function embedder(in_time?: Promise<unknown>) {
       const { record, length } = await found.get(path_to_meta)!
       left -= length
       if (left < 0) throw new CodedError('too_many_files')
+      await placeForLong(LONGEST_CONTENT - left)
       return { ...record }
     } catch (error) {
       const { code } = error as { code?: string }
