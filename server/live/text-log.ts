@@ -54,11 +54,18 @@ export class TextLog {
     return path.join(this.folder, `${nameOf(fileOfSharedText(id)!)}.jsonl`)
   }
 
-  read(id: string): unknown[] {
+  /** The last lines, back to where there is enough: it is told how long each is. */
+  read(id: string, isEnough: (line: unknown, length: number) => boolean = () => false): unknown[] {
     try {
       if (!this.lengthOf(id)) return []
-      const lines = readFileSync(this.file(id), 'utf8').split('\n').filter(Boolean)
-      return lines.map((line) => JSON.parse(line))
+      const written = readFileSync(this.file(id), 'utf8').split('\n').filter(Boolean)
+      const lines: unknown[] = []
+      for (const text of written.reverse()) {
+        const line = JSON.parse(text)
+        lines.push(line)
+        if (isEnough(line, text.length)) break
+      }
+      return lines.reverse()
     } catch (error) {
       dev.logverbose(`The shared text ${id} starts anew:`, error)
       return []

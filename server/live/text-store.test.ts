@@ -5,7 +5,7 @@ import { setFlagsFromString } from 'node:v8'
 import { runInNewContext } from 'node:vm'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { TextLog } from './text-log.ts'
-import { piecesOf, TextStore } from './text-store.ts'
+import { piecesOf, TextStore, type } from './text-store.ts'
 
 let folder: string
 let log: TextLog
@@ -41,6 +41,23 @@ it('goes on with a text of which nobody knows what is stored', () => {
   const { v } = texts.get('a').snapshot
   texts.rest(() => false)
   expect(texts.get('a').snapshot.v).toBe(v)
+})
+
+it('makes the changes of a text that rests once more for the first who opens it, and for nobody else', () => {
+  const text = 'x'.repeat(10_000)
+  commit('a', text)
+  texts.noteStored('a', 'as it is stored')
+  const ops = Array.from({ length: 10_000 }, () => ({ retain: 1 }))
+  for (let n = 0; n < 30; n++) commit('a', text, { op: { ops } })
+  const { v } = texts.get('a').snapshot
+  const repeated = vi.spyOn(type, 'apply')
+  const applied = Array.from({ length: 3 }, () => {
+    texts.rest(() => false)
+    texts.open('a', 'as it is stored')
+    expect(texts.get('a').snapshot).toMatchObject({ v, data: { ops: [{ insert: text }] } })
+    return repeated.mock.calls.length
+  })
+  expect(applied).toEqual([30, 30, 30])
 })
 
 it('keeps changes of many small pieces in little memory', () => {

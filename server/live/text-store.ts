@@ -19,6 +19,7 @@ interface Operation {
 /** What the log holds: whole texts, changes, and what was stored. */
 type Line = Snapshot | Operation | Stored
 const isText = (line: Line): line is Snapshot => 'data' in line
+const isNumbered = (line: Line): line is Snapshot | Operation => 'v' in line
 
 /** Digests of what was last stored of a text, and of what was to be. */
 interface Stored {
@@ -44,13 +45,16 @@ interface SharedDocument extends Stored {
  * What is kept of the changes of one text, enough for a group's hour, and of all texts that people write now.
  * Whoever is further behind reads the text anew.
  */
-const longest_history = 4_000_000
+const longest_history = 2_000_000
 const all_histories = 64_000_000
 const longest_log = 8_000_000
 /** One person may have hundreds of texts open, each as long as a book. */
 const all_texts = 150_000_000
 /** Whoever reads the log makes its changes once more, while everybody waits. */
 const most_repeated = 20_000_000
+
+/** What the log notes of a text as a whole. */
+const wholeOf = ({ snapshot, stored, coming }: SharedDocument) => [snapshot, { stored, coming }]
 
 const shortest_piece = '{"retain":1}'.length
 /** Each is compared with all that was missed, and made anew. */
@@ -144,10 +148,10 @@ export class TextStore extends ShareDB.DB {
     return missed.reduce((way, { length }) => way + way_of_a_piece * pieces + length / shortest_piece, 0)
   }
 
-  /** How long a text is, and that way. Of one that rests, all of the log is read. */
+  /** How long a text is, and that way. Of one that rests, the log is read, in a tenth of the time. */
   lettersOf(id: string, version: unknown, pieces: number): number {
     const document = this.documents.peek(id)
-    if (!document) return this.log.lengthOf(id)
+    if (!document) return this.log.lengthOf(id) / 10
     return document.text_length + this.wayOf(id, version, pieces) * shortest_piece
   }
 
@@ -171,21 +175,28 @@ export class TextStore extends ShareDB.DB {
   }
 
   private read(id: string): SharedDocument | undefined {
-    const lines = this.log.read(id) as Line[]
+    let [has_text, history] = [false, 0]
+    const lines = this.log.read(id, (line, length) => {
+      if (isText(line as Line)) has_text = true
+      else history += length
+      return has_text && history > longest_history
+    }) as Line[]
     const place_of_text = lines.findLastIndex(isText)
     if (place_of_text < 0) return undefined
     const snapshot = lines[place_of_text] as Snapshot
-    const document = { ...this.begin(id), snapshot, first: (lines[0] as Snapshot).v }
+    const { v: noted } = snapshot
+    const document = { ...this.begin(id), snapshot, first: lines.find(isNumbered)!.v }
     for (const [place, line] of lines.entries()) {
-      if (!('v' in line)) Object.assign(document, line)
-      if (!('v' in line) || isText(line)) continue
+      if (!isNumbered(line)) Object.assign(document, line)
+      if (!isNumbered(line) || isText(line)) continue
       this.keep(document, line)
       if (place < place_of_text) continue
       if (line.op) snapshot.data = type.apply(snapshot.data, line.op)
       snapshot.v = line.v + 1
     }
     document.text_length = lengthOf(snapshot.data)
-    document.repeated = (lines.length - place_of_text) * document.text_length
+    // who opens it next makes none of the changes once more
+    if (snapshot.v > noted) this.log.write(id, wholeOf(document))
     return document
   }
 
@@ -235,9 +246,9 @@ export class TextStore extends ShareDB.DB {
     const begins_anew = !former.snapshot.type || !noted || noted > longest_log
     const repeated = former.repeated + text_length
     const is_much = repeated > most_repeated
-    if (begins_anew) this.log.write(id, [snapshot, { stored: former.stored, coming: former.coming }], 'anew')
-    else this.log.write(id, is_much ? [operation, snapshot] : [operation])
     const document = { ...former, snapshot, text_length, repeated: begins_anew || is_much ? 0 : repeated }
+    if (begins_anew) this.log.write(id, wholeOf(document), 'anew')
+    else this.log.write(id, is_much ? [operation, ...wholeOf(document)] : [operation])
     this.keep(document, operation)
     // measures it anew
     this.documents.set(id, document)
