@@ -132,6 +132,8 @@ describe('rooms', () => {
     await join(contributor.client, { room: project, token, token_path: ana })
     await store(project, `"$status" = "private"\n"$contributors" = ["${ana}"]`)
     change()
+    const closed = [project, `${project}/publications`].map((room) => ['roomClosed', { room }])
+    await expect.poll(() => stranger.heard).toEqual(expect.arrayContaining(closed))
     const hearNow = async () => {
       for (const { heard } of [stranger, contributor]) heard.length = 0
       await tell(project)
@@ -156,6 +158,27 @@ describe('rooms', () => {
     notices.emit('folderUpdated', project, { path_to_folder: project, changed_data: { $contributors: [] } })
     await vi.waitFor(() => expect(closed).toBe(pupils.length))
     expect(vi.mocked(giveWay).mock.calls.length).toBeLessThan(5)
+  })
+
+  it('tell nothing while it is found out who may still hear, and those join again', async () => {
+    const [stranger, contributor] = [await connect(), await connect()]
+    const login = { token: tokens.createAndStoreToken({ path_to_folder: ana }), token_path: ana }
+    await join(stranger.client, { room: project })
+    await join(contributor.client, { room: project, ...login })
+    await store(project, `"$status" = "private"\n"$contributors" = ["${ana}"]`)
+    const change = { path_to_folder: project, changed_data: { $status: 'private' } }
+    notices.emit('folderUpdated', project, change)
+    notices.emit('fileRemoved', project, { path_to_folder: project, path_to_meta: 'secret' })
+    await arrival()
+    for (const { heard } of [stranger, contributor])
+      expect(heard).toEqual([
+        ['folderUpdated', project],
+        ['roomClosed', { room: project }],
+      ])
+    expect(await join(stranger.client, { room: project })).toBe(false)
+    expect(await join(contributor.client, { room: project, ...login })).toBeGreaterThan(0)
+    await tell(project)
+    expect([stranger, contributor].map(({ heard }) => heard.length)).toEqual([2, 3])
   })
 
   it('of private folders close for those whose login has ended, wherever they showed it', async () => {

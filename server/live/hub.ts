@@ -56,6 +56,8 @@ interface Room {
   name: string
   /** Whether each is let in. */
   windows: Map<Window, boolean>
+  /** How often it is being found out now who may still hear it. */
+  doubts: number
 }
 
 type Hub = Server<ClientToServerEvents, ServerToClientEvents, DefaultEventsMap, Known>
@@ -313,7 +315,7 @@ async function join(socket: Window, request: unknown): Promise<number | false> {
 
 /** Lets a window into a room, unless it may not hear of it or has left meanwhile. */
 async function enter(socket: Window, name: string): Promise<boolean> {
-  const room = rooms.get(name) ?? { name, windows: new Map<Window, boolean>() }
+  const room = rooms.get(name) ?? { name, windows: new Map<Window, boolean>(), doubts: 0 }
   rooms.set(name, room)
   if (!room.windows.has(socket)) room.windows.set(socket, false)
   const { rooms: own, credentials } = socket.data
@@ -387,7 +389,10 @@ function passOnNotices(hub: Hub) {
     notices.on(name, (room: string, notice: RoomNotices[typeof name]) => {
       noteChange(room)
       if (name === 'taskStatus' || name === 'taskEnded') remember(room, { name, notice } as never)
-      tell(hub, room, name, notice)
+      // whoever may still hear joins again and reads what is there: somebody in thousands of rooms would have it for seconds
+      const { doubts, windows } = rooms.get(room) ?? {}
+      if (doubts) for (const socket of windows!.keys()) close(socket, room)
+      else tell(hub, room, name, notice)
     })
   }
   // it may have the path of a folder that is gone, and be none of the business of those who stayed in its rooms
@@ -482,6 +487,8 @@ async function closeRooms(path_to_folder: ContentPath, windows?: Window[]) {
   const judged_anew = [...theirs].filter(
     ({ name }) => path_to_folder === ROOT || isWithin(name, path_to_folder),
   )
+  const in_doubt = windows ? [] : judged_anew
+  for (const room of in_doubt) room.doubts++
   // where none is asked for, each window may name another one
   const has_password = await hasGeneralPassword().catch(() => true)
   /** Of a thousand windows, most are the same people's. */
@@ -494,7 +501,7 @@ async function closeRooms(path_to_folder: ContentPath, windows?: Window[]) {
   }
   let [work, turn] = [0, Promise.resolve()]
   async function judge({ name, windows: listeners }: Room) {
-    // to let others through before each person would have all of them hear for seconds what they may no longer
+    // to let others through before each person would have everybody in doubt for seconds
     work += 25 + (windows?.length ?? listeners.size)
     if (work > 500) [work, turn] = [0, giveWay()]
     await turn
@@ -506,8 +513,12 @@ async function closeRooms(path_to_folder: ContentPath, windows?: Window[]) {
         close(socket, name)
     }
   }
-  // one after the other, they would wait for each other's long records
-  await sideBySide(judged_anew, judge, 100)
+  try {
+    // one after the other, they would wait for each other's long records
+    await sideBySide(judged_anew, judge, 100)
+  } finally {
+    for (const room of in_doubt) room.doubts--
+  }
 }
 
 /** What has packed a list would stay for as long as the window is open: 300 kB for each of thousands. */
