@@ -2,7 +2,7 @@ import { setTimeout as wait } from 'node:timers/promises'
 import type { Page } from 'playwright-core'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import type { ContentPath } from '../../common/records.ts'
-import { visitor } from '../support/api.ts'
+import { fresh, signUp, visitor } from '../support/api.ts'
 import { useClass } from '../support/class.ts'
 import { addTask, textOn, words, writeNote } from '../support/text.ts'
 
@@ -59,4 +59,19 @@ test('words written until a password is asked for are stored, and the page goes 
   await page.keyboard.type(' Done.')
   await eventually(stored).toContain('Done.')
   expect(await stored()).toContain(written)
+})
+
+test('whoever went on with a new password of the place also hears when their own login ends', async () => {
+  const lia = await signUp(here.server.url, fresh('lia'))
+  page = await writeNote(here, project, lia)
+  await here.admin.patch('', { general_password: 'sesame' })
+  await page.getByRole('dialog').getByRole('textbox').fill('sesame')
+  await page.getByRole('dialog').getByRole('button', { name: 'Access' }).click()
+  await page.getByRole('dialog').waitFor({ state: 'detached' })
+  await words(page).click()
+  await page.keyboard.type('We write on. ')
+  await eventually(stored).toContain('We write on.')
+
+  await insider().patch(lia.credentials.token_path!, { $password: 'another one' })
+  await page.getByText('You are no longer logged in').waitFor()
 })

@@ -73,7 +73,6 @@ export class SharedText {
   private pauses = 0
   /** How often in a row others did not answer, though the connection seems open. */
   private silences = 0
-  private is_locked = false
   /** No web socket got through last time, as behind some proxies. */
   private by_requests = false
   /** Told by others, and not yet in the editor: no change may disturb somebody who composes a character or a word. */
@@ -104,7 +103,7 @@ export class SharedText {
    */
   async start() {
     if (!this.is_over) return
-    this.is_over = this.is_locked = false
+    this.is_over = false
     const started = new Promise<void>((resolve, reject) => (this.started = { resolve, reject }))
     const timer = setTimeout(() => this.started?.resolve(), PATIENCE)
     this.connect()
@@ -225,8 +224,7 @@ export class SharedText {
     if (this.started && (is_locked || final.includes(code))) this.started.reject(code)
     else if (final.includes(code)) this.end(code)
     else {
-      if (is_locked && !this.is_locked) this.options.onLocked(code)
-      this.is_locked ||= is_locked
+      if (is_locked) this.options.onLocked(code)
       this.connectLater()
     }
   }
@@ -294,7 +292,6 @@ export class SharedText {
     this.held = new Delta()
     this.agreed = undefined
     this.pauses = this.silences = 0
-    this.is_locked = false
     this.doc = doc
     doc.on('op', (change, source) => source || this.receive(change as never))
     const own = changeBetween(theirs, both)
