@@ -54,6 +54,16 @@ test('what can’t be stored keeps nobody else’s drawing from it', async () =>
   expect(await drawn()).toEqual(['a', 'c', 'd'])
 })
 
+test('what a class draws stays together also when one of them can’t be stored', async () => {
+  const told = vi.spyOn(notices, 'emit').mockClear()
+  const endless = draw('endless', { id: 'endless', coords: Array(300_001).fill('') })
+  const ids = Array.from({ length: 30 }, (_, place) => `line-${place}`)
+  const [outcome] = await Promise.allSettled([endless, ...ids.map((id) => draw(id)), draw('line-9', null)])
+  expect(outcome).toMatchObject({ status: 'rejected', reason: { code: 'record_too_long' } })
+  expect(await drawn()).toEqual(ids.filter((id) => id !== 'line-9'))
+  expect(told.mock.calls.length).toBeLessThan(10)
+})
+
 test('a view holds all the lines that a class draws by hand in a morning', async () => {
   const coords = Array.from({ length: 200_000 }, (_, place) => [place / 1e6, 45.5])
   await draw('line', { id: 'line', type: 'LineString', coords })

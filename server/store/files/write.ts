@@ -162,8 +162,10 @@ export async function changeList(change: Omit<Change, 'data'> & ListChange): Pro
       for (const { resolve } of together) resolve(changed_data)
     } catch (error) {
       if (together.length === 1) throw error
-      // what is wrong with one keeps no others from being stored: each is written alone
-      for (const one of together) waiting.add(Object.assign(one, { group: one }))
+      // what is wrong with one keeps no others from being stored: it is looked for in each half
+      const halves = [{}, {}]
+      for (const [place, one] of together.entries())
+        waiting.add(Object.assign(one, { group: halves[place < together.length / 2 ? 0 : 1] }))
       return write()
     }
   }
