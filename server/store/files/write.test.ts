@@ -75,6 +75,8 @@ test('nobody waits for ever for a view that is gone, and no other field is taken
   await removeFile({ path_to_meta })
   const outcomes = await Promise.allSettled([draw('a'), draw('b')])
   expect(outcomes.map(({ status }) => status)).toEqual(['rejected', 'rejected'])
-  const wrong = changeList({ path_to_meta, field: '$authors', changes: [], admit: async () => {} })
-  await expect(wrong).rejects.toMatchObject({ code: 'field_not_in_schema' })
+  for (const field of ['$authors', 'modules_list']) {
+    const wrong = changeList({ path_to_meta, field, changes: [], admit: async () => {} })
+    await expect(wrong).rejects.toMatchObject({ code: 'field_not_in_schema' })
+  }
 })

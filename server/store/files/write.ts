@@ -134,8 +134,9 @@ const waiting = new Set<
 export async function changeList(change: Omit<Change, 'data'> & ListChange): Promise<Fields> {
   const { path_to_meta, field } = change
   const path_to_folder = parentPath(path_to_meta)
-  if (schemaItemOf(path_to_meta).$files?.fields?.[field]?.type !== 'array')
-    throw new CodedError('field_not_in_schema', `${field} is no list`)
+  // in lists of names, each would become a record
+  if (field !== 'map_geom_features' || !schemaItemOf(path_to_meta).$files?.fields?.[field])
+    throw new CodedError('field_not_in_schema', `${field} is no list of drawings`)
   const group = JSON.stringify([path_to_meta, field, heardNow()])
   const own = { ...change, group: group as unknown, ...Promise.withResolvers<Fields>() }
   waiting.add(own)
