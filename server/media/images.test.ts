@@ -1,5 +1,6 @@
+import { execFileSync, spawnSync } from 'node:child_process'
 import type { StatsFs } from 'node:fs'
-import disk, { access, copyFile, readFile, writeFile } from 'node:fs/promises'
+import disk, { access, copyFile, readFile, rename, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { crc32, deflateSync } from 'node:zlib'
 import sharp from 'sharp'
@@ -242,6 +243,32 @@ test.each(Object.entries(endless))('%s is refused, and photos beside it are seen
     code: 'image_too_large',
   })
   for (const { width, height } of await Promise.all(looks)) expect([width, height]).toEqual([400, 300])
+})
+
+test('photos are seen though the system ends what looks at them, or somebody moves them meanwhile', async () => {
+  await getImageMetadata({ full_media_path: at('lying.jpg') })
+  const children = execFileSync('ps', ['-o', 'pid=', '--ppid', `${process.pid}`], { encoding: 'utf8' })
+  const photos = Array.from({ length: 5 }, (_, n) => at(`away-${n}.jpg`))
+  for (const path of photos) await copyFile(at('lying.jpg'), path)
+  // the one that lists them is gone by then
+  for (const child of children.trim().split(/\s+/)) spawnSync('kill', ['-KILL', child])
+  const looks = photos.map((full_media_path) => getImageMetadata({ full_media_path }).catch(codeOf))
+  await rename(photos[4]!, at('moved.jpg'))
+  expect(await getImageMetadata({ full_media_path: at('moved.jpg') })).toMatchObject({ width: 400 })
+  for (const look of (await Promise.all(looks)).slice(0, 4)) expect(look).toMatchObject({ width: 400 })
+})
+
+test('a small photo whose colours take minutes to work out ends once nobody wants it', async () => {
+  const full_path = new URL('./formats/slow-colours.png', import.meta.url).pathname
+  await checkImage(full_path)
+  const end = new AbortController()
+  const slow = endingWith(end.signal, () =>
+    makeImageFromPath({ full_path, new_path: at('never'), resolution: 50 }),
+  )
+  const ended = expect(slow).rejects.toThrow()
+  await makeImageFromPath({ full_path: at('lying.jpg'), new_path: at('beside'), resolution: 50 })
+  end.abort()
+  await ended
 })
 
 test('the pictures of a film that had to give up its place are not made', async () => {

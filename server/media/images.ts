@@ -10,7 +10,7 @@ import { limited } from '../store/disk/queues.ts'
 import { patiently } from '../store/disk/patience.ts'
 import { demandWanted, writeAllAside } from './aside.ts'
 import { apart } from './formats/apart.ts'
-import { draw, type Drawing } from './formats/draw.ts'
+import type { Drawing } from './formats/draw.ts'
 import type { Look } from './formats/look.ts'
 import type { Limits } from './formats/picture-process.ts'
 import { expectToTake, runInTurn } from './turns.ts'
@@ -22,17 +22,33 @@ const FEW_PIXELS = 26_000_000
 /** Other pictures, such as screenshots, may be held whole, in 18 bytes a pixel: one for each core at once. */
 const FEW_AT_ONCE = 6_000_000
 
+const cores = availableParallelism()
 /** Keeps the machine responsive: each job fills one core. */
-const lightJob = limited(availableParallelism())
-/** Most of the others take a second or two. What takes more begins anew, and then holds up only its like. */
+const lightJob = limited(cores)
+/** Most of the others take a second or two. */
 const heavyJob = limited(2)
 const heaviestJob = limited(1)
-/** A look takes a moment. Whoever sends files that are made to take minutes leaves a place to others. */
-const lookJob = limited(2, 1)
+/** A look takes a moment. Whoever sends a file that is made to take minutes waits for it before their next one. */
+const lookJob = limited(cores)
+const longLookJob = limited(1)
+const lookOfPerson = limited(Infinity, 1)
+
 /** The largest photos of phones need 1.5 GB. */
 const MOST_BYTES = Math.min(2e9, totalmem() * 0.4)
-/** A photo takes a hundredth of a second, and ten times as much on a slow laptop. */
-const LOOK: Limits = { seconds: 0.3, bytes: MOST_BYTES / 3 }
+/** Most photos need half of it on the smallest machines. */
+const bytes = Math.max(3e8, MOST_BYTES / 3)
+/** To look at a photo takes a fiftieth of a second, to draw it half a second, and ten times as much on a slow laptop. */
+const LOOK: Limits = { seconds: 0.3, bytes }
+const DRAWING: Limits = { seconds: 5, bytes }
+
+const tookTooMuch = (error: unknown) => codeOf(error) === 'image_too_large'
+
+/** What takes more than most, or was ended by somebody else, begins anew, and then holds up only its like. */
+const orLonger = <Made>(made: Promise<Made>, makeAgain: () => Promise<Made>) =>
+  made.catch((error) => {
+    if (tookTooMuch(error)) return makeAgain()
+    throw error
+  })
 
 /** Fails when a file is no picture, or one too large to be opened. */
 export async function checkImage(full_media_path: string): Promise<Look> {
@@ -52,22 +68,20 @@ type Draw = (wish: Pick<Drawing, 'files' | 'format'>) => Promise<void>
 async function withImage(source: string, asked_pixels: number, work: (draw: Draw) => Promise<void>) {
   const { format, compression, isProgressive, width, height } = await checkImage(source)
   const known = { source, kind: compression ?? format, quality: runtime.settings.mediaThumbQuality }
-  const workWith = (drawAll: (drawing: Drawing) => Promise<void>) => () => {
+  const within = (limits: Limits, is_light = false) => {
+    // these wait for each other, which must not keep the last place from everybody else
+    if (!is_light) expectToTake(60)
     demandWanted()
-    return work((wish) => drawAll({ ...known, ...wish }))
+    return () => {
+      demandWanted()
+      return work((wish) => apart({ picture: { ...known, ...wish }, limits, is_light }))
+    }
   }
   const few = format === 'jpeg' && !isProgressive ? FEW_PIXELS : FEW_AT_ONCE
-  const is_light = width * height <= few && asked_pixels <= FEW_PIXELS
-  if (/jpeg|png|webp|gif/.test(format) && is_light) return lightJob(workWith(draw))
-
-  // these wait for each other, which must not keep the last place from everybody else
-  expectToTake(60)
-  demandWanted()
-  const within = (limits: Limits) => workWith((picture) => apart({ picture, limits }))
-  await heavyJob(within({ seconds: 5, bytes: MOST_BYTES / 3 })).catch((error) => {
-    if (codeOf(error) !== 'image_too_large') throw error
-    return heaviestJob(within({ seconds: 30, bytes: MOST_BYTES }))
-  })
+  const is_light = /jpeg|png|webp|gif/.test(format) && width * height <= few && asked_pixels <= FEW_PIXELS
+  const job = is_light ? lightJob : heavyJob
+  const heaviest = () => heaviestJob(within({ seconds: 30, bytes: MOST_BYTES }))
+  await orLonger(job(within(DRAWING, is_light)), heaviest)
 }
 
 interface ImageSizes {
@@ -152,19 +166,30 @@ export async function saveImage({ source, destination, image_width, image_height
   return path
 }
 
-/** What the last pictures told: each is asked three times while it arrives. */
-const looks = new LRUCache<string, Promise<Look>>({ max: 1000 })
+/** What the last pictures told, or why they didn't: each is asked three times while it arrives. */
+const looks = new LRUCache<string, Promise<Look>>({ max: 1000, ttl: 600_000 })
 
 /** Format, sizes and place of a picture. */
-export async function getImageMetadata({ full_media_path: picture }: { full_media_path: string }) {
+export async function getImageMetadata({
+  full_media_path: picture,
+}: {
+  full_media_path: string
+}): Promise<Look> {
   const { dev, ino, size, mtimeNs } = await stat(picture, { bigint: true })
   const key = [dev, ino, size, mtimeNs].join()
   const known = looks.get(key)
-  if (known) return known
+  if (known)
+    return known.catch((error) => {
+      if (tookTooMuch(error)) throw error
+      // it was moved before anybody looked
+      return getImageMetadata({ full_media_path: picture })
+    })
+  const within = (limits: Limits, is_light: boolean) => () => apart<Look>({ picture, limits, is_light })
+  const longLook = () => longLookJob(within({ seconds: 3, bytes }, false))
   // one that may just have been made may be held by a virus scanner
-  const look = patiently(() => lookJob(() => apart<Look>({ picture, limits: LOOK })), ['EBUSY'])
+  const look = patiently(() => lookOfPerson(() => orLonger(lookJob(within(LOOK, true)), longLook)), ['EBUSY'])
   looks.set(key, look)
-  look.catch(() => looks.delete(key))
+  look.catch((error) => tookTooMuch(error) || looks.delete(key))
   return look
 }
 

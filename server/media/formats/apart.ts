@@ -12,8 +12,9 @@ const program = fileURLToPath(new URL('./picture-process.ts', import.meta.url))
 /** More than a process for one picture takes. So started, the system ends it before the server where there is less. */
 const MOST_KILOBYTES = 6_000_000
 
-/** To start a process takes a hundred times as long as a look, so these wait for the next one. */
+/** To start a process takes a hundred times as long as a look, so some wait for the next picture. */
 const idle = new Set<ChildProcess>()
+const MOST_IDLE = 2
 
 function start() {
   const { command, args } = inMemory(MOST_KILOBYTES, process.execPath, [program])
@@ -30,15 +31,15 @@ function start() {
 /** A few bytes can ask for days of work, or for all the memory: what does ends only a process of its own. */
 export async function apart<Seen>(job: Job): Promise<Seen> {
   const is_look = typeof job.picture === 'string'
-  const [child = start()] = is_look ? idle : []
+  const [child = start()] = job.is_light ? idle : []
   idle.delete(child)
   try {
-    // one that couldn't be started has no channel, and says why in a moment
-    child.send?.(job)
+    // one that couldn't be started has no channel, and one that has just ended can't hear: both say so in a moment
+    child.send?.(job, () => {})
     // others may wait for the same look
     const [{ seen, failure }] = await once(child, 'message', is_look ? {} : untilUnwanted())
-    // a drawing leaves its memory behind
-    if (is_look) idle.add(child)
+    // heavy ones leave their memory behind
+    if (job.is_light && idle.size < MOST_IDLE) idle.add(child)
     if (failure) throw Object.assign(new Error(failure.message), failure)
     return seen
   } finally {

@@ -9,37 +9,44 @@ export interface Limits {
   bytes: number
 }
 
-/** The path of a picture to look at, or a picture to draw. */
 export interface Job {
+  /** The path of a picture to look at, or a picture to draw. */
   picture: string | Drawing
   limits: Limits
+  /** Whether the process is as good as new afterwards. */
+  is_light: boolean
 }
 
 /**
  * A few bytes can ask for days of work, and for all that the machine has. Only a signal ends a process in the midst of
  * that. What counts is its own work, not that of a slow disk or of other programs.
  */
-function watch({ seconds, bytes }: Limits) {
-  const before = process.cpuUsage()
-  return setInterval(() => {
-    const { user, system } = process.cpuUsage(before)
-    if (process.memoryUsage.rss() > bytes || user + system > seconds * 1e6)
-      process.kill(process.pid, 'SIGKILL')
-  }, 20)
+function watch() {
+  let watching: NodeJS.Timeout | undefined
+  process.getBuiltinModule('node:worker_threads').parentPort!.on('message', (limits?: Limits) => {
+    clearInterval(watching)
+    if (!limits) return
+    const before = process.cpuUsage()
+    watching = setInterval(() => {
+      const { user, system } = process.cpuUsage(before)
+      if (process.memoryUsage.rss() > limits.bytes || user + system > limits.seconds * 1e6)
+        process.kill(process.pid, 'SIGKILL')
+    }, 20)
+  })
 }
+// decoding a phone's photo keeps this thread from watching
+const watcher = new Worker(`(${watch})()`, { eval: true })
+watcher.unref()
 
 // a signal leaves no time to keep it, and the next process starts in two thirds of the time
 flushCompileCache()
 
 process.on('message', async ({ picture, limits }: Job) => {
-  const watching = watch(limits)
-  const is_look = typeof picture === 'string'
-  // decoding a phone's photo keeps this thread from watching
-  if (!is_look) new Worker(`(${watch})(${JSON.stringify(limits)})`, { eval: true }).unref()
-  const answer = await (is_look ? look(picture) : draw(picture)).then(
+  watcher.postMessage(limits)
+  const answer = await (typeof picture === 'string' ? look(picture) : draw(picture)).then(
     (seen) => ({ seen }),
     ({ message, code }) => ({ failure: { message, code } }),
   )
-  clearInterval(watching)
+  watcher.postMessage(undefined)
   process.send!(answer)
 })
