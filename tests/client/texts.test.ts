@@ -331,16 +331,6 @@ test('whoever takes back a word goes on in its place', async () => {
   await eventually(stored).toBe('The deep blue sea.')
 })
 
-test('what a friend writes comes to a phone that gives up a word', async () => {
-  const [page, friend] = [await edit(), await edit(story.ana)]
-  const device = await page.context().newCDPSession(page)
-  await device.send('Input.imeSetComposition', { text: ' It', selectionStart: 3, selectionEnd: 3 })
-  await friend.keyboard.type(' Look!')
-  await eventually(stored).toBe('The sea. Look!')
-  await device.send('Input.imeSetComposition', { text: '', selectionStart: 0, selectionEnd: 0 })
-  await eventually(() => textOn(page)).toBe('The sea. Look!')
-})
-
 test('whoever takes back a word that a slow phone composed goes on in its place', async () => {
   const page = await edit()
   await page.evaluate(`const { setTimeout } = window

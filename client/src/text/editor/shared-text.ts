@@ -112,7 +112,6 @@ export class SharedText {
       await started
       this.quill.history.clear()
       this.quill.on('text-change', this.send)
-      this.quill.on('composition-end', this.takeInSoon)
     } catch (code) {
       this.close()
       throw code
@@ -173,7 +172,6 @@ export class SharedText {
     this.is_over = true
     this.started?.reject(undefined)
     this.quill.off('text-change', this.send)
-    this.quill.off('composition-end', this.takeInSoon)
     this.socket = undefined
     socket?.close()
   }
@@ -321,11 +319,7 @@ export class SharedText {
     if (!this.held.length()) this.held_by = by
     this.held = this.held.compose(new Delta(ops as Op[]))
     if (this.doc?.subscribed) this.takeIn()
-    else this.takeInSoon()
-  }
-
-  private takeInSoon = () => {
-    this.timer ??= setTimeout(this.takeIn, CATCH_UP_IN)
+    else this.timer ??= setTimeout(this.takeIn, CATCH_UP_IN)
   }
 
   /** Brings what others wrote into the editor. */
