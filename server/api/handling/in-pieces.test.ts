@@ -47,3 +47,13 @@ test('nothing is written out for somebody who has left before their turn', async
   await expect(second).rejects.toThrow()
   await first
 })
+
+test('whoever opens a page waits for nobody who reads long texts', async () => {
+  const written: string[] = []
+  const write = async (name: string, records: object[]) => {
+    await inPieces(from(), '[', records, ']')
+    written.push(name)
+  }
+  await Promise.all([write('a book', longList()), write('a second', longList()), write('a space', [{}])])
+  expect(written).toEqual(['a space', 'a book', 'a second'])
+})

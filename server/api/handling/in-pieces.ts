@@ -12,18 +12,24 @@ const long = 500_000
  */
 const writing = limited(1)
 
-/** The records of a list as JSON, between what stands around them. Everybody would wait for a long one as a whole. */
-export const inPieces = (
+/**
+ * The records of a list as JSON, between what stands around them. Everybody would wait for a long one as a whole. What is
+ * short waits for no long one: every page begins with such lists.
+ */
+export async function inPieces(
   { request }: Pick<Call, 'request'>,
   before: string,
   records: readonly object[],
   after: string,
-): Promise<Buffer> =>
-  writing(async () => {
+): Promise<Buffer> {
+  let left = long - before.length
+  if (records.every((record) => (left -= textOf(record).length) > 0)) return write(before, records, after)
+  return writing(async () => {
     // thousands may have left by now, and others wait
     if (request.socket.destroyed) throw new Refusal(499, 'unknown_error', 'Nobody waits for it')
     return write(before, records, after)
   })
+}
 
 async function write(before: string, records: readonly object[], after: string): Promise<Buffer> {
   const pieces: Buffer[] = []
