@@ -100,6 +100,22 @@ test('a text keeps its dialog when somebody else writes in its cell, or takes th
   expect(document.querySelector('[role=dialog]')).toBe(null)
 })
 
+test('one press saves a text also while the table still stores that its cell is one', async () => {
+  let answer = (_: Awaited<ReturnType<typeof api.updateMeta>>) => {}
+  updateMeta.mockImplementationOnce(() => new Promise((resolve) => (answer = resolve)))
+  const editor = await table([['Plant'], ['']])
+  await editor.findAll('td')[0]!.get('button').trigger('click')
+  await settle()
+  editor.getComponent({ name: 'CollaborativeEditor3' }).vm.$emit('input', 'Bean')
+  await settle()
+  button('save')!.click()
+  await settle()
+  answer({ status: 'ok', changed_data: {} })
+  await settle()
+  const saved = readTable(updateMeta.mock.lastCall![0].new_meta.$content as string)
+  expect([saved[1]![0]!.content, button('save')]).toEqual(['Bean', undefined])
+})
+
 test('of two who save one cell at once, the second is asked', async () => {
   const editor = await table([['Plant'], ['Bean']])
   await editor.findAll('td')[0]!.get('[title=edit]').trigger('click')
