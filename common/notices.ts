@@ -2,6 +2,12 @@ import type { ErrorRecord } from './errors.ts'
 import type { ListChange } from './list-changes.ts'
 import type { ContentPath, Fields, FileRecord, FolderRecord } from './records.ts'
 
+/**
+ * What only instance admins read, and people about themselves: where somebody works may be closed to others. The notices
+ * that all hear leave it out.
+ */
+export const personal_fields = ['email', 'general_password', 'signup_password', 'projects_recently_edited']
+
 /** What the server tells the clients that joined the room of a path. */
 export interface ChangeNotices {
   folderCreated: { path_to_folder: ContentPath; path_to_type: ContentPath; meta: FolderRecord }

@@ -1,16 +1,14 @@
+import { personal_fields } from '#common/notices.ts'
 import { isWithin, ROOT } from '#common/paths.ts'
 import type { ContentPath, Fields } from '#common/records.ts'
 import { giveWay } from '../store/disk/slices.ts'
 import type { HistoryEntry } from '../store/history.ts'
 import { may } from './allow.ts'
 
-/** What only instance admins read, and people about themselves: where somebody works may be closed to others. */
-const personal = ['email', 'general_password', 'signup_password', 'projects_recently_edited']
-
 /** What people keep in the files of their account for themselves alone. */
 export const own_fields = ['chat_read_indexes']
 
-export const hidden_fields = [...personal, ...own_fields]
+export const hidden_fields = [...personal_fields, ...own_fields]
 
 /** Where a record, or a notice of its change, holds others. */
 const holders = ['$files', '$preview', 'source_medias', '_media', '_map_base_media', 'meta', 'changed_data']
@@ -80,7 +78,7 @@ export async function shownTo<Record extends Fields>(
 /** The entry of a history as those may read it who only look after the folder. */
 export function withoutPersonal(entry: HistoryEntry): HistoryEntry {
   if (entry.event === 'created') return { ...entry, fields: visibleTo({}, entry.fields) }
-  return personal.includes(entry.field) ? { ...entry, value: null } : entry
+  return personal_fields.includes(entry.field) ? { ...entry, value: null } : entry
 }
 
 export function without<Record extends Fields>(record: Record, names: string[]): Record {

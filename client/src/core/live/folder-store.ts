@@ -1,6 +1,6 @@
 import { reactive, toRaw } from 'vue'
 import { changedList } from '#common/list-changes.ts'
-import type { ChangeNotices, KnownFolder, Moved } from '#common/notices.ts'
+import { personal_fields, type ChangeNotices, type KnownFolder, type Moved } from '#common/notices.ts'
 import type { ContentPath, Fields, FileRecord, FolderRecord } from '#common/records.ts'
 import { codeOf, type ErrorCode, type ErrorRecord } from '#common/errors.ts'
 import { folderAbove, isWithin, parentPath, ROOT } from '#common/paths.ts'
@@ -314,9 +314,10 @@ export function createFolderStore({
     }: ChangeNotices['folderUpdated'] & { is_answer?: boolean }) {
       const key = keyOf(path_to_folder)
       const type = parentPath(key)
+      const personal = Object.entries(changed_data).filter(([name]) => personal_fields.includes(name))
       const change = (room: ContentPath, folder?: FolderRecord) => {
-        if (folder && !(is_answer && hasHeard(room, folder, changed_data)))
-          Object.assign(folder, changed_data)
+        const is_heard = is_answer && folder && hasHeard(room, folder, changed_data)
+        Object.assign(folder ?? {}, is_heard ? Object.fromEntries(personal) : changed_data)
       }
       apply(key, () => change(key, folderAt(key)))
       apply(type, () =>

@@ -89,10 +89,11 @@ describe('a folder on screen', () => {
     answers[`PATCH ${project}`] = () => {
       for (const changed_data of [own, { $date_modified: '3', pages: ['mine', 'theirs'] }])
         socket.receive('folderUpdated', { path_to_folder: project, changed_data })
-      return { path_to_folder: project, changed_data: own }
+      // which no notice tells to all
+      return { path_to_folder: project, changed_data: { ...own, general_password: 'sesame' } }
     }
     await api.updateMeta({ path: project, new_meta: { pages: ['mine'] } })
-    expect(shown.pages).toEqual(['mine', 'theirs'])
+    expect(shown).toMatchObject({ pages: ['mine', 'theirs'], general_password: 'sesame' })
   })
 
   it('shows an upload once, as soon as it is answered', async () => {
