@@ -38,10 +38,22 @@ test('somebody with a thousand accounts fills no memory with answers that are ne
     workFor([household, person], () => withLongTexts(work))
   const answers = Array.from({ length: 1000 }, (_, n) => answerTo('10.0.0.1', `authors/${n}`))
   await nextRound()
-  expect(most).toBeLessThan(120)
+  expect(most).toBeLessThan(130)
   // others go on, there with what is small and elsewhere with everything
   await answerTo('10.0.0.1', 'authors/ada', () => placeForLong(50_000))
   await answerTo('10.0.0.2', 'authors/ben', () => placeForLong(900_000))
+  end.resolve()
+  await Promise.all(answers)
+})
+
+test('a class opens its projects beside thirty accounts there that read long ones without a pause', async () => {
+  const end = Promise.withResolvers<void>()
+  const answerTo = (person: string, work: () => Promise<void>) =>
+    workFor(['10.0.0.1', person], () => withLongTexts(work))
+  const read = () => placeForLong(Infinity).then(() => end.promise)
+  const answers = Array.from({ length: 200 }, (_, n) => answerTo(`authors/${n % 30}`, read))
+  const opens = answerTo('authors/ada', () => placeForLong(300_000)).then(() => 'open')
+  expect(await Promise.race([opens, nextRound('waits')])).toBe('open')
   end.resolve()
   await Promise.all(answers)
 })

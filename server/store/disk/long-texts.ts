@@ -32,9 +32,11 @@ export async function withLongTexts<Result>(work: () => Promise<Result>): Promis
 /** Bytes. Together, more than a class ever has in one place. */
 const LONG = 1_000_000
 
-/** The same of all answers to a household. Somebody there may have a thousand accounts: beyond it, only small ones don't wait. */
+/**
+ * The same of all answers to a household. Somebody there may have a thousand accounts: the more they make beyond it, the
+ * shorter are those that don't wait. A class goes on opening its projects beside hundreds.
+ */
 const MOST = 100_000_000
-const SMALL = 50_000
 const together = new Map<string, number>()
 
 function count(household: string, more: number): number {
@@ -53,7 +55,7 @@ export async function placeForLong(bytes: number) {
   if (!work) return
   const more = Math.max(0, Math.min(bytes, LONG) - work.bytes)
   work.bytes += more
-  if (bytes <= (count(work.household, more) > MOST ? SMALL : LONG)) return
+  if (bytes <= LONG * Math.min(1, MOST / count(work.household, more))) return
   work.place ??= new Promise((begin) => {
     void places(() => {
       begin()
