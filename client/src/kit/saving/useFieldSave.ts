@@ -1,4 +1,5 @@
 import { computed, nextTick, onScopeDispose, ref, watch, type Ref } from 'vue'
+import { inTurn } from '#common/in-turn.ts'
 import { codeOf, type ErrorCode } from '#common/errors.ts'
 import type { ContentPath, Fields } from '#common/records.ts'
 import { api } from '@/core/api.ts'
@@ -6,7 +7,6 @@ import { holdPage } from '@/core/page/hold-page.ts'
 import { tellFailure } from '@/core/telling/tell-failure.ts'
 import { toast } from '@/core/telling/toasts.ts'
 import { copy } from '@/core/values/copy.ts'
-import { inTurn } from '@/core/values/in-turn.ts'
 import { changeMeta, heldRecord } from './change-meta.ts'
 
 export interface FieldSaveOptions<T> {

@@ -1,6 +1,6 @@
 import { computed, shallowRef, watch } from 'vue'
+import { inTurn } from '#common/in-turn.ts'
 import type { ContentPath, Fields } from '#common/records.ts'
-import { inTurn } from '@/core/values/in-turn.ts'
 import { changeMeta } from './change-meta.ts'
 import { tellFailure } from '@/core/telling/tell-failure.ts'
 

@@ -1,7 +1,7 @@
+import { inTurn } from '#common/in-turn.ts'
 import type { ContentPath, FileRecord } from '#common/records.ts'
 import { api } from '@/core/api.ts'
 import { connected_as } from '@/core/rights.ts'
-import { inTurn } from '@/core/values/in-turn.ts'
 import { changeMeta } from '@/kit/saving/change-meta.ts'
 
 type Indexes = Record<ContentPath, number>

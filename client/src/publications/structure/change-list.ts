@@ -1,7 +1,7 @@
+import { inTurn } from '#common/in-turn.ts'
 import type { ContentPath, Fields } from '#common/records.ts'
 import { holdPage } from '@/core/page/hold-page.ts'
 import { telling } from '@/core/telling/tell-failure.ts'
-import { inTurn } from '@/core/values/in-turn.ts'
 import { changeMeta } from '@/kit/saving/change-meta.ts'
 
 /**
