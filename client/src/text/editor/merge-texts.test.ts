@@ -1,6 +1,6 @@
 import { Delta } from 'quill'
 import { expect, it } from 'vitest'
-import { changeBetween, mergeTexts } from './merge-texts.ts'
+import { changeBetween, hasAll, mergeTexts } from './merge-texts.ts'
 
 const text = (words: string) => new Delta().insert(`${words}\n`)
 
@@ -35,6 +35,15 @@ it.each([
 ])('%s', (_case, before, mine, theirs, expected) => {
   const merged = mergeTexts({ before: text(before), mine: text(mine), theirs: text(theirs) })
   expect(merged).toEqual(text(expected))
+})
+
+it.each([
+  ['others finished a word', 'All: a fo', 'All: a fox. And', true],
+  ['a word is gone', 'All: a fox', 'All: a', false],
+  ['the text is from before the end of a word', 'All: a fox', 'All: a fo', false],
+  ['a line is gone', 'All: a fox\nBen:', 'All: a fox', false],
+])('knows whether a former text is still there: %s', (_case, former, now, is_there) => {
+  expect(hasAll(text(now), text(former))).toBe(is_there)
 })
 
 it('has all words once, wherever the writer was when each of the others last heard of them', () => {

@@ -18,8 +18,19 @@ export function mergeTexts({ before, mine, theirs }: Versions<Delta>): Delta {
   return deltaOf(piecesOf(merge(texts, paragraphs)))
 }
 
-/** Whether all that stood in a former text is still in this one. */
-export const hasAll = (text: Delta, former: Delta) => !changeBetween(former, text).ops.some((op) => op.delete)
+/** Whether all that stood in a former text is still in this one; begun words may have been finished since. */
+export function hasAll(text: Delta, former: Delta): boolean {
+  const missing = (removed: Piece[], added: Piece[]) =>
+    removed.filter((piece) => !added.some((word) => isBegun(piece, word)))
+  const lost = walk<Paragraph, object>(
+    paragraphsOf(former),
+    paragraphsOf(text),
+    paragraphs,
+    (was, is) => walk(was.pieces, is.pieces, pieces, () => [], missing),
+    (removed) => removed,
+  )
+  return lost.length === 0
+}
 
 /** The change that makes the next text of the former one: words that are in both stay, and a cursor between them. */
 export function changeBetween(former: Delta, next: Delta): Delta {
