@@ -48,6 +48,23 @@ test('two people write a chapter, put a photo into it, and see it in the book', 
   await pages.getByText('Berta (the red one)').waitFor({ state: 'attached' })
 })
 
+test('a photo is in the PDF also when its chapter is closed as soon as it was put there', async () => {
+  const project = await makeProject()
+  const { folder, path: book } = await makeBook(here.admin, project)
+  const page = await here.openPublications(project, { folder })
+  await button(page, 'Text').click()
+  await editor(page).pressSequentially('Look: ')
+  await button(page, 'Import').click()
+  await page.getByRole('button', { name: 'hen.jpg' }).first().click()
+  await button(page, 'Select').click()
+  await button(page, 'Add').last().click()
+  await editor(page).getByText('hen.jpg').waitFor()
+  await button(page, 'Close').first().click()
+  // a PDF is made from these records
+  const shown = async () => JSON.stringify((await here.admin.get(`${book}/_public`)).body)
+  await expect.poll(shown, { timeout: 30_000 }).toContain('"$media_filename":"hen.jpg"')
+})
+
 test('the pages go to a chapter that was moved or added, and none of them covers what is around it', async () => {
   const project = await makeProject()
   const cover =
