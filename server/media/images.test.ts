@@ -258,6 +258,13 @@ test('photos are seen though the system ends what looks at them, or somebody mov
   for (const look of (await Promise.all(looks)).slice(0, 4)) expect(look).toMatchObject({ width: 400 })
 })
 
+test('a program that has looked at a picture ends by itself', () => {
+  const images = new URL('./images.ts', import.meta.url)
+  const program = `import { checkImage } from '${images}'\nawait checkImage('${at('lying.jpg')}')`
+  const words = ['--input-type=module', '--eval', program]
+  execFileSync(process.execPath, words, { timeout: 15_000 })
+})
+
 test('a small photo whose colours take minutes to work out ends once nobody wants it', async () => {
   const full_path = new URL('./formats/slow-colours.png', import.meta.url).pathname
   await checkImage(full_path)

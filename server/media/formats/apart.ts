@@ -33,13 +33,20 @@ export async function apart<Seen>(job: Job): Promise<Seen> {
   const is_look = typeof job.picture === 'string'
   const [child = start()] = job.is_light ? idle : []
   idle.delete(child)
+  child.ref()
+  child.channel?.ref()
   try {
     // one that couldn't be started has no channel, and one that has just ended can't hear: both say so in a moment
     child.send?.(job, () => {})
     // others may wait for the same look
     const [{ seen, failure }] = await once(child, 'message', is_look ? {} : untilUnwanted())
     // heavy ones leave their memory behind
-    if (job.is_light && idle.size < MOST_IDLE) idle.add(child)
+    if (job.is_light && idle.size < MOST_IDLE) {
+      idle.add(child)
+      // a program that has done its work ends though one waits
+      child.unref()
+      child.channel?.unref()
+    }
     if (failure) throw Object.assign(new Error(failure.message), failure)
     return seen
   } finally {
