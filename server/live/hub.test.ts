@@ -181,6 +181,18 @@ describe('rooms', () => {
     expect([stranger, contributor].map(({ heard }) => heard.length)).toEqual([2, 3])
   })
 
+  it('let those in who come while something happens and it is found out who may still hear', async () => {
+    const { client, heard } = await connect()
+    const change = { path_to_folder: project, changed_data: { $status: 'public' } }
+    const happen = () => [1, 2].forEach(() => notices.emit('folderUpdated', project, change))
+    // the message waits for its turn, and then for its answer
+    vi.mocked(giveWay)
+      .mockImplementationOnce(async () => {})
+      .mockImplementationOnce(async () => happen())
+    expect(await join(client, { room: project })).toBeGreaterThan(0)
+    expect(heard).toEqual([])
+  })
+
   it('of private folders close for those whose login has ended, wherever they showed it', async () => {
     await store(project, `"$status" = "private"\n"$contributors" = ["${ana}"]`)
     const login = () => ({ token: tokens.createAndStoreToken({ path_to_folder: ana }), token_path: ana })

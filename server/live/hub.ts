@@ -390,8 +390,8 @@ function passOnNotices(hub: Hub) {
       noteChange(room)
       if (name === 'taskStatus' || name === 'taskEnded') remember(room, { name, notice } as never)
       // whoever may still hear joins again and reads what is there: somebody in thousands of rooms would have it for seconds
-      const { doubts, windows } = rooms.get(room) ?? {}
-      if (doubts) for (const socket of windows!.keys()) close(socket, room)
+      // who still waits to be let in learns then that something happened, and would take a film for lost if shut out
+      if (rooms.get(room)?.doubts) for (const socket of windowsIn(room)) close(socket, room)
       else tell(hub, room, name, notice)
     })
   }
