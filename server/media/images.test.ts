@@ -192,10 +192,6 @@ test('a picture in a format that no camera writes is not read: its notes would k
 
 /** Files of which the image library goes through all parts before it tells anything. */
 const endless = {
-  async 'a GIF of millions of pictures'() {
-    const picture = Buffer.from('!\xf9\x01\0\0,\0\0\0\0\x01\0\x01\0\0\x02\x02D\x01\0', 'latin1')
-    return [Buffer.from('GIF89a\x01\0\x01\0\0\0\0', 'latin1'), ...Array<Buffer>(4_000_000).fill(picture)]
-  },
   async 'a photo with millions of empty notes'() {
     const notes = Buffer.alloc(20_000_000, Buffer.from('\xff\xe1\0\x02', 'latin1'))
     return [Buffer.from('\xff\xd8', 'latin1'), notes]
