@@ -20,15 +20,16 @@ export interface Where {
   person: ContentPath | undefined
 }
 
-/** What gives somebody the right, for the log; false when nothing does. */
-export async function reasonFor(right: Right, where: Where): Promise<Reason> {
+async function reasonFor(right: Right, where: Where): Promise<Reason> {
   return tests[right](await standingOf(where, right === 'admin' ? readEvenDamaged : readStored))
 }
 
 export const may = async (right: Right, where: Where) => (await reasonFor(right, where)) !== false
 
-export async function demandRight(right: Right, where: Where) {
-  if (await may(right, where)) return
+/** Answers with what gives somebody the right, for the log. */
+export async function demandRight(right: Right, where: Where): Promise<string> {
+  const reason = await reasonFor(right, where)
+  if (reason) return reason
   throw new Refusal(403, 'not_allowed', `not allowed to ${right} in folder ${where.path_to_folder}`)
 }
 

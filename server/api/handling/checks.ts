@@ -3,7 +3,7 @@ import { isAccount, ROOT } from '#common/paths.ts'
 import { mayEndRights } from '../../live/changed-rights.ts'
 import { storeOpenTexts } from '../../live/text-relay.ts'
 import { dev } from '../../log/dev-log.ts'
-import { mayOpen, reasonFor, type Right } from '../../rights/allow.ts'
+import { demandRight, may, mayOpen, type Right } from '../../rights/allow.ts'
 import { demandInstancePassword } from '../../rights/instance-passwords.ts'
 import { demandOpenTopic, demandOwnMessage } from '../../rights/messages.ts'
 import { Refusal } from '../../rights/refusal.ts'
@@ -25,15 +25,12 @@ export const create = local('create')
 export const admin = local('admin')
 
 function local(right: Right): Check {
-  return async ({ place: { path_to_folder, path_to_type }, caller: { person } }) => {
-    const reason = await reasonFor(right, { path_to_folder, path_to_type, person })
-    if (!reason) throw new Refusal(403, 'not_allowed', `not allowed to ${right} in folder ${path_to_folder}`)
-    dev.log(reason)
-  }
+  return async ({ place: { path_to_folder, path_to_type }, caller: { person } }) =>
+    dev.log(await demandRight(right, { path_to_folder, path_to_type, person }))
 }
 
 export const instanceAdmin: Check = async ({ caller: { person } }) => {
-  const allowed = await reasonFor('admin', { path_to_folder: ROOT, person }).catch((error) => {
+  const allowed = await may('admin', { path_to_folder: ROOT, person }).catch((error) => {
     throw new Refusal(403, codeOf(error), String(error))
   })
   if (!allowed) throw new Refusal(403, 'token_not_allowed_must_admin', 'Token not allowed')
