@@ -9,9 +9,10 @@ import { demandOpenMedias, demandPresentMedias } from '../rights/medias.ts'
 import { Refusal } from '../rights/refusal.ts'
 import { withMedias } from '../store/disk/removed.ts'
 import { updateFolder } from '../store/folder.ts'
+import { asRecord } from '../store/transfer/json.ts'
 import { Exporter } from '../tasks/exporter.ts'
 import { signed, unsigned } from './files/messages.ts'
-import { asRecord, follow, type Call, type Handler } from './handling/router.ts'
+import { follow, type Call, type Handler } from './handling/router.ts'
 import { tellFileCreated, tellFolderUpdated } from './handling/tell.ts'
 
 interface Start {

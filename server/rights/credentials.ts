@@ -1,5 +1,6 @@
 import type { IncomingMessage } from 'node:http'
 import type { ContentPath } from '#common/records.ts'
+import { isRecord } from '../store/transfer/json.ts'
 import { householdOf } from '../store/transfer/network.ts'
 import { checkTokenValidity } from './tokens.ts'
 
@@ -58,8 +59,4 @@ export function personOf({ token, token_path }: Credentials): ContentPath | unde
   } catch {
     return
   }
-}
-
-function isRecord(value: unknown): value is Record<string, unknown> {
-  return typeof value === 'object' && value !== null && !Array.isArray(value)
 }

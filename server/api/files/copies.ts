@@ -8,9 +8,9 @@ import { admitsChange, demandOpenTopic } from '../../rights/messages.ts'
 import { own_fields } from '../../rights/shown.ts'
 import * as store from '../../store/file.ts'
 import { followFolders, type Followed } from '../../store/folder.ts'
+import { asRecord } from '../../store/transfer/json.ts'
 import { action, named } from '../handling/action.ts'
 import { signed, unsigned } from './messages.ts'
-import { asRecord } from '../handling/router.ts'
 import { tellFileArrived, tellFileRemoved } from '../handling/tell.ts'
 
 interface Source {

@@ -7,6 +7,7 @@ import { notices } from '../../notices.ts'
 import { callerOf, personOf, type Caller } from '../../rights/credentials.ts'
 import { Refusal } from '../../rights/refusal.ts'
 import { underWay } from '../../rights/under-way.ts'
+import { asRecord } from '../../store/transfer/json.ts'
 import { short, withJSON } from './body.ts'
 import { demandUnmoved, sameFolder } from './moved.ts'
 import { matcher, segmentsOf, type Place } from './place.ts'
@@ -147,8 +148,4 @@ export function serve(routes: Route[]) {
       response.status(error.status).json({ code: error.code, err_infos: error.err_infos })
     }
   }
-}
-
-export function asRecord(value: unknown): Fields {
-  return typeof value === 'object' && value !== null && !Array.isArray(value) ? (value as Fields) : {}
 }

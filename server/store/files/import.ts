@@ -17,6 +17,7 @@ import { typeByExtension } from '../records/media-types.ts'
 import { slug } from '../records/names.ts'
 import { schemaItemOf } from '../schema.ts'
 import { downloadFileFromUrl } from '../transfer/download.ts'
+import { asRecord } from '../transfer/json.ts'
 import { admitLink, comesFromNetwork } from '../transfer/network.ts'
 import { handleForm } from '../transfer/upload-form.ts'
 import { mediaNameFor, placeMeta, placeWithMedia, type Admit } from './place.ts'
@@ -92,7 +93,7 @@ const isRecorded = (name: string, { $origin }: Fields) =>
   ['capture', 'make'].includes(String($origin)) && /\.(mp4|m4a)$/.test(name)
 
 async function receive(path_to_folder: ContentPath, req: ImportRequest): Promise<Import> {
-  const body = asFields(req.body)
+  const body = asRecord(req.body)
   const has_body = Object.keys(body).length > 0
   if (has_body && !body.url) return { additional_meta: body }
 
@@ -117,7 +118,7 @@ async function receive(path_to_folder: ContentPath, req: ImportRequest): Promise
     dev.log(`Importing an uploaded file into ${path_to_folder}`)
     const form = await handleForm({ path_to_folder: outermost, req, upload_max_file_size_in_mo })
     return {
-      additional_meta: asFields(form.user_additional_meta),
+      additional_meta: asRecord(form.user_additional_meta),
       received: { name: form.originalFilename, full_path: form.path_to_temp_file },
     }
   } catch (error) {
@@ -130,9 +131,6 @@ async function receive(path_to_folder: ContentPath, req: ImportRequest): Promise
     throw new CodedError('failed_to_save_file', 'Failed to save file')
   }
 }
-
-const asFields = (value: unknown): Fields =>
-  typeof value === 'object' && value !== null && !Array.isArray(value) ? (value as Fields) : {}
 
 /** A record without media is named by its moment, which moves on when another one took it. */
 function placeRecord(

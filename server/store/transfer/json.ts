@@ -1,4 +1,5 @@
 import { CodedError } from '#common/errors.ts'
+import type { Fields } from '#common/records.ts'
 
 /** Far more than any record has, and far deeper than one goes. */
 const most_values = 200_000
@@ -37,3 +38,9 @@ export function readJSON(json: Buffer, most = most_values): unknown {
   if (hasFewValues(json, most)) return JSON.parse(json.toString())
   throw new CodedError('record_too_long', `More than ${most} values are not read, nor ${most_levels} levels`)
 }
+
+export const isRecord = (value: unknown): value is Fields =>
+  typeof value === 'object' && value !== null && !Array.isArray(value)
+
+/** Whatever else somebody sends in the place of a record has no fields. */
+export const asRecord = (value: unknown): Fields => (isRecord(value) ? value : {})
