@@ -45,31 +45,24 @@ export async function demandOpenMedias(instructions: unknown, person: ContentPat
     await giveWay()
     await demandOpenMedia(path, person).catch((error) => {
       // words such as `chats/cows/pigs` only look like one, unless the disk takes `cows` for `Cows`
-      if (codeOf(error) !== 'ENOENT' || isThere(parentPath(path))) throw error
+      if (codeOf(error) !== 'ENOENT' || isOnDisk(parentPath(path), existsSync)) throw error
     })
   }
 }
 
-/** What is removed later stays for films that began before. */
 export async function demandPresentMedias(instructions: unknown) {
   for (const path of pathsIn(instructions)) {
     await giveWay()
-    if (wasRemoved(path)) throw new Refusal(404, 'media_is_missing', `${path} was removed`)
+    // it may still lie in its place, for films that began before
+    if (path.includes('/') && isOnDisk(path, isRemoved))
+      throw new Refusal(404, 'media_is_missing', `${path} was removed`)
   }
 }
 
-function isThere(path: ContentPath): boolean {
+/** Asks about what lies at a path, if the text is one at all. */
+function isOnDisk(path: ContentPath, test: (full_path: string) => boolean): boolean {
   try {
-    return existsSync(getPathToUserContent(path))
-  } catch {
-    return false
-  }
-}
-
-/** It may still lie in its place, for films that began before. */
-function wasRemoved(path: ContentPath): boolean {
-  try {
-    return path.includes('/') && isRemoved(getPathToUserContent(path))
+    return test(getPathToUserContent(path))
   } catch {
     return false
   }
