@@ -1,10 +1,8 @@
-import { joinPath, ROOT } from '#common/paths.ts'
+import { isAccount, ROOT } from '#common/paths.ts'
 import type { ContentPath } from '#common/records.ts'
 import { takeTurns } from '../store/disk/queues.ts'
 import { readFolderMeta } from '../store/folders/read.ts'
 import { Refusal } from './refusal.ts'
-
-/** Without an administrator nobody could ever change the settings of the place again. */
 
 /**
  * Changes of who administers, and removals of those who do, run one after the other. Other removals don't wait, and
@@ -16,35 +14,21 @@ export async function inTurnOfAdmins<T>(paths: ContentPath[], job: () => Promise
   return paths.some((path) => path === ROOT || administers(path)) ? takeTurns('administrators', job) : job()
 }
 
-const exists = (path: unknown) =>
-  typeof path === 'string' && path.startsWith('authors/')
-    ? readFolderMeta(path).then(
-        () => true,
-        () => false,
-      )
-    : false
-
 async function living(admins: unknown): Promise<ContentPath[]> {
-  if (!Array.isArray(admins)) return []
-  const are_there = await Promise.all(admins.map(exists))
-  return admins.filter((_path, place) => are_there[place])
+  const accounts = Array.isArray(admins) ? admins.filter((path) => isAccount(String(path))) : []
+  const found = accounts.map((path) => readFolderMeta(path).catch(() => undefined))
+  const are_there = await Promise.all(found)
+  return accounts.filter((_path, place) => are_there[place])
 }
 
+/** Without an administrator nobody could ever change the settings of the place again. */
 export async function demandAdministrator($admins: unknown) {
   if ($admins === 'everyone' || (await living($admins)).length) return
   throw new Refusal(400, 'instance_needs_admin', 'Nobody would administer the instance')
 }
 
-/** Which of these accounts has to stay, since all others who administer would be gone. */
-export async function lastAdministratorAmong(
-  path_to_type: ContentPath,
-  folder_slugs: string[],
-): Promise<string | undefined> {
-  if (path_to_type !== 'authors') return
-  const { $admins } = await readFolderMeta(ROOT)
-  if ($admins === 'everyone') return
-  const leaving = (path: ContentPath) => folder_slugs.some((slug) => joinPath(path_to_type, slug) === path)
-  const admins = await living($admins)
-  if (!admins.length || !admins.every(leaving)) return
-  return folder_slugs.find((slug) => joinPath(path_to_type, slug) === admins[0])
+/** Which of these folders has to stay, since all others who administer would be gone. */
+export async function lastAdministratorAmong(leaving: ContentPath[]): Promise<ContentPath | undefined> {
+  const admins = await living((await readFolderMeta(ROOT)).$admins)
+  return admins.every((path) => leaving.includes(path)) ? admins[0] : undefined
 }

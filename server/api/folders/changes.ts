@@ -145,10 +145,10 @@ export const removeFolder = action({
   failure: ({ place }) => `Failed to remove folder ${place.path_to_folder}`,
   status: 404,
   async run(call) {
-    const { path_to_type, path_to_folder } = call.place
+    const { path_to_folder } = call.place
     const { caller } = call
     await inTurnOfAdmins([path_to_folder], async () => {
-      if (await lastAdministratorAmong(path_to_type, [lastSegment(path_to_folder)]))
+      if (await lastAdministratorAmong([path_to_folder]))
         throw new Refusal(400, 'instance_needs_admin', `${path_to_folder} is the last administrator`)
       await store.removeFolder({ path_to_folder, admit: admits('admin', caller) })
     })
@@ -170,11 +170,11 @@ export const removeFolders = action({
     const folder_slugs = namesIn(body.folder_slugs, 100, isFolderSlug, 'invalid_folder_slugs')
     const paths = folder_slugs.map((slug) => joinPath(path_to_type, slug))
     const { success, failed } = await inTurnOfAdmins(paths, async () => {
-      const last = await lastAdministratorAmong(path_to_type, folder_slugs)
-      const others = folder_slugs.filter((slug) => slug !== last)
+      const last = await lastAdministratorAmong(paths)
+      const others = folder_slugs.filter((slug) => joinPath(path_to_type, slug) !== last)
       const admit = admits('admin', caller)
       const done = await store.removeFolders({ path_to_type, folder_slugs: others, admit })
-      if (last !== undefined) done.failed.push({ folder_slug: last, code: 'instance_needs_admin' })
+      if (last) done.failed.push({ folder_slug: lastSegment(last), code: 'instance_needs_admin' })
       return done
     })
     const removed = success.map((slug) => joinPath(path_to_type, slug))
