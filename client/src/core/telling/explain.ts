@@ -15,6 +15,7 @@ const texts: Partial<Record<ErrorCode, MessageKey>> = {
   ENOSPC: 'disk_is_full',
   EDQUOT: 'disk_is_full',
   not_allowed_to_copy_to_folder: 'not_allowed_to_copy_to_project',
+  not_allowed_to_copy_folder: 'not_allowed_to_copy_to_space',
   ENOENT: 'is_gone',
   not_found: 'is_gone',
   folder_is_missing: 'is_gone',

@@ -1,11 +1,22 @@
-import { codeOf } from '#common/errors.ts'
+import { codeOf, type ErrorCode } from '#common/errors.ts'
 import { explain } from './explain.ts'
-import { tValue, type MessageKey } from '../i18n/index.ts'
+import { t, tValue, type MessageKey } from '../i18n/index.ts'
 import { toast } from './toasts.ts'
 
 /** Says what didn't work, and why: `catch (error) { tellFailure(error, 'couldnt_remove') }`. */
 export function tellFailure(error: unknown, what: MessageKey = 'couldntbesaved') {
   toast.error(`${tValue(what)}\n${explain(codeOf(error))}`)
+}
+
+/** Says why there is no new folder of the title that somebody typed. One that is taken is selected, to be typed anew. */
+export function tellNotMade(
+  error: unknown,
+  title: { select: () => void } | null,
+  why: (code: ErrorCode) => string = explain,
+) {
+  const is_taken = codeOf(error) === 'unique_field_taken'
+  toast.error(is_taken ? t('title_taken') : why(codeOf(error)))
+  if (is_taken) title?.select()
 }
 
 const told = new WeakSet<object>()
