@@ -602,17 +602,17 @@ test('records, histories and embedded media that are long together wait for a pl
   await add('a.txt')
   expect(await look()).toHaveLength(1)
 
-  for (let n = 0; n < 12; n++) await add(`${n}.txt`, 'x', { caption: 'w'.repeat(95_000) })
-  const line = JSON.stringify({ ts: new Date().toISOString(), words: 'w'.repeat(1_000_000) })
+  for (let n = 0; n < 24; n++) await add(`${n}.txt`, 'x', { caption: 'w'.repeat(95_000) })
+  const line = JSON.stringify({ ts: new Date().toISOString(), words: 'w'.repeat(2_000_000) })
   await writeFile(getPathToUserContent(path_to_folder, 'meta_archive.jsonl'), `${line}\n`)
   await createFolder({ path_to_type: `${path_to_folder}/publications`, data: { requested_slug: 'b' } })
   const publication = `${path_to_folder}/publications/b`
-  const source_medias = Array(12).fill({ meta_filename_in_project: '0.txt.meta.txt' })
+  const source_medias = Array(24).fill({ meta_filename_in_project: '0.txt.meta.txt' })
   await importFile({ path_to_folder: publication, req: sent({ source_medias }) })
   const show = () => withLongTexts(() => getFiles({ path_to_folder: publication, embed_source: true }))
   const long = [look(), read(), show()]
   expect(await Promise.race([...long, wait(300, 'waiting')])).toBe('waiting')
   end.resolve()
-  expect((await Promise.all(long)).map(({ length }) => length)).toEqual([13, 1, 1])
+  expect((await Promise.all(long)).map(({ length }) => length)).toEqual([25, 1, 1])
   await Promise.all(kept)
 })

@@ -13,7 +13,7 @@ test('long histories of archives are read one after the other, since each may ta
   await writeFile(full_path, JSON.stringify({ ...line, author: 'authors/eve' }))
   const { promise: read, resolve: leave } = Promise.withResolvers<void>()
   const another = withLongTexts(async () => {
-    await placeForLong(2_000_000)
+    await placeForLong(3_000_000)
     await read
   })
   let is_over = false

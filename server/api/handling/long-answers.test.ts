@@ -130,7 +130,7 @@ test('nobody waits behind their own wishes for what is said after they were thro
 
 test('a long batch of folders waits for its place in memory, and a short one for nobody', async () => {
   const description = 'x'.repeat(19_000)
-  const folder_slugs = Array.from({ length: 60 }, (_, n) => `p${n}`)
+  const folder_slugs = Array.from({ length: 120 }, (_, n) => `p${n}`)
   for (const requested_slug of folder_slugs)
     await createFolder({
       path_to_type: `${space}/projects`,
@@ -138,7 +138,7 @@ test('a long batch of folders waits for its place in memory, and a short one for
     })
   const { promise: over, resolve: leave } = Promise.withResolvers<void>()
   const others = ['ana', 'ben'].map((name) =>
-    workFor([name], () => withLongTexts(() => placeForLong(2_000_000).then(() => over))),
+    workFor([name], () => withLongTexts(() => placeForLong(3_000_000).then(() => over))),
   )
   let are_there = 0
   const ask = async () => {
@@ -156,7 +156,7 @@ test('a long batch of folders waits for its place in memory, and a short one for
   expect((await open(space)).status).toBe(200)
   expect(are_there).toBe(0)
   leave()
-  for (const answer of long) expect(await answer).toMatchObject({ folders: { length: 60 } })
+  for (const answer of long) expect(await answer).toMatchObject({ folders: { length: 120 } })
   await Promise.all(others)
 })
 

@@ -52,7 +52,7 @@ test('a class opens its projects beside thirty accounts there that read long one
     workFor(['10.0.0.1', person], () => withLongTexts(work))
   const read = () => placeForLong(Infinity).then(() => end.promise)
   const answers = Array.from({ length: 200 }, (_, n) => answerTo(`authors/${n % 30}`, read))
-  const opens = answerTo('authors/ada', () => placeForLong(300_000)).then(() => 'open')
+  const opens = answerTo('authors/ada', () => placeForLong(1_100_000)).then(() => 'open')
   expect(await Promise.race([opens, nextRound('waits')])).toBe('open')
   end.resolve()
   await Promise.all(answers)

@@ -1,8 +1,8 @@
 import { AsyncLocalStorage } from 'node:async_hooks'
-import { limited, lineNow } from './queues.ts'
+import { limited, lineNow, type Line } from './queues.ts'
 
 const under_way = new AsyncLocalStorage<{
-  household: string
+  line: Line
   bytes: number
   over: Promise<void>
   place?: Promise<void>
@@ -19,31 +19,34 @@ const places = limited(2, 1)
  */
 export async function withLongTexts<Result>(work: () => Promise<Result>): Promise<Result> {
   const { promise: over, resolve: leave } = Promise.withResolvers<void>()
-  const [household] = lineNow()
-  const answer = { household, bytes: 0, over }
+  const answer = { line: lineNow(), bytes: 0, over }
   try {
     return await under_way.run(answer, work)
   } finally {
-    count(household, -answer.bytes)
+    count(answer.line, -answer.bytes)
     leave()
   }
 }
 
 /** Bytes. Together, more than a class ever has in one place. */
-const LONG = 1_000_000
+const LONG = 2_000_000
 
 /**
- * The same of all answers to a household. Somebody there may have a thousand accounts: the more they make beyond it, the
- * shorter are those that don't wait. A class goes on opening its projects beside hundreds.
+ * The same of all answers to a household, if everybody there asked for as much as somebody does: the more that makes beyond it,
+ * the shorter are those answers to them that don't wait. So whoever asks for little opens what a class has beside any crowd,
+ * and what is short beside a thousand accounts.
  */
-const MOST = 100_000_000
-const together = new Map<string, number>()
+const MOST = 50_000_000
+const households = new Map<string, Map<string, number>>()
 
-function count(household: string, more: number): number {
-  const bytes = (together.get(household) ?? 0) + more
-  if (bytes) together.set(household, bytes)
-  else together.delete(household)
-  return bytes
+function count([household, person = '']: Line, more: number): number {
+  const people = households.get(household) ?? new Map<string, number>()
+  const bytes = (people.get(person) ?? 0) + more
+  if (bytes) people.set(person, bytes)
+  else people.delete(person)
+  if (people.size) households.set(household, people)
+  else households.delete(household)
+  return bytes * people.size
 }
 
 /**
@@ -55,7 +58,7 @@ export async function placeForLong(bytes: number) {
   if (!work) return
   const more = Math.max(0, Math.min(bytes, LONG) - work.bytes)
   work.bytes += more
-  if (bytes <= LONG * Math.min(1, MOST / count(work.household, more))) return
+  if (bytes <= LONG * Math.min(1, MOST / count(work.line, more))) return
   work.place ??= new Promise((begin) => {
     void places(() => {
       begin()
