@@ -331,6 +331,23 @@ test('whoever takes back a word goes on in its place', async () => {
   await eventually(stored).toBe('The deep blue sea.')
 })
 
+test.each([
+  ['at once', ['Control+a', 'Delete'], 'Look! The sea. Deep'],
+  ['letter by letter', ['ArrowLeft', ...Array(4).fill('Backspace')], 'The sea Deep.Look! '],
+])(
+  'whoever brings back what they removed %s goes on behind it, and a friend’s words stay',
+  async (_how, keys, expected) => {
+    const [page, friend] = [await edit(), await edit(story.ana)]
+    for (const key of keys) await page.keyboard.press(key)
+    await eventually(() => textOn(friend)).toBe(await textOn(page))
+    await friend.keyboard.type('Look! ')
+    await eventually(() => textOn(page)).toContain('Look! ')
+    await page.keyboard.press('Control+z')
+    await page.keyboard.type(' Deep')
+    await eventually(() => textOn(friend)).toBe(expected)
+  },
+)
+
 test('whoever takes back a word that a slow phone composed goes on in its place', async () => {
   const page = await edit()
   await page.evaluate(`const { setTimeout } = window

@@ -7,6 +7,7 @@ import { CardEditable } from './card-editable.ts'
 import { MediaCard } from './media-card.ts'
 import { PastedMarkup } from './pasted.ts'
 import { TypedText } from './typed-text.ts'
+import { Undo } from './undo.ts'
 
 const { Scope, StyleAttributor } = Parchment
 
@@ -68,6 +69,7 @@ Quill.register(
     'formats/media': MediaCard,
     'modules/cardEditable': CardEditable,
     'modules/clipboard': PastedMarkup,
+    'modules/history': Undo,
     'modules/input': TypedText,
   },
   true,
