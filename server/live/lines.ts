@@ -3,6 +3,7 @@ import type { BaseServer, Socket } from 'engine.io'
 import type { WebSocket } from 'ws'
 import { longest_body } from '#common/shared-texts.ts'
 import { lineUp } from '../rights/line-up.ts'
+import { makeRoom } from '../store/transfer/make-room.ts'
 import { householdOf } from '../store/transfer/network.ts'
 import { dropExcess, forgetUnread, unread } from '../store/transfer/unread.ts'
 
@@ -30,7 +31,7 @@ export const linesOf = (engine: BaseServer) =>
  * Lines by requests on which nobody waits for news, the longest first: a browser does so again within a moment. One quick
  * request opens a line, and hundreds of thousands would fill the memory.
  */
-const silent = new Set<Socket>()
+const silent = new Map<Socket, string>()
 const most_silent = 10_000
 /** A connection that has closed has no address any more. */
 const households = new WeakMap<Socket, string>()
@@ -63,8 +64,8 @@ export function lookAfterLines(engine: BaseServer) {
       silent.delete(line)
     })
     households.set(line, household)
-    silent.add(line)
-    if (silent.size > most_silent) makeRoom()
+    silent.set(line, household)
+    if (silent.size > most_silent) makeRoom(silent, (one) => one.close(true))
   })
   const look = () => {
     Object.values(linesOf(engine)).forEach(lookAfter)
@@ -81,26 +82,13 @@ export function endLine(line: Socket) {
   line.close(true)
 }
 
-const many = 1000
-
-/**
- * Whoever has most of them gives way: others may be behind a slow proxy, which takes seconds between two requests. Where
- * nobody has many, the oldest go.
- */
-function makeRoom() {
-  const of_households = [...Map.groupBy(silent, (line) => households.get(line)).values()]
-  const most = of_households.sort((one, other) => other.length - one.length)[0]!
-  const leaving = most.length > many ? most : [...silent]
-  for (const line of leaving.slice(0, many)) line.close(true)
-}
-
 /**
  * Answers a request that waits for news when there are none. Browsers keep six connections, and of their tabs without web
  * sockets each holds one, and another for the text that is open there: what they save would wait for half a minute.
  */
 function lookAfter(line: Socket) {
   const { transport } = line
-  if (transport.name === 'polling' && !transport.writable) return void silent.add(line)
+  if (transport.name === 'polling' && !transport.writable) return void silent.set(line, households.get(line)!)
   silent.delete(line)
   if (transport.name === 'polling') transport.send([{ type: 'noop' }])
 }

@@ -17,6 +17,7 @@ import { runtime } from '../runtime.ts'
 import { forgetUnread } from '../store/transfer/unread.ts'
 import { RequestWithoutCrumbs } from './crumbs.ts'
 import { failAlone } from './fail-alone.ts'
+import { fewConnections } from './few-connections.ts'
 import { guard } from './guard.ts'
 import { lineUp } from '../rights/line-up.ts'
 import { loadHttpsOptions } from './load-ssl.ts'
@@ -50,7 +51,7 @@ export async function startServer({ slow_down_after }: { slow_down_after: number
   app.use(keepDevices)
   app.use('/_api2', slowEachAddress(slow_down_after))
 
-  const server = oneAtATime(failAlone(createServer(app)))
+  const server = guarded(createServer(app))
   // far more than browsers and proxies send: each window keeps its own, and thousands take twenty times their length
   server.maxHeadersCount = 100
   dev.logverbose('Starting server 2')
@@ -77,11 +78,16 @@ export async function startServer({ slow_down_after }: { slow_down_after: number
 
   // the smaller one first: whatever it lacks must show before the start counts as a success
   if (settings.protocol === 'https' && settings.redirect_port !== '')
-    await once(oneAtATime(failAlone(http.createServer(redirect))).listen(settings.redirect_port), 'listening')
+    await once(guarded(http.createServer(redirect)).listen(settings.redirect_port), 'listening')
   await once(server.listen(appInfos.port), 'listening')
   const running = `Server up and running. Go to ${settings.protocol}://${settings.host}:${appInfos.port}`
   dev.log(running)
   journal.log({ message: running, from: 'server' })
+}
+
+function guarded<Any extends http.Server>(server: Any): Any {
+  const guarded = oneAtATime(failAlone(server))
+  return runtime.settings.protocol === 'https' ? fewConnections(guarded) : guarded
 }
 
 function createServer(app: express.Express): http.Server {

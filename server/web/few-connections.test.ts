@@ -1,0 +1,44 @@
+import { EventEmitter } from 'node:events'
+import { createServer } from 'node:https'
+import { expect, test, vi } from 'vitest'
+import { fewConnections } from './few-connections.ts'
+
+class Connection extends EventEmitter {
+  destroyed = false
+  readonly remoteAddress: string
+  constructor(remoteAddress: string) {
+    super()
+    this.remoteAddress = remoteAddress
+  }
+  destroy() {
+    this.destroyed = true
+    this.emit('close')
+  }
+}
+
+const begun: Connection[] = []
+const server = fewConnections(
+  createServer()
+    .removeAllListeners('connection')
+    .on('connection', (one: unknown) => begun.push(one as Connection)),
+)
+function connect(remoteAddress: string) {
+  const one = new Connection(remoteAddress)
+  server.emit('connection', one as never)
+  return one
+}
+
+test('whoever opens thousands of connections keeps nobody else waiting, and loses the oldest', async () => {
+  const crowd = Array.from({ length: 5000 }, () => connect('203.0.113.1'))
+  const pupil = connect('203.0.113.2')
+  // reset before its turn comes
+  crowd[1]!.emit('error', new Error('ECONNRESET'))
+  await vi.waitFor(() => expect(begun).toContain(pupil))
+  expect(begun.indexOf(pupil)).toBeLessThan(5)
+
+  for (let n = 0; n <= 10_000; n++) crowd.push(connect('203.0.113.1'))
+  expect(pupil.destroyed).toBe(false)
+  expect(crowd.slice(0, 1000).every(({ destroyed }) => destroyed)).toBe(true)
+  expect(crowd.at(-1)!.destroyed).toBe(false)
+  for (const one of crowd) one.destroy()
+})
