@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs'
 import { mkdir, writeFile } from 'node:fs/promises'
 import type { Request, Response } from 'express'
 import { expect, test, vi } from 'vitest'
@@ -8,7 +9,7 @@ import { guard, isInternal } from './guard.ts'
 /** As Windows does. */
 vi.mock('node:fs', async (load) => {
   const fs = await load<typeof import('node:fs')>()
-  const existsSync = (path: string) => fs.existsSync(path.replace('TOKENS~1.JSO', 'tokens.json'))
+  const existsSync = vi.fn((path: string) => fs.existsSync(path.replace('TOKENS~1.JSO', 'tokens.json')))
   return { ...fs, existsSync }
 })
 
@@ -73,17 +74,24 @@ test('a text that somebody called "meta-notes" opens', async () => {
   await clean()
 })
 
+function opens(path: string) {
+  const next = vi.fn()
+  const response = { status: () => response, type: () => response, send: () => response }
+  guard({ path, query: {} } as Request, response as unknown as Response, next)
+  return next.mock.calls.length === 1
+}
+
 test('a text opens by the name that it was given, and nothing by one that the disk made up', async () => {
   const clean = await makeTestContent()
   for (const name of ['notes~1.txt', 'tokens.json']) await writeFile(getPathToUserContent(name), '')
-  const opens = (path: string) => {
-    const next = vi.fn()
-    const response = { status: () => response, type: () => response, send: () => response }
-    guard({ path, query: {} } as Request, response as unknown as Response, next)
-    return next.mock.calls.length === 1
-  }
   expect(['/notes~1.txt', '/TOKENS~1.JSO'].map(opens)).toEqual([true, false])
   await clean()
+})
+
+test('a name of thousands of points has nobody wait while the disk is asked about each', () => {
+  vi.mocked(existsSync).mockClear()
+  expect(opens(`/thumbs/x${'.1'.repeat(7000)}`)).toBe(false)
+  expect(vi.mocked(existsSync).mock.calls.length).toBeLessThan(200)
 })
 
 test('an address of points alone keeps nobody waiting', () => {

@@ -13,10 +13,13 @@ import { asOpened } from '../store/records/names.ts'
 
 /** Far more than lead anywhere: each takes its time. */
 const most_places = 100
+/** No disk takes more letters. Each point in a name may be where the name of a media ends. */
+const longest_name = 255
 
 /** Refuses the files of the content folder that only the server may read, and what was removed. */
 export function guard(req: Request, res: Response, next: NextFunction) {
-  const is_endless = placesIn(req.path).length > most_places
+  const places = placesIn(req.path)
+  const is_endless = places.length > most_places || places.some(({ length }) => length > longest_name)
   const bin = is_endless ? undefined : binOfAddress(req.path)
   if (
     is_endless ||

@@ -36,11 +36,9 @@ const besideMedia = (full_path: string) =>
 /** Whether the media from which something was made is still there for people; the path is the one beside it. */
 export function hasMedia(full_path: string): boolean {
   const name = basename(full_path)
-  const folder = dirname(full_path)
   for (let end = name.lastIndexOf('.'); end > 0; end = name.lastIndexOf('.', end - 1)) {
-    const media_filename = name.slice(0, end)
-    const media = join(folder, media_filename)
-    if (belongsTo(name, media_filename) && existsSync(media)) return !isRemoved(media)
+    const media = full_path.slice(0, end - name.length)
+    if (belongsTo(name, name.slice(0, end)) && existsSync(media)) return !isRemoved(media)
   }
   return false
 }
