@@ -91,11 +91,7 @@ export async function deleteModule({
   const sections = (getFromCache(publication_path)?.$files ?? []) as ModulesHolder[]
   if (sections.filter(({ modules_list }) => modules_list?.includes(name)).length > 1) return
 
-  const medias = with_content ? (module.source_medias ?? []).map(withoutPath) : []
-  const own = medias.flatMap(({ meta_filename }) => meta_filename ?? [])
-  await telling(() => deleteOwnMedias({ publication_path, meta_filenames: own, except: [module] }))
-    // The module goes all the same: its medias can wait, an empty frame would puzzle.
-    .catch(() => {})
+  if (with_content) await deleteContentOf([module], publication_path)
   await telling(() => api.deleteItem({ path: module.$path }))
 }
 
@@ -103,13 +99,17 @@ export async function deleteModule({
 export async function deleteModules(modules: ModuleRecord[]) {
   if (!modules.length) return
   const publication_path = parentPath(modules[0]!.$path)
-  const medias = modules.flatMap(({ source_medias }) => source_medias ?? []).map(withoutPath)
-  const own = [...new Set(medias.flatMap(({ meta_filename }) => meta_filename ?? []))]
-  await telling(() => deleteOwnMedias({ publication_path, meta_filenames: own, except: modules })).catch(
-    () => {},
-  )
+  await deleteContentOf(modules, publication_path)
   const meta_filenames = modules.map(({ $path }) => lastSegment($path))
   await telling(() => api.deleteItems({ path: publication_path, meta_filenames }))
+}
+
+/** Never fails: the modules go all the same. Their medias can wait, an empty frame would puzzle. */
+async function deleteContentOf(modules: ModuleRecord[], publication_path: ContentPath) {
+  const medias = modules.flatMap(({ source_medias }) => source_medias ?? []).map(withoutPath)
+  const own = [...new Set(medias.flatMap(({ meta_filename }) => meta_filename ?? []))]
+  const deletion = () => deleteOwnMedias({ publication_path, meta_filenames: own, except: modules })
+  await telling(deletion).catch(() => {})
 }
 
 /** Removes medias of a publication that none of its files shows, but for those excepted. */
