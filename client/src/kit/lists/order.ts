@@ -8,22 +8,28 @@ type Step<Entry> = (entries: readonly Entry[]) => readonly Entry[] | undefined
  *     const pages = useStepSave({ path, ...listField<PageEntry>(() => 'pages', () => publication.pages) })
  *     pages.change(by_id.moveBefore(id, id_of_next))
  */
-export function stepsBy<Entry>(keyOf: (entry: Entry) => string) {
+export const stepsBy = <Entry>(keyOf: (entry: Entry) => string) =>
+  stepsByKeys((entries: readonly Entry[]) => entries.map(keyOf))
+
+/** The same where the key of an entry depends on the others, as when one may stand there twice. */
+export function stepsByKeys<Entry>(keysOf: (entries: readonly Entry[]) => string[]) {
   const placeOf = (entries: readonly Entry[], key: string | undefined) =>
-    entries.findIndex((entry) => keyOf(entry) === key)
-  const put = (entries: readonly Entry[], entry: Entry, next: string | undefined) => {
+    key === undefined ? -1 : keysOf(entries).indexOf(key)
+  const placeBefore = (entries: readonly Entry[], next: string | undefined) => {
     const place = placeOf(entries, next)
-    return entries.toSpliced(place === -1 ? entries.length : place, 0, entry)
+    return place === -1 ? entries.length : place
   }
 
   return {
     /** Puts an entry where another stands, or last. */
     moveBefore:
-      (key: string, next: string | undefined): Step<Entry> =>
+      (key: string, next?: string): Step<Entry> =>
       (entries) => {
         const place = placeOf(entries, key)
         if (place === -1) return undefined
-        const moved = put(entries.toSpliced(place, 1), entries[place]!, next)
+        const target = placeBefore(entries, next)
+        const others = entries.toSpliced(place, 1)
+        const moved = others.toSpliced(target - Number(target > place), 0, entries[place]!)
         return moved.every((entry, place) => entry === entries[place]) ? undefined : moved
       },
 
@@ -31,7 +37,9 @@ export function stepsBy<Entry>(keyOf: (entry: Entry) => string) {
     insertBefore:
       (entry: Entry, next?: string): Step<Entry> =>
       (entries) =>
-        placeOf(entries, keyOf(entry)) === -1 ? put(entries, entry, next) : undefined,
+        placeOf(entries, keysOf([entry])[0]) === -1
+          ? entries.toSpliced(placeBefore(entries, next), 0, entry)
+          : undefined,
 
     without:
       (key: string): Step<Entry> =>

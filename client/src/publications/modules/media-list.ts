@@ -1,5 +1,6 @@
 import type { SourceMedia } from '#common/records.ts'
 import { sourceKey } from '@/core/medias/source-medias.ts'
+import { stepsByKeys } from '@/kit/lists/order.ts'
 
 /**
  * Steps that change the medias of a module. A step finds an entry by its key, which stays true when somebody else
@@ -23,25 +24,7 @@ export const addMedias =
   (medias: Entries): Change =>
   (entries) => [...entries, ...medias]
 
-export const removeMedia =
-  (key: string): Change =>
-  (entries) => {
-    const place = keysOf(entries).indexOf(key)
-    return place === -1 ? undefined : entries.toSpliced(place, 1)
-  }
-
-/** Puts a media before another, or last. */
-export const moveMedia =
-  (key: string, next?: string): Change =>
-  (entries) => {
-    const keys = keysOf(entries)
-    const place = keys.indexOf(key)
-    if (place === -1) return undefined
-    const others = entries.toSpliced(place, 1)
-    const followers = keys.toSpliced(place, 1)
-    const target = next === undefined ? -1 : followers.indexOf(next)
-    return others.toSpliced(target === -1 ? others.length : target, 0, entries[place]!)
-  }
+export const { moveBefore: moveMedia, without: removeMedia } = stepsByKeys(keysOf)
 
 /** Merges options into the entries that are still there. */
 export const setMediaOptions =
