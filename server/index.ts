@@ -1,7 +1,7 @@
 import { enableCompileCache } from 'node:module'
 import path from 'node:path'
 import { runtime } from './runtime.ts'
-import { readJSON, readSettings } from './settings-file.ts'
+import { readJSON, readSettings, stop } from './settings-file.ts'
 
 runtime.appRoot = path.resolve(import.meta.dirname, '..')
 const program = readJSON('package.json')
@@ -23,9 +23,4 @@ function checkRuntime(declared: string | undefined) {
   console.error(`   Required: ${declared}`)
   console.error(`   Current:  ${current}`)
   stop(`Start with "npm start", which brings its own, or install exactly ${declared}.`)
-}
-
-function stop(advice: string): never {
-  console.error(advice)
-  process.exit(1)
 }

@@ -78,7 +78,7 @@ export function refuse(name: keyof Settings, advice: string, before = ''): never
   throw new CodedError('settings_unusable', message)
 }
 
-function stop(advice: string): never {
+export function stop(advice: string): never {
   console.error(advice)
   process.exit(1)
 }
