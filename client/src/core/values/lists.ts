@@ -11,6 +11,9 @@ export function extractArr(records: Record<string, unknown>[], field: string): s
   return [...new Set(found as string[])].sort((a, b) => a.localeCompare(b))
 }
 
+/** The value, or the bound that it crosses. */
+export const within = (least: number, value: number, most: number) => Math.min(most, Math.max(least, value))
+
 /** Rounds halves up, also those that binary numbers hold a trace too low (1.005 gives 1.01). */
 export function roundToDec(number: number, decimals = 2) {
   const scale = 10 ** decimals

@@ -1,3 +1,5 @@
+import { within } from '@/core/values/lists.ts'
+
 export interface Point {
   x: number
   y: number
@@ -10,8 +12,6 @@ export interface Camera extends Point {
 
 const LEAST_ZOOM = 0.1
 const MOST_ZOOM = 50
-
-const within = (least: number, value: number, most: number) => Math.min(most, Math.max(least, value))
 
 /** Moves the canvas by pixels of the screen. */
 export const panBy = ({ x, y, zoom }: Camera, by: Point): Camera => ({

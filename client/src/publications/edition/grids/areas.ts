@@ -1,4 +1,5 @@
 import type { ChapterRecord, GridArea } from '#common/publications.ts'
+import { within } from '@/core/values/lists.ts'
 
 /** How many columns and rows a grid has. */
 export interface GridSize {
@@ -30,8 +31,6 @@ export const chainOf = (letter: string, areas: readonly GridArea[]) =>
     .filter((area) => letterOf(area) === letter)
     .sort((one, other) => readAreaId(one.id).chain_index - readAreaId(other.id).chain_index)
 
-const within = (value: number, least: number, most: number) => Math.min(Math.max(value, least), most)
-
 /** Where an area stands on a grid that may have been made smaller since. */
 export function clampAreaToBounds(area: GridArea, { columns, rows }: GridSize): GridArea {
   const [column_start, column_end] = clampLines(area.column_start, area.column_end, columns)
@@ -41,7 +40,7 @@ export function clampAreaToBounds(area: GridArea, { columns, rows }: GridSize): 
 
 function clampLines(stored_start: unknown, stored_end: unknown, count: number) {
   const span = Number(stored_end) - Number(stored_start) || 1
-  const start = within(Number(stored_start) || 1, 1, count)
+  const start = within(1, Number(stored_start) || 1, count)
   return [start, Math.max(Math.min(start + span, count + 1), start + 1)] as const
 }
 
@@ -55,8 +54,8 @@ export const isCellOccupied = ({ column, row }: Cell, areas: readonly GridArea[]
 export function moveArea(area: GridArea, by: Cell, { columns, rows }: GridSize) {
   const column_span = area.column_end - area.column_start
   const row_span = area.row_end - area.row_start
-  const column_start = within(area.column_start + by.column, 1, columns - column_span + 1)
-  const row_start = within(area.row_start + by.row, 1, rows - row_span + 1)
+  const column_start = within(1, area.column_start + by.column, columns - column_span + 1)
+  const row_start = within(1, area.row_start + by.row, rows - row_span + 1)
   return {
     column_start,
     column_end: column_start + column_span,
@@ -67,8 +66,8 @@ export function moveArea(area: GridArea, by: Cell, { columns, rows }: GridSize) 
 
 /** Pulls an area's lower right corner; one cell is left at least. */
 export const resizeArea = (area: GridArea, by: Cell, { columns, rows }: GridSize) => ({
-  column_end: within(area.column_end + by.column, area.column_start + 1, columns + 1),
-  row_end: within(area.row_end + by.row, area.row_start + 1, rows + 1),
+  column_end: within(area.column_start + 1, area.column_end + by.column, columns + 1),
+  row_end: within(area.row_start + 1, area.row_end + by.row, rows + 1),
 })
 
 const LETTERS = [...'ABCDEFGHIJKLMNOPQRSTUVWXYZ']

@@ -1,3 +1,4 @@
+import { within } from '@/core/values/lists.ts'
 import type { Point } from '../../viewport/camera.ts'
 
 /** A box in the pixels of its page: its place before it is turned, clockwise, about its centre. */
@@ -86,8 +87,6 @@ function snapSize(wanted: number, start: number, step: number) {
   const is_on_grid = Math.abs(nearest * step - wanted) < TRACE
   return Math.max(1, is_on_grid ? nearest : wanted > start ? Math.floor(steps) : Math.ceil(steps)) * step
 }
-
-const within = (least: number, value: number, most: number) => Math.min(most, Math.max(least, value))
 
 /** Pulls a handle; what lies opposite stays where it is on the page. */
 export function resize(
