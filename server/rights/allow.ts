@@ -69,13 +69,13 @@ async function standingOf(
   readOwn = readStored,
 ): Promise<Standing> {
   getPathToFolder(path_to_folder) // a request may name a hundred thousand folders in each other
-  const read = (path: ContentPath, place: number) => (place === 0 ? readOwn : readStored)(path)
-  const [instance, line] = await Promise.all([
-    readStored(ROOT),
-    path_to_folder === ROOT ? undefined : Promise.all(folderLine(path_to_folder).map(read)),
-  ])
+  const [, ...around] = folderLine(path_to_folder)
+  // first: it may be long and wait for its turn, while somebody is shut out of what is around it
+  const own = path_to_folder === ROOT ? undefined : await readOwn(path_to_folder)
+  const instance = await readStored(ROOT)
+  const above = await Promise.all(around.map(readStored))
   const type = path_to_type ?? parentPath(path_to_folder)
-  return { instance, line: line ?? [instance], person, policy: policyOf(type) }
+  return { instance, line: own ? [own, ...above] : [instance], person, policy: policyOf(type) }
 }
 
 /** Who may create folders of the type, besides those who contribute to the folder that holds it. */

@@ -4,6 +4,7 @@ import disk, { access, readdir, readFile, rm, utimes, writeFile } from 'node:fs/
 import { setTimeout as wait } from 'node:timers/promises'
 import { stringify } from 'smol-toml'
 import { expect, test, vi } from 'vitest'
+import { CodedError } from '#common/errors.ts'
 import type { Fields, FileInfos } from '#common/records.ts'
 import {
   addFileToFolder,
@@ -28,7 +29,7 @@ import type { Admit } from './files/place.ts'
 import { createFolder, readDepartures, updateFolder } from './folder.ts'
 import { getEntries } from './history.ts'
 import { mediaMaker } from './media-maker.ts'
-import { readMetaFile, toToml } from './meta-file.ts'
+import { alone, readMetaFile, toToml } from './meta-file.ts'
 import { notices } from '../notices.ts'
 import { forgetFile } from './records/forget.ts'
 import { cache } from './records/memory.ts'
@@ -72,6 +73,31 @@ test('an upload becomes a media with its meta file', async () => {
   })
   expect(file).not.toHaveProperty('other')
   expect(await textOf(inFolder('ete-a-la-mer.JPG'))).toBe('photo')
+})
+
+test('whoever is thrown out while their changes wait behind long records changes nothing more', async () => {
+  const caption = 'long '.repeat(20_000)
+  const [changed, removed] = await Promise.all(
+    ['a.txt', 'b.txt'].map((name) => add(name, 'ours', { caption })),
+  )
+  const before = await namesIn(path_to_folder)
+  const waiting = Promise.withResolvers<void>()
+  const others = alone(10_000_000, () => waiting.promise)
+  let is_in = true
+  const admit = async () => {
+    if (!is_in) throw new CodedError('not_allowed')
+  }
+  const changes = [
+    updateFile({ path_to_meta: inFolder(changed!.meta_filename), data: { $content: 'late' }, admit }),
+    removeFile({ path_to_meta: inFolder(removed!.meta_filename), admit }),
+  ]
+  await wait(100)
+  is_in = false
+  waiting.resolve()
+  for (const change of changes) await expect(change).rejects.toMatchObject({ code: 'not_allowed' })
+  await others
+  expect(await textOf(inFolder('a.txt'))).toBe('ours')
+  expect(await namesIn(path_to_folder)).toEqual(expect.arrayContaining(before))
 })
 
 test('forty tablets send their image.jpg at once', async () => {

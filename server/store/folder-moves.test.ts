@@ -356,7 +356,7 @@ test('a file that is deleted for good while its project moves is in neither plac
   const path_to_folder = `${projects}/trip`
   let moving: Promise<string> | undefined
   const admit = async () => {
-    moving = moveFolder({ path_to_folder, path_to_destination_type: 'spaces/other/projects' })
+    moving ??= moveFolder({ path_to_folder, path_to_destination_type: 'spaces/other/projects' })
     await pause(100)
   }
   await removeFile({ path_to_meta: `${path_to_folder}/a.md.meta.txt`, admit })

@@ -130,20 +130,27 @@ export async function readMetaText(full_path: string): Promise<string> {
 
 const tooLarge = () => new CodedError('meta_too_large', 'A meta file of more than 16 MB is not read')
 
-export async function saveMetaAtPath(place: {
-  relative_path: ContentPath
-  file_slug?: string
+interface Record {
   meta: Fields
-}): Promise<void> {
-  const { relative_path, file_slug = FOLDER_META, meta } = place
-  await storeContent({ full_path: getPathToUserContent(relative_path, file_slug), meta })
+  /** What is asked, or done, in the moment when it is written. A long one has waited for its turn, maybe for minutes. */
+  first?: () => Promise<unknown>
+}
+
+export async function saveMetaAtPath({
+  relative_path,
+  file_slug = FOLDER_META,
+  ...record
+}: Record & { relative_path: ContentPath; file_slug?: string }): Promise<void> {
+  await storeContent({ full_path: getPathToUserContent(relative_path, file_slug), ...record })
 }
 
 /** Writes a record as TOML. Anything else goes through `writeWhole`. */
-export async function storeContent({ full_path, meta }: { full_path: string; meta: Fields }) {
+export async function storeContent({ full_path, meta, first }: Record & { full_path: string }) {
   const length = storedLength(meta)
   if (length > LARGEST_META) throw tooLarge()
-  await writeWhole(full_path, await alone(length, () => toToml(meta)))
+  const text = await alone(length, () => toToml(meta))
+  await first?.()
+  await writeWhole(full_path, text)
 }
 
 /**

@@ -40,7 +40,7 @@ export async function removeFile({ path_to_meta, admit }: Removal): Promise<void
     await admit?.(parentPath(path_to_meta))
     const meta = await readFileMeta(path_to_meta)
     const name_in_bin = remove_permanently === true ? undefined : await copyToBin(path_to_meta, meta)
-    await deleteFile(path_to_meta, meta, name_in_bin)
+    await deleteFile({ path_to_meta, admit }, meta, name_in_bin)
   }
   // one at a time: a move would wait for hundreds, and everybody who saves there for the move
   const inTurn: typeof inTurnOfFile = (path, job) =>
@@ -51,8 +51,7 @@ export async function removeFile({ path_to_meta, admit }: Removal): Promise<void
 /** Deletes a file that lies in a bin. */
 export async function removeFileForGood({ path_to_meta, admit }: Removal): Promise<void> {
   await inTurnOfFile(path_to_meta, async () => {
-    await admit?.(parentPath(path_to_meta))
-    await deleteFile(path_to_meta, await readFileMeta(path_to_meta))
+    await deleteFile({ path_to_meta, admit }, await readFileMeta(path_to_meta))
   })
 }
 
@@ -68,13 +67,19 @@ export async function takeBackCopy(path_to_meta: ContentPath): Promise<void> {
   })
 }
 
-async function deleteFile(path_to_meta: ContentPath, { $media_filename }: FileRecord, name_in_bin?: string) {
+async function deleteFile(
+  { path_to_meta, admit }: Removal,
+  { $media_filename }: FileRecord,
+  name_in_bin?: string,
+) {
   const path_to_folder = parentPath(path_to_meta)
   const full_path = getPathToMeta(path_to_meta)
   const media = $media_filename ? { path_to_folder, media_filename: $media_filename } : undefined
   // In turn, or each of two files that show one media would leave it to the other.
   const goes_along = await takeTurns(`removals from ${path_to_folder}`, async () => {
     const is_last = media !== undefined && !(await isShown(media, path_to_meta))
+    // before that, others may have been read for a minute
+    await admit?.(path_to_folder)
     if (is_last) await closeMedia(full_path, media)
     else await rm(full_path)
     return is_last

@@ -30,7 +30,7 @@ interface Change {
   known?: string
   /** Whether the text is that of all who write it now. */
   is_shared?: boolean
-  /** Refuses the change when its turn comes. */
+  /** Refuses the change in the moment when it is written. */
   admit?: (path_to_folder: ContentPath) => Promise<void>
 }
 
@@ -59,25 +59,29 @@ export async function changeFile({
   const { $content, $media_filename, ...fields } = data
   const path_to_folder = parentPath(path_to_meta)
 
-  await admit?.(path_to_folder)
   await demandKnown(known, () => getFileNow({ path_to_meta }))
   const stored = await readFileMeta(path_to_meta)
   const meta: FileRecord = { ...stored, ...cleanFileFields(path_to_meta, fields) }
   demandShortRecord(path_to_folder, meta, stored)
   // beside the place's own files may lie passwords: a second version of its settings, as a sync program leaves it
   if ($media_filename && path_to_folder !== ROOT) await showMedia(meta, path_to_folder, $media_filename)
-  if ($content !== undefined) {
+  await saveFileMeta(path_to_meta, meta, async () => {
+    await admit?.(path_to_folder)
+    if ($content === undefined) return
     if (is_shared) notices.emit('textComes', path_to_meta, String($content))
     await updateTextContent({ path_to_folder, meta, $content })
-  }
-  await saveFileMeta(path_to_meta, meta)
+  })
   return changedFields(stored, meta)
 }
 
 /** Writes the fields of a file with the present time; to be called in the file's turn. */
-export async function saveFileMeta(path_to_meta: ContentPath, meta: FileRecord): Promise<void> {
+export async function saveFileMeta(
+  path_to_meta: ContentPath,
+  meta: FileRecord,
+  first?: () => Promise<unknown>,
+): Promise<void> {
   meta.$date_modified = new Date()
-  await storeContent({ full_path: getPathToMeta(path_to_meta), meta })
+  await storeContent({ full_path: getPathToMeta(path_to_meta), meta, first })
   forgetFile(path_to_meta)
 }
 
@@ -147,11 +151,12 @@ export async function changeList(change: Omit<Change, 'data'> & ListChange): Pro
     const together = [...waiting].filter(({ group }) => group === own.group)
     for (const one of together) waiting.delete(one)
     try {
-      for (const { admit } of together) await admit?.(path_to_folder)
       const changes = together.flatMap(({ changes }) => changes)
       const meta = { ...stored, [field]: changedList(stored[field], changes) }
       demandShortRecord(path_to_folder, meta, stored)
-      await saveFileMeta(path_to_meta, meta)
+      await saveFileMeta(path_to_meta, meta, async () => {
+        for (const { admit } of together) await admit?.(path_to_folder)
+      })
       const changed_data = { $date_modified: meta.$date_modified }
       // told in the same turn, since a later change may be of the same entry
       notices.emit('fileUpdated', path_to_folder, {

@@ -72,7 +72,6 @@ export async function copyFolder({
     // Of a source that moved meanwhile, the copy may lack most.
     await copyingTrees(() => retry(path_to_source_folder, copyAll, { even_if_done: true }))
     const place = async (path_to_type: ContentPath) => {
-      await admit?.(path_to_type, source)
       const now = new Date()
       // as it is by now: somebody may have been thrown out, or all visitors
       const stored = await readFolderMeta(source)
@@ -81,6 +80,7 @@ export async function copyFolder({
       const meta = { ...inherited, ...fields, $date_created: now, $date_modified: now }
       demandShortRecord(path_to_type, meta, stored)
       await storeContent({ full_path: path.join(aside, FOLDER_META), meta })
+      await admit?.(path_to_type, source)
       return placeFolder(aside, {
         path_to_type,
         mode: is_copy_or_move,

@@ -83,8 +83,8 @@ export async function importFolder({
         const meta = await cleaned(fields, path_to_type, name)
         // of a backup, which was written when records could be longer, nobody could shorten them
         if (!is_believed) demandShortRecord(path_to_type, meta)
-        await admit(path_to_type, { meta })
         await storeContent({ full_path: path.join(aside, FOLDER_META), meta })
+        await admit(path_to_type, { meta })
         return placeFolder(aside, { path_to_type, mode: 'create', wished: requestedSlug(name) })
       }
       return stay(path_to_type, (path_to_type) => inTurnOfType(path_to_type, () => place(path_to_type)))

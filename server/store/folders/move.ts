@@ -97,13 +97,13 @@ async function moveInTurn(
   const full_path = getPathToFolder(path_to_folder)
   const move = (leave: Leave) =>
     inTurnOfFolder(path_to_folder, async () => {
-      await admit?.(path_to_type)
       await changes?.write(true)
       const stored = await readFolderMeta(path_to_folder)
       const fields = await cleanFields({ meta: new_meta, path_to_type, context: 'update' })
       const meta = { ...stored, ...fields, $date_modified: new Date() }
       demandShortRecord(path_to_type, meta, stored)
-      await storeContent({ full_path: path.join(full_path, FOLDER_META), meta })
+      const first = async () => admit?.(path_to_type)
+      await storeContent({ full_path: path.join(full_path, FOLDER_META), meta, first })
       const wish = { path_to_type, mode: 'move', wished: lastSegment(path_to_folder) } as const
       const moved = await placeFolder(full_path, wish, leave)
       await moveThumbs(path_to_folder, moved)

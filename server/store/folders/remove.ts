@@ -46,8 +46,8 @@ export async function removeFolder({
   }
 
   const remove = async (leave: Leave) => {
-    await admit?.(path_to_folder)
     const meta = await readFolderMeta(path_to_folder).catch(unless('record_is_damaged'))
+    await admit?.(path_to_folder)
     if (remove_permanently === true) return leave(undefined, () => takeAway(full_path))
 
     const now = new Date()
@@ -58,6 +58,7 @@ export async function removeFolder({
       await saveMetaAtPath({
         relative_path: path_to_folder,
         meta: { ...meta, $date_modified: now },
+        first: async () => admit?.(path_to_folder),
       }).catch(unless('ENOSPC'))
     const path_to_binned = await placeInBin(path_to_folder, admit)
     const namesake = [getPathToFolder(path_to_binned), getPathToUserContent('thumbs', path_to_binned)]
@@ -136,15 +137,14 @@ export async function restoreFromBin({
   admit,
 }: {
   path_to_folder_in_bin: ContentPath
-  /** Refuses it when its turn comes. */
+  /** Refuses it in the moment when it would be back. */
   admit?: () => Promise<void>
 }): Promise<ContentPath> {
   const path_to_type = typeOfBinned(path_to_folder_in_bin)
   const restore = async () => {
-    await admit?.()
     const now = new Date()
     const meta = { ...(await readFolderMeta(path_to_folder_in_bin)), $date_created: now, $date_modified: now }
-    await saveMetaAtPath({ relative_path: path_to_folder_in_bin, meta })
+    await saveMetaAtPath({ relative_path: path_to_folder_in_bin, meta, first: admit })
     const wished = lastSegment(path_to_folder_in_bin)
     const wish = { path_to_type, mode: 'restore', wished } as const
     return placeFolder(getPathToFolder(path_to_folder_in_bin), wish, (to, leave) =>

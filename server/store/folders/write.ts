@@ -22,18 +22,18 @@ export async function createFolder({
 }: {
   path_to_type: ContentPath
   data: Fields
-  /** Refuses the folder when its turn comes. */
+  /** Refuses the folder in the moment when it would be there. */
   admit?: (path_to_type: ContentPath) => Promise<void>
 }): Promise<string> {
   dev.logfunction({ path_to_type, data })
   const { $cover: _given_later, ...given } = await protectPassword(data)
   const create = async () => {
-    await admit?.(path_to_type)
     const fields = await cleanFields({ meta: given, path_to_type })
     const meta = newFolderMeta(fields, path_to_type)
     demandShortRecord(path_to_type, meta)
     const path_to_folder = await withFolderAside(path_to_type, async (aside) => {
       await storeContent({ full_path: path.join(aside, FOLDER_META), meta })
+      await admit?.(path_to_type)
       return placeFolder(aside, { path_to_type, mode: 'create', wished: requestedSlug(data.requested_slug) })
     })
     return lastSegment(path_to_folder)
@@ -68,7 +68,7 @@ export async function updateFolder({
   admin_meta?: AdminFields
   /** The request that carries a cover, or true when `data.path_to_meta` names a media to make it from. */
   update_cover_req?: IncomingMessage | boolean
-  /** Refuses the change when its turn comes, and a cover where it lands. */
+  /** Refuses the change in the moment when it is written, and a cover where it lands. */
   admit?: (path_to_folder: ContentPath) => Promise<void>
   /** Draws the consequences of the change before the next one has its turn. */
   settle?: (changed: Fields) => Promise<void>
@@ -79,7 +79,6 @@ export async function updateFolder({
 
   const save = () =>
     inTurnOfFolder(path_to_folder, async () => {
-      await admit?.(path_to_folder)
       await demandKnown(known, () => getFolder({ path_to_folder }))
       const stored = await readFolderMeta(path_to_folder)
       const fields = await cleanFields({ meta: given, path_to_type, path_to_folder, context: 'update' })
@@ -91,7 +90,8 @@ export async function updateFolder({
       }
       // what the server notes by itself is short, and nobody would learn that it failed
       if (Object.keys(data).length > 0) demandShortRecord(path_to_type, meta, stored)
-      await saveMetaAtPath({ relative_path: path_to_folder, meta })
+      const first = async () => admit?.(path_to_folder)
+      await saveMetaAtPath({ relative_path: path_to_folder, meta, first })
       forgetFolder(path_to_folder)
       const changed = changedFields(stored, meta)
       await settle?.(changed)
