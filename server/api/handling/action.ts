@@ -73,8 +73,9 @@ export function action({
       return
     }
     tell(done.outcome ?? 'success', done.details ?? about(call))
-    // what is written out already had its turn, and thousands of such would fill the memory
-    if (done.json === undefined) await giveWay()
+    // What is written out already had its turn, and thousands of such would fill the memory. And pages keep what they hear
+    // last: of two changes, the later one must not be told first.
+    if (done.json === undefined && !done.afterwards) await giveWay()
     if (any_origin) response.set('Access-Control-Allow-Origin', '*')
     if (done.json === undefined) response.json(done.answer)
     else response.type('json').send(done.json)
