@@ -110,8 +110,11 @@ export interface ServerToClientEvents {
 }
 
 export interface ClientToServerEvents {
-  /** Whoever is admitted learns when the room last heard of a change, by the clock of `read_at_header`. */
-  joinRoom: (request: JoinRoom, joined?: (last_change: number | false) => void) => void
+  /**
+   * Whoever is admitted learns when the room last heard of a change, by the clock of `read_at_header`. A window that asks for
+   * too much gets nothing.
+   */
+  joinRoom: (request: JoinRoom, joined?: (last_change: number | false | null) => void) => void
   leaveRoom: (request: { room: string }) => void
   /** Answers who is here by now; the notices tell the rest. */
   trackUsers: (told?: (users: Presence[]) => void) => void

@@ -295,14 +295,15 @@ function roomOf(request: unknown): string {
   return typeof room === 'string' ? room : ''
 }
 
-/** Resolves with when the room last changed once the window is let in, and with `false` when it isn't. */
-async function join(socket: Window, request: unknown): Promise<number | false> {
+/** Resolves with when the room last changed once the window is let in, and with `false` when it may not hear it. */
+async function join(socket: Window, request: unknown): Promise<number | false | null> {
   const name = roomOf(request)
   const { credentials } = socket.data
-  if (!name || name.length > 1000 || socket.data.rooms.size >= rooms_of_a_window) return false
+  // to a refusal, pages that can read the folder answer by asking again
+  if (!name || name.length > 1000 || socket.data.rooms.size >= rooms_of_a_window) return null
   const { token, token_path } = credentialsOf(request, socket.request)
   const shows_another = token && credentials.token && token !== credentials.token
-  if (shows_another && !mayAsk(socket, 'login')) return false
+  if (shows_another && !mayAsk(socket, 'login')) return null
   if (token) Object.assign(credentials, { token, token_path })
   // what only the former login opened would stay open when that one ends
   if (shows_another) inBackground('closing rooms', closeRooms(ROOT, [socket]))

@@ -49,6 +49,7 @@ export function createApi({
       const first = rooms.isJoined(path) ? undefined : await firstAnswer(address(path), token)
       // A screen goes along by itself.
       const { data, headers } = first ?? (await answered(http.get<unknown>(address(path), { stays: true })))
+      rooms.hasRead(path)
       const [read_at, heard] = [read_at_header, heard_header].map((name) => Number(headers[name] ?? 0))
       return { data, read_at: read_at!, heard: heard! }
     },

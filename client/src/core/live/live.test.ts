@@ -301,6 +301,22 @@ it('hears on in a room that closed, once the right to it has come back', async (
   expect(await api.getFolder({ path: project })).toBe(shown)
 })
 
+it('hears on in a room that was refused, once its folder can be read again', async () => {
+  const { api, socket, answers } = await connected({ [`GET ${project}`]: { $path: project, title: 'Old' } })
+  // two screens show it, so nobody joins anew
+  for (const _screen of [1, 2]) api.join({ room: project })
+  const shown = await api.getFolder({ path: project })
+  answers[`GET ${project}`] = () => {
+    socket.refused.delete(project)
+    return { $path: project, title: 'New' }
+  }
+  socket.refused.add(project)
+  socket.receive('roomClosed', { room: project })
+  await expect.poll(() => socket.sent).toHaveLength(3)
+  await expect.poll(() => shown.title).toBe('New')
+  expect(await api.getFolder({ path: project })).toBe(shown)
+})
+
 it('leaves a room with its last screen, and pinned ones never', async () => {
   const { api, socket } = await connected({ 'GET spaces': [] })
   api.join({ room: 'spaces' })

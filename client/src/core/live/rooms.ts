@@ -16,6 +16,7 @@ interface Subscription {
   joined: boolean
   /** When the room last heard of a change before it was joined, by the server's clock. */
   last_change: number
+  is_refused?: boolean
 }
 
 /** The rooms whose changes this page follows, counted by the screens that need them. */
@@ -25,11 +26,13 @@ export function createRooms({ hub, login, store }: { hub: Hub; login: Login; sto
 
   async function enter(room: ContentPath, subscription: Subscription) {
     if (!socket?.connected) return
+    subscription.is_refused = false
     // A slow answer counts, too. It fails only with the connection, after which the room is joined anew.
     const answer = socket.emitWithAck('joinRoom', { room, ...login.identity() })
-    const admitted = await answer.catch(() => undefined)
-    if (admitted === undefined || rooms.get(room) !== subscription || !socket.connected) return
+    const admitted = await answer.catch(() => null)
+    if (admitted === null || rooms.get(room) !== subscription || !socket.connected) return
     subscription.joined = admitted !== false
+    subscription.is_refused = !subscription.joined
     subscription.last_change = Number(admitted)
     if (subscription.joined) await store().catchUp(room, { needed: subscription.pinned })
     else hub.emit('room.closed', { room })
@@ -42,6 +45,12 @@ export function createRooms({ hub, login, store }: { hub: Hub; login: Login; sto
     hasHeardSince(room: ContentPath, read_at: number) {
       const subscription = rooms.get(room)
       return Boolean(subscription?.joined && subscription.last_change < read_at)
+    },
+
+    /** Whoever may read a folder may follow it: the right to it has come back since the room was refused. */
+    hasRead(room: ContentPath) {
+      const subscription = rooms.get(room)
+      if (subscription?.is_refused) enter(room, subscription)
     },
 
     /** Follows a room. Nobody waits for it: what changed before it opens is read again. */
