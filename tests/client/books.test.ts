@@ -48,21 +48,49 @@ test('two people write a chapter, put a photo into it, and see it in the book', 
   await pages.getByText('Berta (the red one)').waitFor({ state: 'attached' })
 })
 
-test('a photo is in the PDF also when its chapter is closed as soon as it was put there', async () => {
-  const project = await makeProject()
-  const { folder, path: book } = await makeBook(here.admin, project)
-  const page = await here.openPublications(project, { folder })
-  await button(page, 'Text').click()
-  await editor(page).pressSequentially('Look: ')
+async function putPhoto(page: Page) {
   await button(page, 'Import').click()
   await page.getByRole('button', { name: 'hen.jpg' }).first().click()
   await button(page, 'Select').click()
   await button(page, 'Add').last().click()
   await editor(page).getByText('hen.jpg').waitFor()
-  await button(page, 'Close').first().click()
-  // a PDF is made from these records
-  const shown = async () => JSON.stringify((await here.admin.get(`${book}/_public`)).body)
-  await expect.poll(shown, { timeout: 30_000 }).toContain('"$media_filename":"hen.jpg"')
+}
+/** A PDF is made from these records. */
+const hasPhoto = async (book: string) =>
+  JSON.stringify((await here.admin.get(`${book}/_public`)).body).includes('"$media_filename":"hen.jpg"')
+
+test.each([
+  ['its chapter is closed', (page: Page) => button(page, 'Close').first().click()],
+  ['the page is closed', (page: Page) => page.close({ runBeforeUnload: true })],
+])('a photo is in the PDF also when %s as soon as it was put there', async (_when, close) => {
+  const project = await makeProject()
+  const { folder, path: book } = await makeBook(here.admin, project)
+  const page = await here.openPublications(project, { folder })
+  await button(page, 'Text').click()
+  await editor(page).pressSequentially('Look: ')
+  await putPhoto(page)
+  await close(page)
+  await expect.poll(() => hasPhoto(book), { timeout: 30_000 }).toBe(true)
+})
+
+test('a photo stays in the PDF when somebody closes the chapter whose phone still composes a word', async () => {
+  const project = await makeProject()
+  const { folder, path: book } = await makeBook(here.admin, project)
+  const openBook = () => here.openPublications(project, { folder })
+  const [ana, ben] = await Promise.all([openBook(), openBook()])
+  await button(ana, 'Text').click()
+  await button(ben, 'Chapter 1').first().click()
+  await editor(ben).pressSequentially('Look')
+  await editor(ana).getByText('Look').waitFor()
+  const phone = await ben.context().newCDPSession(ben)
+  await phone.send('Input.imeSetComposition', { text: ' he', selectionStart: 3, selectionEnd: 3 })
+  await putPhoto(ana)
+  await button(ana, 'Close').first().click()
+  await ana.getByText('hen.jpg').first().waitFor()
+  await expect.poll(() => hasPhoto(book)).toBe(true)
+  await button(ben, 'Close').first().click()
+  await ben.getByText('hen.jpg').first().waitFor()
+  expect(await hasPhoto(book)).toBe(true)
 })
 
 test('the pages go to a chapter that was moved or added, and none of them covers what is around it', async () => {
