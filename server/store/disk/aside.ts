@@ -17,8 +17,8 @@ export const isAside = (name: string) => name.startsWith(ASIDE)
 /** Nobody will finish it: its server ended. */
 export const wasAbandoned = (name: string) => isAside(name) && !name.startsWith(OF_THIS_RUN)
 
-export const asideIn = (full_path_to_folder: string, ext = '') =>
-  path.join(full_path_to_folder, OF_THIS_RUN + randomBytes(8).toString('hex') + ext)
+export const asideIn = (full_path_to_folder: string) =>
+  path.join(full_path_to_folder, OF_THIS_RUN + randomBytes(8).toString('hex'))
 
 /** Replaces a file whole: whatever happens, its readers find the old content or the new. */
 export async function writeWhole(full_path: string, content: string | Uint8Array): Promise<void> {

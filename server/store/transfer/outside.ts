@@ -22,7 +22,7 @@ const lookupFor =
     })
 
 /** A connection to an address that a page of another site names. */
-export function connectOutside(hostname: string, port: number, for_network = false): Socket {
+export function connectOutside(hostname: string, port: number, for_network: boolean): Socket {
   const host = hostname.replace(/^\[|\]$/g, '')
   if (isIP(host) && isClosed({ host, port, address: host }, for_network))
     return new Socket().destroy(refused(host))
