@@ -1,7 +1,7 @@
 import path from 'node:path'
 import express, { type RequestHandler, type Response } from 'express'
 import { runtime } from '../runtime.ts'
-import { LARGE_PIECE } from '../store/disk/pieces.ts'
+import { LARGE_PIECE } from '../store/disk/aside.ts'
 import { noteReader } from '../store/disk/readers.ts'
 
 /** For files whose address changes with their content. */

@@ -7,7 +7,7 @@ import { pipeline } from 'node:stream/promises'
 import { ZipArchive } from 'archiver'
 import type { Response } from 'express'
 import { codeOf } from '#common/errors.ts'
-import { LARGE_PIECE } from '../../store/disk/pieces.ts'
+import { LARGE_PIECE } from '../../store/disk/aside.ts'
 
 export interface Entry {
   /** Its path in the archive. */

@@ -5,7 +5,6 @@ import path from 'node:path'
 import { codeOf } from '#common/errors.ts'
 import { demandRoom } from './free-space.ts'
 import { discard, patiently, rename } from './patience.ts'
-import { LARGE_PIECE } from './pieces.ts'
 import { limited } from './queues.ts'
 
 /** What is still being made lies beside its place under such a name; the bin purge removes what a crash left. */
@@ -68,6 +67,9 @@ const patient_fs = {
   fsync: (file: number, done: fs.NoParamCallback) =>
     fs.fsync(file, (error) => done(knowsNoFlush(error) ? null : error)),
 }
+
+/** Films are received and sent in larger pieces than usual: most of the work is done once a piece. */
+export const LARGE_PIECE = 262_144
 
 /** What is written to it is on the disk once it has ended. */
 export const flushedStream = (full_path: string, flags = 'wx') =>
