@@ -1,4 +1,5 @@
 import { CodedError } from '#common/errors.ts'
+import { areUnchanged } from '#common/field-marks.ts'
 import type { Fields } from '#common/records.ts'
 import type { FieldDeclaration } from '#common/schema.ts'
 import { dev } from '../../log/dev-log.ts'
@@ -144,6 +145,11 @@ export async function protectPassword(fields: Fields): Promise<Fields> {
   if ($password === '' || $password === null) return fields
   if (typeof $password !== 'string' || $password === SHOWN_PASSWORD) return others
   return { ...others, $password: await hashPassword({ password: $password }) }
+}
+
+/** Refuses a change that was made from another state than the one that people are shown now. */
+export async function demandKnown(known: string | undefined, shown: () => Promise<Fields>): Promise<void> {
+  if (known && !areUnchanged(known, await shown())) throw new CodedError('changed_meanwhile')
 }
 
 /** What a write changed, as its caller may know it; null stands for a field that went. */
