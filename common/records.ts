@@ -124,3 +124,13 @@ export interface TextVersion {
   date?: number
   content?: string
 }
+
+/** A file of the activity journal; dates are milliseconds, unknown ones null. */
+export interface JournalFile {
+  filename: string
+  filesize: number
+  startDate: number | null
+  endDate: number | null
+  duration: number | null
+  download_url: string
+}

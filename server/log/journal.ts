@@ -2,6 +2,7 @@ import { appendFileSync, existsSync, mkdirSync, readdirSync, renameSync, writeFi
 import { readdir, stat } from 'node:fs/promises'
 import { basename, extname, join } from 'node:path'
 import type { Response } from 'express'
+import type { JournalFile } from '#common/records.ts'
 import { runtime } from '../runtime.ts'
 import { dev } from './dev-log.ts'
 import { hideSecrets } from './secrets.ts'
@@ -11,15 +12,6 @@ export interface JournalEntry {
   event?: string
   from?: string
   details?: Record<string, unknown>
-}
-
-export interface JournalFile {
-  filename: string
-  filesize: number
-  startDate: number | null
-  endDate: number | null
-  duration: number | null
-  download_url: string
 }
 
 let folder = ''

@@ -1,16 +1,7 @@
+import type { JournalFile } from '#common/records.ts'
 import { app_infos } from '../page/app-infos.ts'
 import { saveAs } from './downloads.ts'
 import type { Context } from './context.ts'
-
-/** A file of the activity journal; dates are milliseconds, unknown ones null. */
-export interface JournalFile {
-  filename: string
-  filesize: number
-  startDate: number | null
-  endDate: number | null
-  duration: number | null
-  download_url: string
-}
 
 /** The server itself. */
 export function instanceRequests({ http, ask, answered }: Context) {
