@@ -8,11 +8,11 @@ const slips = () => allowance({ free: 50, pause: 5000 })
 const guesses = slips()
 
 /**
- * Of each browser that has given a password, as long as it is the same: so nobody waits there for those who guess at the same
- * address. Whoever holds it could still guess by it.
+ * Counted apart for each browser from which the same password was given before: whoever has it in hand doesn't wait for those
+ * who guess at the same address, and may guess no more than they.
  */
 const guesses_of_known = slips()
-/** Whoever made up thousands of browsers would have those of all others forgotten. */
+/** How many browsers of a household become known: whoever made up thousands would have those of all others forgotten. */
 const newcomers = allowance({ free: 5000, pause: 60_000 })
 
 /**

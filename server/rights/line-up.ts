@@ -5,8 +5,8 @@ import { callerOf, personOf, type Credentials } from './credentials.ts'
 
 const beginning = limited(1)
 /**
- * Milliseconds in which requests begin, until the steps of those before go on. While a class works, each round of the server
- * takes longer: with one request a round, the thousands of pictures that the class opens would take half a minute.
+ * For so many milliseconds requests begin one after the other, and then those before them go on. If only one began each time,
+ * a class that opens thousands of pictures while it works would wait for half a minute.
  */
 const slice = 5
 let slice_began = 0
