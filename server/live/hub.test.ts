@@ -508,6 +508,7 @@ it.each<[string, (socket: WebSocket) => unknown]>([
   ['a message that is long once it is unpacked', (socket) => socket.send(`420["${'x'.repeat(90_000)}"]`)],
   ['a file', (socket) => socket.send(Buffer.alloc(9000))],
   ['thousands of signs in a moment', (socket) => Array.from({ length: 5000 }, () => socket.send('3'))],
+  ['thousands of answers to nothing', (socket) => Array.from({ length: 5000 }, () => socket.pong())],
   [
     'thousands of messages in a moment',
     (socket) => Array.from({ length: 5000 }, () => socket.send('42[""]')),

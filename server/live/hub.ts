@@ -31,7 +31,15 @@ import { householdOf } from '../store/transfer/network.ts'
 import { unread } from '../store/transfer/unread.ts'
 import { onChangedRights } from './changed-rights.ts'
 import { lastChangeOf, noteChange } from './last-changes.ts'
-import { endLine, lookAfterLines, most_fragments, room_of_a_piece, socketOf } from './lines.ts'
+import {
+  endLine,
+  lookAfterLines,
+  most_fragments,
+  room_of_a_piece,
+  signs,
+  SocketOfFewSigns,
+  socketOf,
+} from './lines.ts'
 import { createSession, isSession, sessionOfWindow } from './sessions.ts'
 import { lastTold, remember } from './task-notices.ts'
 import * as users from './users.ts'
@@ -108,7 +116,7 @@ const maxBufferedChunks = 100
 class PackedSockets extends WebSocketServer {
   constructor(options: ServerOptions) {
     const limits = { maxPayload, maxBufferedChunks, maxFragments: most_fragments }
-    super({ ...options, ...limits, perMessageDeflate: packed })
+    super({ ...options, ...limits, perMessageDeflate: packed, WebSocket: SocketOfFewSigns })
   }
 }
 
@@ -265,8 +273,6 @@ function welcome(socket: Window) {
   socket.emit('session', { sessionID, userID })
 }
 
-/** Those of a page that it is still there. */
-const signs = allowance({ free: 100, pause: 1000 })
 /** A window asks once who is here, which is a long list, and hardly ever shows another login: all its rooms are judged anew. */
 const rare_ones = allowance({ free: 5, pause: 5000 })
 

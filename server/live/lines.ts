@@ -1,7 +1,9 @@
+import { randomUUID } from 'node:crypto'
 import { ServerResponse, type IncomingMessage } from 'node:http'
 import type { BaseServer, Socket } from 'engine.io'
-import type { WebSocket } from 'ws'
+import { WebSocket } from 'ws'
 import { longest_body } from '#common/shared-texts.ts'
+import { allowance } from '../rights/allowance.ts'
 import { lineUp } from '../rights/line-up.ts'
 import { makeRoom } from '../store/transfer/make-room.ts'
 import { householdOf } from '../store/transfer/network.ts'
@@ -23,6 +25,15 @@ export const most_fragments = 300
 
 /** Bytes that each piece of a message takes besides, until all have come: it may be a single letter. */
 export const room_of_a_piece = 500
+
+/** Those of a page that it is still there. */
+export const signs = allowance({ free: 100, pause: 1000 })
+
+/** Ten thousand signs fit into each piece that arrives, and would hold up everybody. */
+export class SocketOfFewSigns extends WebSocket {
+  readonly id = randomUUID()
+  readonly counted = this.on('pong', () => signs.take(this.id) || this.terminate())
+}
 
 export const linesOf = (engine: BaseServer) =>
   (engine as unknown as { clients: Record<string, Socket> }).clients

@@ -30,7 +30,7 @@ import { whereIs } from '../store/folder.ts'
 import { readJSON } from '../store/transfer/json.ts'
 import { unread } from '../store/transfer/unread.ts'
 import { onChangedRights } from './changed-rights.ts'
-import { longest_message, most_fragments, most_messages, room_of_a_piece } from './lines.ts'
+import { longest_message, most_fragments, most_messages, room_of_a_piece, SocketOfFewSigns } from './lines.ts'
 import { onPolledSocket, type Arrivals } from './polled-sockets.ts'
 import { refusalFor, storedText, try_again_later } from './text-admission.ts'
 import { placeOfLog, TextLog } from './text-log.ts'
@@ -136,6 +136,7 @@ export function serverRTC(server: Server) {
     noServer: true,
     maxPayload: longest_message,
     maxFragments: most_fragments,
+    WebSocket: SocketOfFewSigns,
   })
   dev.log('ws init')
 
