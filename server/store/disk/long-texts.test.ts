@@ -24,7 +24,10 @@ test('a hundred addresses fill no memory with long texts, and nobody’s short o
   expect(most).toBe(2)
 })
 
-test('somebody with a thousand accounts fills no memory with answers that are nearly long', async () => {
+test.each([
+  [1000, 1],
+  [30, 100],
+])('somebody with %i accounts fills no memory with answers that are nearly long', async (accounts, each) => {
   let at_once = 0
   let most = 0
   const end = Promise.withResolvers<void>()
@@ -36,7 +39,9 @@ test('somebody with a thousand accounts fills no memory with answers that are ne
   }
   const answerTo = (household: string, person: string, work = read) =>
     workFor([household, person], () => withLongTexts(work))
-  const answers = Array.from({ length: 1000 }, (_, n) => answerTo('10.0.0.1', `authors/${n}`))
+  const answers = Array.from({ length: accounts * each }, (_, n) =>
+    answerTo('10.0.0.1', `authors/${Math.floor(n / each)}`),
+  )
   await nextRound()
   expect(most).toBeLessThan(130)
   // others go on, there with what is small and elsewhere with everything

@@ -37,6 +37,8 @@ const LONG = 2_000_000
  * and what is short beside a thousand accounts.
  */
 const MOST = 50_000_000
+/** Others may come while the first of them have their answers. */
+const FEWEST = 30
 const households = new Map<string, Map<string, number>>()
 
 function count([household, person = '']: Line, more: number): number {
@@ -46,7 +48,7 @@ function count([household, person = '']: Line, more: number): number {
   else people.delete(person)
   if (people.size) households.set(household, people)
   else households.delete(household)
-  return bytes * people.size
+  return bytes * Math.max(people.size, FEWEST)
 }
 
 /**
