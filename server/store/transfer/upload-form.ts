@@ -58,11 +58,10 @@ export async function handleForm({
 }
 
 const most_parts = 10
-const tooMany = () => new Error('Too many parts')
 
 /**
- * Thousands of empty parts fit into each piece that arrives: the form would count them only once it has read them all, while
- * everybody waits.
+ * Thousands of empty parts fit into what arrives at once, and would be read in one go while everybody waits: the form's own
+ * limit tells of them only after that.
  */
 function withFewParts(req: IncomingMessage) {
   const type = req.headers['content-type'] ?? ''
@@ -70,12 +69,19 @@ function withFewParts(req: IncomingMessage) {
   if (!boundary) throw new Error('The Content-Type is not that of a form')
   // as it is counted, it is read
   const headers = { 'content-type': `multipart/form-data; boundary="${boundary}"` }
+  const beginning = `--${boundary}`
+  let parts = 0
+  /** Where one may begin that goes on in the next piece. */
+  let end: Buffer = Buffer.alloc(0)
   const few = new Transform({
     transform(piece: Buffer, _encoding, done) {
-      let parts = 0
-      for (let at = -1; (at = piece.indexOf(`--${boundary}`, at + 1)) !== -1;)
-        if (++parts > most_parts) return done(tooMany())
-      done(null, piece)
+      const seam = Buffer.concat([end, piece.subarray(0, beginning.length - 1)])
+      for (const text of [seam, piece])
+        for (let at = -1; parts <= most_parts; parts++)
+          if ((at = text.indexOf(beginning, at + 1)) === -1) break
+      end = (piece.length < beginning.length ? seam : piece).subarray(1 - beginning.length)
+      if (parts > most_parts) done(new Error('Too many parts'))
+      else done(null, piece)
     },
   })
   return { headers, few }
@@ -92,7 +98,7 @@ async function readForm(req: IncomingMessage, fileSize: number, save: (stream: R
   req.once('close', abort)
   try {
     const { headers, few } = withFewParts(req)
-    const form = new Busboy({ headers, limits: { files: 1, fields: 1, parts: most_parts, fileSize } })
+    const form = new Busboy({ headers, limits: { files: 1, fields: 1, fileSize } })
     form.on('file', (_field, stream, name) => {
       originalFilename = name
       stream.once('limit', () =>
@@ -102,7 +108,6 @@ async function readForm(req: IncomingMessage, fileSize: number, save: (stream: R
       saved.catch(reject)
     })
     form.on('field', (_name, value) => (fields = value))
-    form.on('partsLimit', () => reject(tooMany()))
     form.on('error', reject)
     form.once('finish', resolve)
     few.on('error', reject)
