@@ -150,9 +150,9 @@ export const removeFolder = action({
     await inTurnOfAdmins([path_to_folder], async () => {
       if (await lastAdministratorAmong([path_to_folder]))
         throw new Refusal(400, 'instance_needs_admin', `${path_to_folder} is the last administrator`)
-      await store.removeFolder({ path_to_folder, admit: admits('admin', caller) })
+      const settle = () => endLogins(path_to_folder)
+      await store.removeFolder({ path_to_folder, admit: admits('admin', caller), settle })
     })
-    await endLogins(path_to_folder)
     return {
       answer: { status: 'ok' },
       afterwards: () => tellFolderRemoved(path_to_folder),

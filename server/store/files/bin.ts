@@ -62,9 +62,8 @@ export async function restoreFileFromBin({
 export async function removeBinFile({ path_to_folder, meta_filename, admit }: BinnedFile): Promise<void> {
   await followFolders().stay(path_to_folder, async (path_to_folder) => {
     const bin = binOf(path_to_folder)
-    await inTurnOfFolder(bin, async () => {
-      await admit?.(path_to_folder)
-      await removeFileForGood({ path_to_meta: fileOfFolder(bin, meta_filename) })
-    })
+    const path_to_meta = fileOfFolder(bin, meta_filename)
+    const removal = { path_to_meta, admit: async () => admit?.(path_to_folder) }
+    await inTurnOfFolder(bin, () => removeFileForGood(removal))
   })
 }

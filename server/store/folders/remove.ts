@@ -28,10 +28,13 @@ import { lookAtFolders, readFolderMeta } from './read.ts'
 export async function removeFolder({
   path_to_folder,
   admit,
+  settle,
 }: {
   path_to_folder: ContentPath
   /** Refuses the removal as it begins: others may be at work in the folder for a while. */
   admit?: Admit
+  /** Draws the consequences as soon as it is gone: to delete what is left of it may take as long. */
+  settle?: () => Promise<void>
 }): Promise<void> {
   dev.logfunction({ path_to_folder })
   const path_to_type = parentPath(path_to_folder)
@@ -69,6 +72,7 @@ export async function removeFolder({
   // In the type's turn, so that no new folder takes the slug before everything about the old one is gone.
   const removeInTurn = async (leave: Leave) => {
     await inTurnOfFolder(path_to_folder, () => remove(leave))
+    await settle?.()
     // what can't be taken away is deleted here
     for (const kept of ['thumbs', 'archives'])
       await takeAway(getPathToUserContent(kept, path_to_folder)).catch(() => {})
