@@ -57,8 +57,9 @@ async function startTask(call: Call, { event, finish, right, instructions, ...wi
   const { path_to_folder } = call.place
   const text = JSON.stringify(instructions)
   async function admit(path_to_folder: ContentPath) {
-    await admits(right, caller)(path_to_folder)
     await demandOpenMedias(JSON.parse(text), caller.person)
+    // last, since there may be thousands
+    await admits(right, caller)(path_to_folder)
   }
   await admit(wish.folder_to_export_to)
   await demandPresentMedias(instructions)

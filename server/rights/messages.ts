@@ -18,8 +18,9 @@ export async function demandOwnMessage(path_to_meta: ContentPath, person: Conten
 /** `admits` for a change or a removal of a file. */
 export const admitsChange =
   (path_to_meta: ContentPath, caller: Caller) => async (path_to_folder: ContentPath) => {
-    await admits('contribute', caller)(path_to_folder)
     await demandOwnMessage(path_to_meta, caller.person)
+    // last, since a long message is read in its turn
+    await admits('contribute', caller)(path_to_folder)
   }
 
 /** A message is named after its moment, so whoever guesses must meet the same door as in the list. */
