@@ -16,8 +16,8 @@ const most_connections = 15_000
 const open = new Map<Socket, string>()
 
 const beginning = limited(1)
-/** Milliseconds. To begin the encryption takes one; in the other, new connections are heard of, and everybody works. */
-const pause = 2
+/** Milliseconds, in which new connections are heard of, and everybody works. A school that comes back has thousands. */
+const pause = 1
 
 /**
  * Lets nobody fill the memory with connections, nor keep others waiting for theirs: households take turns. Not for a server
