@@ -23,25 +23,45 @@ const changeSections = (publication: PublicationRecord, group: SectionsGroup, st
 const { insertBefore } = stepsBy(({ meta_filename }: SectionEntry) => meta_filename)
 const namesOf = (entries: readonly SectionEntry[]) => entries.map(({ meta_filename }) => meta_filename)
 
+/** The first free number after those known here, past one for each section that others have listed meanwhile. */
+export function nextNumber(known: number, isTaken: (number: number) => boolean, listed = known) {
+  let [number, others] = [known + 1, listed - known]
+  while (isTaken(number) || others-- > 0) number++
+  return number
+}
+
 /** Makes a section and lists it at that place among the stored ones, else last; resolves with its name. */
 export async function createSection2({
   publication,
   group = 'sections_list',
   index = Infinity,
   additional_meta = {},
-  make = () => uploadSection(publication, additional_meta),
+  titleAfter,
+  make = () => uploadSection(publication, { section_title: titleAfter?.(), ...additional_meta }),
 }: {
   publication: PublicationRecord
   group?: SectionsGroup
   index?: number
   additional_meta?: Fields
+  /** Its title once so many are listed: a class that adds chapters in the same second gets no two of one name. */
+  titleAfter?: (listed?: number) => string
   make?: () => Promise<MetaFilename>
 }): Promise<MetaFilename> {
   const followers = namesOf(getSectionsList({ publication, group })).slice(index)
   const meta_filename = await make()
-  await listSection({ publication, group, meta_filename }, (entries) =>
-    insertBefore({ meta_filename }, namesOf(entries)[placeBefore(namesOf(entries), followers)])(entries),
-  )
+  let listed = 0
+  await listSection({ publication, group, meta_filename }, (entries) => {
+    listed = entries.length
+    return insertBefore(
+      { meta_filename },
+      namesOf(entries)[placeBefore(namesOf(entries), followers)],
+    )(entries)
+  })
+  const section_title = titleAfter?.(listed)
+  const path = `${publication.$path}/${meta_filename}`
+  // should that fail, it only shares its name
+  if (section_title !== titleAfter?.())
+    await api.updateMeta({ path, new_meta: { section_title } }).catch(() => {})
   return meta_filename
 }
 

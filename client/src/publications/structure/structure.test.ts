@@ -13,7 +13,13 @@ import {
   unlistModule,
 } from './modules.ts'
 import { moveToSection } from './move-to-section.ts'
-import { createFirstSection, createSection2, duplicateSection2, removeSection2 } from './sections.ts'
+import {
+  createFirstSection,
+  createSection2,
+  nextNumber,
+  duplicateSection2,
+  removeSection2,
+} from './sections.ts'
 
 const $path = 'spaces/s/projects/p/publications/story'
 
@@ -52,7 +58,7 @@ beforeEach(() => {
 
   vi.restoreAllMocks()
   vi.spyOn(api, 'updateMeta').mockImplementation(async ({ path, new_meta, known }) => {
-    for (const [field, value] of Object.entries(known!))
+    for (const [field, value] of Object.entries(known ?? {}))
       if (JSON.stringify(value) !== JSON.stringify(server[path]![field])) throw { code: 'changed_meanwhile' }
     Object.assign(server[path]!, new_meta)
     return { status: 'ok', changed_data: new_meta }
@@ -186,9 +192,14 @@ describe('sections', () => {
     await Promise.all([createSection2({ publication, index: 1 }), createSection2({ publication })])
     expect(chapters()).toEqual(['one', 'new-1', 'two', 'new-2'])
 
+    const titleAfter = (listed?: number) => `Chapter ${nextNumber(4, (number) => number === 6, listed)}`
+    const begun = [1, 2, 3].map(() => createSection2({ publication, titleAfter }))
+    const titles = (await Promise.all(begun)).map((name) => stored(name)!.section_title)
+    expect(titles).toEqual(['Chapter 5', 'Chapter 7', 'Chapter 8'])
+
     vi.mocked(api.updateMeta).mockRejectedValue({ code: 'not_allowed' })
     await expect(createSection2({ publication })).rejects.toBeDefined()
-    expect(stored('new-3')).toBeUndefined()
+    expect(stored('new-6')).toBeUndefined()
   })
 
   test('only one person begins an empty story', async () => {

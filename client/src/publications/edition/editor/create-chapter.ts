@@ -5,13 +5,13 @@ import { t } from '@/core/i18n/index.ts'
 import { telling } from '@/core/telling/tell-failure.ts'
 import { mainTextOf } from '../document/chapter-contents.ts'
 import { discard } from '../../structure/modules.ts'
-import { createSection2, removeSection2 } from '../../structure/sections.ts'
+import { createSection2, nextNumber, removeSection2 } from '../../structure/sections.ts'
 
-/** The first number that no chapter's title ends with. */
-export function nextNumber(chapters: readonly ChapterRecord[]) {
-  let number = chapters.length + 1
-  while (chapters.some(({ section_title }) => section_title?.endsWith(` ${number}`))) number++
-  return number
+/** With the first number that no chapter's title ends with. */
+function titlesAfter(word: string, chapters: readonly ChapterRecord[]) {
+  const titles = chapters.map(({ section_title }) => section_title)
+  const isTaken = (number: number) => titles.some((title) => title?.endsWith(` ${number}`))
+  return (listed?: number) => `${word} ${nextNumber(titles.length, isTaken, listed)}`
 }
 
 export function nextFilename(texts: readonly { $media_filename?: string }[]) {
@@ -31,11 +31,15 @@ interface Place {
 export function createChapter(place: Place, section_type: ChapterType): Promise<MetaFilename> {
   return section_type === 'text'
     ? createTextChapter(place)
-    : addChapter(place, { section_type, section_title: `${t(section_type)} ${nextNumber(place.chapters)}` })
+    : addChapter(place, t(section_type), { section_type })
 }
 
-const addChapter = ({ publication }: Place, fields: Partial<ChapterRecord>) =>
-  createSection2({ publication, additional_meta: { section_starts_on_page: 'page', ...fields } })
+const addChapter = ({ publication, chapters }: Place, word: string, fields: Partial<ChapterRecord>) =>
+  createSection2({
+    publication,
+    additional_meta: { section_starts_on_page: 'page', ...fields },
+    titleAfter: titlesAfter(word, chapters),
+  })
 
 async function createTextChapter(place: Place) {
   const { publication, chapters } = place
@@ -48,8 +52,7 @@ async function createTextChapter(place: Place) {
     }),
   )
   try {
-    const section_title = `${t('section')} ${nextNumber(chapters)}`
-    return await addChapter(place, { section_type: 'text', section_title, main_text_meta })
+    return await addChapter(place, t('section'), { section_type: 'text', main_text_meta })
   } catch (error) {
     await discard({ publication_path: publication.$path, meta_filenames: [main_text_meta] })
     throw error
