@@ -93,6 +93,21 @@ test('a photo stays in the PDF when somebody closes the chapter whose phone stil
   expect(await hasPhoto(book)).toBe(true)
 })
 
+test('a chapter that was printed without its photo gets it once somebody opens it', async () => {
+  const project = await makeProject()
+  const chapter = {
+    section_type: 'text',
+    section_title: 'Hens',
+    text: '(image: ../hen.jpg.meta.txt)',
+  } as const
+  const { folder, path: book } = await makeBook(here.admin, project, [chapter])
+  const shown = async () => JSON.stringify((await here.admin.get(`${book}/_public`)).body)
+  expect(await shown()).not.toContain('"$media_filename":"hen.jpg"')
+  const page = await here.openPublications(project, { folder })
+  await button(page, 'Hens').first().click()
+  await expect.poll(shown, { timeout: 30_000 }).toContain('"$media_filename":"hen.jpg"')
+})
+
 test('the pages go to a chapter that was moved or added, and none of them covers what is around it', async () => {
   const project = await makeProject()
   const cover =
