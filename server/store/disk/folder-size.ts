@@ -14,14 +14,17 @@ const measuring = limited(4)
 const runProgram = promisify(execFile)
 
 /** While a program begins, nothing else moves: each place rests for ten times as long, however many sizes somebody asks for. */
-const askSystem = (full_path: string) =>
-  measuring(async () => {
+async function askSystem(full_path: string) {
+  // most bins come only with the first thing that is removed
+  await lstat(full_path)
+  return measuring(async () => {
     await giveWay()
     const began = performance.now()
     const measured = runProgram('du', ['-b0d1', '--', full_path], { maxBuffer: 2 ** 26 })
     const [result] = await Promise.all([measured, wait(10 * (performance.now() - began))])
     return result
   })
+}
 
 interface Sizes {
   /** Bytes, with everything in it; 0 when there is no such folder. */

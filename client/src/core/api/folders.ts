@@ -32,14 +32,18 @@ export function folderRequests({ http, hub, login, store, ask, answered }: Conte
       path,
       no_files = false,
       detailed_infos = false,
+      as_stored = no_files || detailed_infos,
       patience,
     }: {
       path: ContentPath
       no_files?: boolean
+      /** With its size, for which the server counts all of its files. */
       detailed_infos?: boolean
+      /** As the server has it at this moment, whatever the store knows. */
+      as_stored?: boolean
       patience?: Patience
     }): Promise<FolderRecord> {
-      if (!no_files && !detailed_infos) return store.readFolder(path)
+      if (!as_stored) return store.readFolder(path)
       const params = { detailed: detailed_infos || undefined, no_files: no_files || undefined }
       return ask(http.get<FolderRecord>(address(path), { params, patience }))
     },

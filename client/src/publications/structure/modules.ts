@@ -200,7 +200,7 @@ export async function discard({
 }) {
   if (!meta_filenames.length) return
   try {
-    const stored = await api.getFolder({ path: publication_path, detailed_infos: true })
+    const stored = await api.getFolder({ path: publication_path, as_stored: true })
     const unused = unnamedAmong(meta_filenames, stored)
     if (unused.length) await api.deleteItems({ path: publication_path, meta_filenames: unused })
   } catch (error) {
