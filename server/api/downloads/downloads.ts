@@ -94,6 +94,8 @@ function download({ event, check, about, failure, prepare }: Download): Handler 
       await demandVisit(caller)
       await check(call)
     }
+    // a dozen rooms wait for its end, and Node.js would take that for a leak
+    response.setMaxListeners(20)
     under_way.set(response, { source: call.place.path_to_folder, demand })
     response.once('close', () => under_way.delete(response))
     const tell = (outcome: string, details = {}) =>

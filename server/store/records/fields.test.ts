@@ -17,6 +17,7 @@ test('a write keeps the declared fields of the right type', () => {
   const logged = vi.spyOn(dev, 'error').mockImplementation(() => {})
   const new_meta = {
     $credits: 'me',
+    $date_created: 1,
     tags: 'no',
     open: true,
     size: '3',
@@ -31,10 +32,7 @@ test('a write keeps the declared fields of the right type', () => {
     ['open', true],
     ['$credits', 'me'],
   ])
-  expect(logged.mock.calls).toEqual([
-    ['Field "unknown" is not defined in schema'],
-    ['Field "requested_slug" is not defined in schema'],
-  ])
+  expect(logged.mock.calls).toEqual([['Field "unknown" is not defined in schema']])
   logged.mockClear()
   validateMeta({ new_meta: Object.fromEntries(Array.from({ length: 1000 }, (_, n) => [`unknown ${n}`, 1])) })
   expect(logged.mock.calls.length).toBeLessThan(100)

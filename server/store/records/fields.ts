@@ -3,7 +3,7 @@ import { areUnchanged } from '#common/field-marks.ts'
 import type { Fields } from '#common/records.ts'
 import type { FieldDeclaration } from '#common/schema.ts'
 import { dev } from '../../log/dev-log.ts'
-import { systemFields } from '../schema.ts'
+import { isForPeople, systemFields } from '../schema.ts'
 import { storable } from './copy.ts'
 import { asSeen, firstFree } from './names.ts'
 import { hashPassword } from './passwords.ts'
@@ -50,8 +50,10 @@ export function validateMeta({
   context?: 'creation' | 'update'
 }): Fields {
   const declarations = { ...fields, ...systemFields }
+  // the date of an upload and the address that somebody wishes are no fields, and no mistake either
+  const isMeant = (name: string) => isForPeople(name) && name !== 'requested_slug'
   // a request may name a hundred thousand of them
-  const unknown = Object.keys(new_meta).filter((name) => !Object.hasOwn(declarations, name))
+  const unknown = Object.keys(new_meta).filter((name) => isMeant(name) && !Object.hasOwn(declarations, name))
   for (const name of unknown.slice(0, 20)) dev.error(`Field "${name}" is not defined in schema`)
   // who adds a field forgets the schema once: the answer of `npm run dev` says so
   if (dev.isLivereload() && context === 'update' && unknown.length) {
