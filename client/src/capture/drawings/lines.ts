@@ -87,11 +87,12 @@ export function drawLines(
   context.strokeStyle = 'black'
   context.lineCap = 'round'
   const [cos, sin] = [Math.cos((angle * Math.PI) / 180), Math.sin((angle * Math.PI) / 180)]
-  context.beginPath()
   for (const { x, y, length } of strokes) {
     const [dx, dy] = [(cos * length) / 2, (sin * length) / 2]
+    // thousands of strokes in one path take a browser eight times as long, and the page stands still
+    context.beginPath()
     context.moveTo(x - dx, y - dy)
     context.lineTo(x + dx, y + dy)
+    context.stroke()
   }
-  context.stroke()
 }
