@@ -17,7 +17,9 @@ export function init_title_popper() {
   const listen = (name: string, listener: (event: Event) => void) =>
     document.addEventListener(name, listener, { capture: true, passive: true })
 
-  listen('pointerover', (event) => (is_finger = (event as PointerEvent).pointerType === 'touch'))
+  // not "pointerover": whatever appears under a finger that has just tapped hears that from a mouse
+  for (const name of ['pointerdown', 'pointermove'])
+    listen(name, (event) => (is_finger = (event as PointerEvent).pointerType === 'touch'))
   for (const name of ['mouseover', 'focusin'])
     listen(name, (event) => schedule(titledElementOf(event.target)))
   for (const name of ['mouseout', 'focusout'])

@@ -56,8 +56,9 @@ it('shows the title of a button after a while, in place of the browser', () => {
   vi.advanceTimersByTime(1000)
   expect(tooltips()).toEqual([])
 
-  // A tap tells of a mouse as well.
-  a!.dispatchEvent(new PointerEvent('pointerover', { bubbles: true, pointerType: 'touch' }))
+  // A tap tells of a mouse as well, and so does whatever appears under the finger.
+  a!.dispatchEvent(new PointerEvent('pointerdown', { bubbles: true, pointerType: 'touch' }))
+  a!.dispatchEvent(new PointerEvent('pointerover', { bubbles: true, pointerType: 'mouse' }))
   move('mouseover', a!)
   vi.advanceTimersByTime(1000)
   expect(tooltips()).toEqual([])
