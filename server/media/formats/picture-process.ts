@@ -41,6 +41,9 @@ watcher.unref()
 // a signal leaves no time to keep it, and the next process starts in two thirds of the time
 flushCompileCache()
 
+// nobody waits any more, and only some systems end us with the server
+process.on('disconnect', () => process.kill(process.pid, 'SIGKILL'))
+
 process.on('message', async ({ picture, limits }: Job) => {
   watcher.postMessage(limits)
   const answer = await (typeof picture === 'string' ? look(picture) : draw(picture)).then(
