@@ -1,12 +1,15 @@
 import { execFileSync, spawnSync } from 'node:child_process'
+import { subscribe, unsubscribe } from 'node:diagnostics_channel'
 import type { StatsFs } from 'node:fs'
 import disk, { access, copyFile, readFile, rename, writeFile } from 'node:fs/promises'
+import { availableParallelism } from 'node:os'
 import { join } from 'node:path'
 import { crc32, deflateSync } from 'node:zlib'
 import sharp from 'sharp'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { codeOf } from '#common/errors.ts'
 import { runtime } from '../runtime.ts'
+import { workFor } from '../store/disk/queues.ts'
 import { makeTestContent } from '../store/testing/content.ts'
 import { endingWith } from './aside.ts'
 import { placeIn } from './formats/gps.ts'
@@ -271,6 +274,39 @@ test('a small photo whose colours take minutes to work out ends once nobody want
   await makeImageFromPath({ full_path: at('lying.jpg'), new_path: at('beside'), resolution: 50 })
   end.abort()
   await ended
+})
+
+test(
+  'whoever wants pictures that take long leaves the places of photos to others',
+  { timeout: 60_000 },
+  async () => {
+    /** Once more when it turns out to be heavy. */
+    async function timesBegun(person: string, full_path: string) {
+      let begun = 0
+      const make = async () => {
+        if (++begun === 1) await makeImageFromPath({ full_path, new_path: at(person), resolution: 50 })
+      }
+      await workFor(['home', person], () => turns(3)(make))
+      return begun
+    }
+    expect(await timesBegun('slow', new URL('./formats/slow-colours.png', import.meta.url).pathname)).toBe(2)
+    expect(await timesBegun('slow', at('lying.jpg'))).toBe(2)
+    expect(await timesBegun('other', at('lying.jpg'))).toBe(1)
+  },
+)
+
+test('the photos of a class are drawn without starting a process for every few', async () => {
+  const started = vi.fn()
+  subscribe('child_process', started)
+  const copies = Array.from({ length: 100 }, (_, n) => at(`class-${n}.jpg`))
+  await Promise.all(
+    copies.map(async (full_path) => {
+      await copyFile(at('lying.jpg'), full_path)
+      await makeImageFromPath({ full_path, new_path: `${full_path}.50`, resolution: 50 })
+    }),
+  )
+  unsubscribe('child_process', started)
+  expect(started.mock.calls.length).toBeLessThanOrEqual(availableParallelism() + 2)
 })
 
 test('the pictures of a film that had to give up its place are not made', async () => {

@@ -6,7 +6,7 @@ import { CodedError, codeOf } from '#common/errors.ts'
 import type { Place } from '#common/records.ts'
 import { runtime } from '../runtime.ts'
 import { demandRoom } from '../store/disk/free-space.ts'
-import { limited } from '../store/disk/queues.ts'
+import { limited, lineNow } from '../store/disk/queues.ts'
 import { patiently } from '../store/disk/patience.ts'
 import { demandWanted, writeAllAside } from './aside.ts'
 import { apart } from './formats/apart.ts'
@@ -29,19 +29,41 @@ const lightJob = limited(cores)
 const heavyJob = limited(2)
 const heaviestJob = limited(1)
 /** A look takes a moment. Whoever sends a file that is made to take minutes waits for it before their next one. */
-const lookJob = limited(cores)
+const lookJob = limited(2)
 const longLookJob = limited(1)
 const lookOfPerson = limited(Infinity, 1)
 
+/** Light ones need up to 250 MB, and 120 MB more in a process that has drawn hundreds. */
+const FEW_BYTES = 5e8
 /** The largest photos of phones need 1.5 GB. */
 const MOST_BYTES = Math.min(2e9, totalmem() * 0.4)
-/** Most photos need half of it on the smallest machines. */
-const bytes = Math.max(3e8, MOST_BYTES / 3)
 /** To look at a photo takes a fiftieth of a second, to draw it half a second, and ten times as much on a slow laptop. */
-const LOOK: Limits = { seconds: 0.3, bytes }
-const DRAWING: Limits = { seconds: 5, bytes }
+const LOOK: Limits = { seconds: 0.5, bytes: FEW_BYTES }
+const LONG_LOOK: Limits = { seconds: 3, bytes: FEW_BYTES }
+const LIGHT: Limits = { seconds: 5, bytes: FEW_BYTES }
+const HEAVY: Limits = { seconds: 10, bytes: Math.max(FEW_BYTES, MOST_BYTES / 3) }
+/** A phone's photo of 48 million pixels takes 8 seconds, and several times as much on a slow laptop. */
+const HEAVIEST: Limits = { seconds: 60, bytes: MOST_BYTES }
 
 const tookTooMuch = (error: unknown) => codeOf(error) === 'image_too_large'
+
+/** Who lately wanted one that took too much. Their next ones count as heavy, or dozens would hold all places for good. */
+const wanted_long = new LRUCache<string, true>({ max: 10_000, ttl: 600_000 })
+
+async function inLightTurn<Made>(make: () => Promise<Made>): Promise<Made> {
+  const person = lineNow().slice(0, 2).join(' ')
+  return lightJob(async () => {
+    if (wanted_long.has(person)) throw new CodedError('image_too_large', 'This may take long')
+    const began = performance.now()
+    try {
+      return await make()
+    } catch (error) {
+      // some remove theirs just before that shows
+      if (tookTooMuch(error) || performance.now() - began > 2000) wanted_long.set(person, true)
+      throw error
+    }
+  })
+}
 
 /** What takes more than most, or was ended by somebody else, begins anew, and then holds up only its like. */
 const orLonger = <Made>(made: Promise<Made>, makeAgain: () => Promise<Made>) =>
@@ -79,9 +101,9 @@ async function withImage(source: string, asked_pixels: number, work: (draw: Draw
   }
   const few = format === 'jpeg' && !isProgressive ? FEW_PIXELS : FEW_AT_ONCE
   const is_light = /jpeg|png|webp|gif/.test(format) && width * height <= few && asked_pixels <= FEW_PIXELS
-  const job = is_light ? lightJob : heavyJob
-  const heaviest = () => heaviestJob(within({ seconds: 30, bytes: MOST_BYTES }))
-  await orLonger(job(within(DRAWING, is_light)), heaviest)
+  const heavy = () => heavyJob(within(HEAVY))
+  const made = is_light ? orLonger(inLightTurn(within(LIGHT, true)), heavy) : heavy()
+  await orLonger(made, () => heaviestJob(within(HEAVIEST)))
 }
 
 interface ImageSizes {
@@ -185,7 +207,7 @@ export async function getImageMetadata({
       return getImageMetadata({ full_media_path: picture })
     })
   const within = (limits: Limits, is_light: boolean) => () => apart<Look>({ picture, limits, is_light })
-  const longLook = () => longLookJob(within({ seconds: 3, bytes }, false))
+  const longLook = () => longLookJob(within(LONG_LOOK, false))
   // one that may just have been made may be held by a virus scanner
   const look = patiently(() => lookOfPerson(() => orLonger(lookJob(within(LOOK, true)), longLook)), ['EBUSY'])
   looks.set(key, look)

@@ -1,6 +1,5 @@
 import { createReadStream } from 'node:fs'
 import { buffer } from 'node:stream/consumers'
-import { Parser } from 'htmlparser2'
 
 const pixels_in: Record<string, number> = { pt: 1, pc: 12, in: 72, cm: 72 / 2.54, mm: 72 / 25.4 }
 
@@ -18,6 +17,8 @@ export async function sizeOfSvg(source: string): Promise<{ width: number; height
   const beginning = await buffer(createReadStream(source, { end: 65_535 }))
   // Most files are photos, whose bytes take long to decode as UTF-8.
   if (!/^(\xEF\xBB\xBF)?\s*</.test(beginning.toString('latin1'))) return undefined
+  // a process that looks at photos starts without it in four fifths of the time
+  const { Parser } = await import('htmlparser2')
   let outermost: { name: string; attributes: Record<string, string> } | undefined
   const parser = new Parser(
     {
