@@ -34,7 +34,7 @@ const longLookJob = limited(1)
 const lookOfPerson = limited(Infinity, 1)
 
 /** Light ones need up to 250 MB, and 120 MB more in a process that has drawn hundreds. */
-const FEW_BYTES = 5e8
+const FEW_BYTES = 4e8
 /** The largest photos of phones need 1.5 GB. */
 const MOST_BYTES = Math.min(2e9, totalmem() * 0.4)
 /** To look at a photo takes a fiftieth of a second, to draw it half a second, and ten times as much on a slow laptop. */
