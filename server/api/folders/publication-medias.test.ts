@@ -1,4 +1,4 @@
-import { setImmediate as nextRound } from 'node:timers/promises'
+import { setImmediate as nextRound, setTimeout as wait } from 'node:timers/promises'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { codeOf } from '#common/errors.ts'
 import {
@@ -17,6 +17,8 @@ import {
   updateFolder,
   whereIs,
 } from '../../store/folder.ts'
+import { rename } from '../../store/disk/patience.ts'
+import { departure } from '../../store/folders/follow.ts'
 import { getPathToUserContent } from '../../store/paths.ts'
 import { away } from '../../store/testing/away.ts'
 import { sent, upload } from '../../store/testing/content.ts'
@@ -64,6 +66,22 @@ test('who is shut out meanwhile takes nothing more along', async () => {
   await updateFolder({ path_to_folder: from, data: { $status: 'private', $admins: [] } })
   const more = fit({ source_medias: shows('b.txt') }, held)
   await expect(more).rejects.toMatchObject({ code: 'not_allowed' })
+  expect(await getFiles({ path_to_folder: to })).toMatchObject([{ $content: `a.txt of ${from}` }])
+})
+
+test('a publication takes along what it shows while somebody moves its project', async () => {
+  await add(from, 'a.txt')
+  const { fit } = mediasAlong(book, to, caller)
+  const moved = 'spaces/s/projects/moved'
+  let fitted: ReturnType<typeof fit> | undefined
+  await departure(from, (leave) =>
+    leave(moved, async () => {
+      await rename(getPathToUserContent(from), getPathToUserContent(moved))
+      fitted = fit({ source_medias: shows('a.txt') }, held)
+      await Promise.race([fitted.catch(() => {}), wait(100)])
+    }),
+  )
+  await fitted
   expect(await getFiles({ path_to_folder: to })).toMatchObject([{ $content: `a.txt of ${from}` }])
 })
 

@@ -23,14 +23,18 @@ export function mediasAlong(publication: ContentPath, project: ContentPath, call
   const new_names = new Map<MetaFilename, MetaFilename>()
   const failures = new Map<MetaFilename, unknown>()
 
-  /** Where both projects are by now, for as long as the publication is in the one and whoever takes it along may. */
-  async function places(): Promise<[from: ContentPath, to: ContentPath]> {
-    const [path_to_folder, from, to] = [publication, former_project, project].map(folders.pathNow)
-    if (!path_to_folder || !from || !to || folderAbove(path_to_folder) !== from)
-      throw new CodedError('not_found')
-    if (!(await may('admin', { path_to_folder, person: caller.person }))) throw new CodedError('not_allowed')
-    return [from, to]
-  }
+  /**
+   * Where both projects are by now, for as long as the publication is in the one and whoever takes it along may. A project that
+   * is just moving is waited for: nothing is found there, and whatever shows a media would be left out.
+   */
+  const places = () =>
+    folders.stay(publication, async (path_to_folder): Promise<[from: ContentPath, to: ContentPath]> => {
+      const [from, to] = [former_project, project].map(folders.pathNow)
+      if (!from || !to || folderAbove(path_to_folder) !== from) throw new CodedError('not_found')
+      if (!(await may('admin', { path_to_folder, person: caller.person })))
+        throw new CodedError('not_allowed')
+      return [from, to]
+    })
 
   async function copy(name: MetaFilename) {
     // a text may name thousands that aren't there
