@@ -495,6 +495,14 @@ test('a batch removes what it can and never more than it names', async () => {
   expect(await namesIn(projects)).toEqual([])
 })
 
+test('what follows from a removal waits for no others that are removed with it', async () => {
+  await make(projects, 'Party')
+  const left: string[][] = []
+  const settle = async () => void left.push((await namesIn(projects)).filter((name) => name !== '_bin'))
+  await removeFolders({ path_to_type: projects, folder_slugs: ['trip', 'party'], settle })
+  expect(left).toEqual([['party'], []])
+})
+
 test('the path of an account never passes to somebody else', async () => {
   const join = () =>
     createFolder({ path_to_type: 'authors', data: { name: 'Ana', requested_slug: 'ana', $password: 'a' } })

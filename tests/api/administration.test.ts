@@ -32,6 +32,14 @@ test('somebody always administers', async () => {
   expect((await admin.get('')).status).toBe(200)
 })
 
+test('an administrator removes others together with their own account', async () => {
+  const eve = await signUp(server.url, 'eve')
+  await signUp(server.url, 'fay')
+  await admin.patch('', { $admins: ['authors/admin', 'authors/eve'] })
+  const { body } = await eve.post('authors/_removefolders', { folder_slugs: ['eve', 'fay'] })
+  expect(body).toEqual({ success: ['fay', 'eve'], failed: [] })
+})
+
 test('administrators can change a space whose rights come from above it', async () => {
   await admin.post('spaces/_create', {
     title: 'Locked',

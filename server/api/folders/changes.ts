@@ -150,8 +150,7 @@ export const removeFolder = action({
     await inTurnOfAdmins([path_to_folder], async () => {
       if (await lastAdministratorAmong([path_to_folder]))
         throw new Refusal(400, 'instance_needs_admin', `${path_to_folder} is the last administrator`)
-      const settle = () => endLogins(path_to_folder)
-      await store.removeFolder({ path_to_folder, admit: admits('admin', caller), settle })
+      await store.removeFolder({ path_to_folder, admit: admits('admin', caller), settle: endLogins })
     })
     return {
       answer: { status: 'ok' },
@@ -171,14 +170,19 @@ export const removeFolders = action({
     const paths = folder_slugs.map((slug) => joinPath(path_to_type, slug))
     const { success, failed } = await inTurnOfAdmins(paths, async () => {
       const last = await lastAdministratorAmong(paths)
+      const isOwn = (slug: string) => joinPath(path_to_type, slug) === caller.person
       const others = folder_slugs.filter((slug) => joinPath(path_to_type, slug) !== last)
-      const admit = admits('admin', caller)
-      const done = await store.removeFolders({ path_to_type, folder_slugs: others, admit })
+      const done = await store.removeFolders({
+        path_to_type,
+        // whoever is among them may remove nobody afterwards
+        folder_slugs: others.toSorted((a, b) => Number(isOwn(a)) - Number(isOwn(b))),
+        admit: admits('admin', caller),
+        settle: endLogins,
+      })
       if (last) done.failed.push({ folder_slug: lastSegment(last), code: 'instance_needs_admin' })
       return done
     })
     const removed = success.map((slug) => joinPath(path_to_type, slug))
-    for (const token_path of removed) await endLogins(token_path)
     return {
       answer: { success, failed },
       outcome: outcomeOf(success, failed),

@@ -34,7 +34,7 @@ export async function removeFolder({
   /** Refuses the removal as it begins: others may be at work in the folder for a while. */
   admit?: Admit
   /** Draws the consequences as soon as it is gone: to delete what is left of it may take as long. */
-  settle?: () => Promise<void>
+  settle?: (path_to_folder: ContentPath) => Promise<void>
 }): Promise<void> {
   dev.logfunction({ path_to_folder })
   const path_to_type = parentPath(path_to_folder)
@@ -72,7 +72,7 @@ export async function removeFolder({
   // In the type's turn, so that no new folder takes the slug before everything about the old one is gone.
   const removeInTurn = async (leave: Leave) => {
     await inTurnOfFolder(path_to_folder, () => remove(leave))
-    await settle?.()
+    await settle?.(path_to_folder)
     // what can't be taken away is deleted here
     for (const kept of ['thumbs', 'archives'])
       await takeAway(getPathToUserContent(kept, path_to_folder)).catch(() => {})
@@ -102,16 +102,18 @@ export async function removeFolders({
   path_to_type,
   folder_slugs,
   admit,
+  settle,
 }: {
   path_to_type: ContentPath
   folder_slugs: string[]
   admit?: Admit
+  settle?: (path_to_folder: ContentPath) => Promise<void>
 }): Promise<{ success: string[]; failed: { folder_slug: string; code: ErrorCode }[] }> {
   const success: string[] = []
   const failed: { folder_slug: string; code: ErrorCode }[] = []
   for (const folder_slug of new Set(folder_slugs)) {
     try {
-      await removeFolder({ path_to_folder: folderOfType(path_to_type, folder_slug), admit })
+      await removeFolder({ path_to_folder: folderOfType(path_to_type, folder_slug), admit, settle })
       success.push(folder_slug)
     } catch (error) {
       failed.push({ folder_slug, code: codeOf(error) })
