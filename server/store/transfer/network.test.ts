@@ -60,7 +60,10 @@ test.for<[string, string, string | undefined, string?]>([
 test.for<[string, string, boolean, boolean]>([
   // what is asked for, where it leads, whether it is closed to strangers, and to those in the network
   ['http://127.0.0.1:9', '127.0.0.1', true, true],
+  ['http://[64:ff9b::127.0.0.1]:9', '64:ff9b::7f00:1', true, true],
   ['http://192.168.1.1', '192.168.1.1', true, false],
+  ['http://camera.example', '64:ff9b::c0a8:101', true, false],
+  ['https://museum.example', '64:ff9b::5001:209', false, false],
   ['https://files.school.example', 'fd00::1', true, false],
   ['https://tresk.school.example', '10.0.0.2', false, false],
   ['http://tresk.school.example:631', '10.0.0.2', true, false],

@@ -8,21 +8,27 @@ import { unless } from '#common/errors.ts'
 import { runtime } from '../../runtime.ts'
 import { getPathToUserContent } from '../paths.ts'
 
+/** Networks of the newer kind alone reach an address of the older one by another, which ends in it. */
+function addOlder(list: BlockList, address: string, bits: number) {
+  list.addSubnet(address, bits)
+  list.addSubnet(`64:ff9b::${address}`, 96 + bits, 'ipv6')
+}
+
 /** Where only this machine listens, or the network's own devices do: nobody may read that through the server. */
 export const inner = new BlockList()
-inner.addSubnet('0.0.0.0', 8)
-inner.addSubnet('127.0.0.0', 8)
-inner.addSubnet('169.254.0.0', 16)
+addOlder(inner, '0.0.0.0', 8)
+addOlder(inner, '127.0.0.0', 8)
+addOlder(inner, '169.254.0.0', 16)
 inner.addAddress('::', 'ipv6')
 inner.addAddress('::1', 'ipv6')
 inner.addSubnet('fe80::', 10, 'ipv6')
 
 /** The pages of a school's own network are for those who are in it. */
 const own_network = new BlockList()
-own_network.addSubnet('10.0.0.0', 8)
-own_network.addSubnet('100.64.0.0', 10)
-own_network.addSubnet('172.16.0.0', 12)
-own_network.addSubnet('192.168.0.0', 16)
+addOlder(own_network, '10.0.0.0', 8)
+addOlder(own_network, '100.64.0.0', 10)
+addOlder(own_network, '172.16.0.0', 12)
+addOlder(own_network, '192.168.0.0', 16)
 own_network.addSubnet('fc00::', 7, 'ipv6')
 
 const lies = (list: BlockList, address: string) =>
