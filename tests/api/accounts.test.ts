@@ -217,12 +217,14 @@ it('nobody fills the list of people, whichever way the accounts come about', asy
   await Promise.all(
     Array.from({ length: 1010 }, () => stranger.post('authors/_create', { group: [], presentation })),
   )
+  // what is left would do for a short one, and grows while a busy machine works
+  while ((await stranger.post('authors/_create', { group: [] })).status === 200);
 
   const before = (await admin.get('authors')).body.length
   const ways = [
     stranger.post('authors/_create', { name: 'one more', presentation }),
     // who could make another one, and so on
-    tom.post('authors/_create', { name: 'one more' }),
+    tom.post('authors/_create', { name: 'one more', presentation }),
     stranger.upload('authors/_import', 'eve.zip', zip, { name: 'one more' }),
     eve.patch('authors/eve', { presentation: presentation.repeat(3) }),
   ]
