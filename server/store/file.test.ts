@@ -296,6 +296,22 @@ test('a record names no media of elsewhere', async () => {
   }
 })
 
+test('a photo stays with its record when that was emptied or cut off, as by a full disk', async () => {
+  for (const [name, left] of [
+    ['a.txt', ''],
+    ['b.txt', '"$date_created" = 2026-'],
+  ] as const) {
+    await add(name, name)
+    const path_to_meta = inFolder(`${name}.meta.txt`)
+    await writeFile(getPathToUserContent(path_to_meta), left.slice(0, -1))
+    forgetFile(path_to_meta)
+    await updateFile({ path_to_meta, data: { caption: 'Hens' } })
+    await removeFile({ path_to_meta })
+    await restoreFileFromBin({ path_to_folder, meta_filename: `${name}.meta.txt` })
+    expect(await getFile({ path_to_meta })).toMatchObject({ $content: name, caption: 'Hens' })
+  }
+})
+
 test('nobody says of a file that it lies elsewhere: whoever sees it would change another one', async () => {
   await createFolder({ path_to_type: 'pages', data: { requested_slug: 'a' } })
   await importFile({ path_to_folder: 'pages/a', req: upload('a.txt', 'a') })

@@ -1,3 +1,4 @@
+import { statSync } from 'node:fs'
 import { readdir } from 'node:fs/promises'
 import { setImmediate as nextRound, setTimeout as wait } from 'node:timers/promises'
 import { isChat, joinPath, lastSegment, parentPath, ROOT } from '#common/paths.ts'
@@ -12,7 +13,7 @@ import { giveWay, sideBySide } from '../disk/slices.ts'
 import type { Followed } from '../folders/follow.ts'
 import { mediaMaker, type Media } from '../media-maker.ts'
 import { readFields } from '../meta-file.ts'
-import { getPathToFolder, getPathToMeta, isMediaFilename, isMetaFilename } from '../paths.ts'
+import { getPathToFolder, getPathToMedia, getPathToMeta, isMediaFilename, isMetaFilename } from '../paths.ts'
 import { cache, textOf } from '../records/memory.ts'
 import { copy } from '../records/copy.ts'
 import { bearable, maskPassword } from '../records/fields.ts'
@@ -191,9 +192,21 @@ export async function getMetasInFolder(path_to_folder: ContentPath): Promise<str
 export async function readFileMeta(path_to_meta: ContentPath): Promise<FileRecord> {
   const meta = (await readFields(getPathToMeta(path_to_meta))) as FileRecord
   if (!isMediaFilename(meta.$media_filename)) delete meta.$media_filename
+  if (!meta.$media_filename) Object.assign(meta, mediaByName(path_to_meta))
   // documents are shown in frames, where a page would run: exported, it would be part of the site on which it lies
   if (meta.$type === 'pdf' && typeByExtension(meta.$media_filename ?? '') !== 'pdf') meta.$type = 'other'
   return meta
+}
+
+/** Of a record that a full disk or a sync program emptied, or cut off, only the name still tells whose it is. */
+function mediaByName(path_to_meta: ContentPath): Partial<FileRecord> {
+  const $media_filename = lastSegment(path_to_meta).replace(/\.meta\.txt$/, '')
+  const path_to_folder = parentPath(path_to_meta)
+  // beside the place's own files may lie a second version of its settings
+  if (path_to_folder === ROOT || !$media_filename.includes('.') || !isMediaFilename($media_filename))
+    return {}
+  const stats = statSync(getPathToMedia(path_to_folder, $media_filename), { throwIfNoEntry: false })
+  return stats?.isFile() ? { $media_filename, $type: typeByExtension($media_filename) } : {}
 }
 
 async function readFileRecord(
