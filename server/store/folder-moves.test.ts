@@ -642,6 +642,22 @@ test('an archive becomes a folder, whole and inside its place', async () => {
   expect(await readdir(runtime.pathToCache)).toEqual([])
 })
 
+test.each(['latin1', 'utf16le'] as const)(
+  'an archive keeps what an older editor wrote (%s)',
+  async (code) => {
+    const meta = Buffer.from(
+      '\ufefftitle = "Été"\nkeywords = "poules"'.slice(code === 'latin1' ? 1 : 0),
+      code,
+    )
+    const archive = new ZipArchive().append(meta, { name: 'meta.txt' })
+    void archive.finalize()
+    const req = upload('a.zip', await buffer(archive))
+    const path_to_folder = await importFolder({ path_to_type: projects, req })
+    const record = { title: 'Import – Été', keywords: ['poules'] }
+    expect(await getFolder({ path_to_folder })).toMatchObject(record)
+  },
+)
+
 test('others have their turn between the heavy records of many archives', async () => {
   const heavy = `a = [${'{ a = 1 }, '.repeat(20_000)}]`
   const inside = Array.from({ length: 4 }, (_, n) => [`publications/${n}/meta.txt`, heavy])

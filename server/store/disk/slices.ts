@@ -76,7 +76,7 @@ const wide = { fffe: new TextDecoder('utf-16le'), feff: new TextDecoder('utf-16b
  * Spreadsheets and older editors on Windows don't write UTF-8: no accent would be left, and saving would make that last.
  * By chance, some of their letters side by side mean one in UTF-8, as the end of « café » does.
  */
-function decode(bytes: Buffer): string {
+export function decode(bytes: Buffer): string {
   const start = bytes.toString('hex', 0, 2)
   if (start === 'fffe' || start === 'feff') return wide[start].decode(bytes)
   const text = bytes.toString()

@@ -13,7 +13,7 @@ import { giveWay } from '../disk/slices.ts'
 import { createUniqueFolderInCache } from '../disk/work-folder.ts'
 import { forgetAuthors, META_ARCHIVE_FILENAME } from '../history.ts'
 import { alone, FOLDER_META, LARGEST_META, parseMeta, readMetaAt, storeContent } from '../meta-file.ts'
-import { protectPassword } from '../records/fields.ts'
+import { bearable, protectPassword } from '../records/fields.ts'
 import { asOpened, caseless, slug } from '../records/names.ts'
 import { inTurnOfType } from '../records/turns.ts'
 import { isForPeople, schemaItemOf } from '../schema.ts'
@@ -193,8 +193,10 @@ async function unpack(entries: AsyncIterable<ArchiveEntry>, aside: string, top: 
 }
 
 async function cleaned(fields: Fields, path_to_type: ContentPath, name: string): Promise<Fields> {
-  const has_title = 'title' in (schemaItemOf(path_to_type).fields ?? {})
-  const meta = has_title ? { ...fields, title: `Import – ${fields.title || name}` } : fields
+  const { fields: declared = {} } = schemaItemOf(path_to_type)
+  // an older version may have stored a word where a list belongs
+  const borne = bearable(fields, declared)
+  const meta = 'title' in declared ? { ...borne, title: `Import – ${borne.title || name}` } : borne
   const kept = await cleanFields({ meta, path_to_type, handle_duplicates: 'correct' })
   return newFolderMeta(kept, path_to_type)
 }

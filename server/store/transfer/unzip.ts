@@ -6,6 +6,7 @@ import { getFileNameLowLevel, openPromise, type Entry } from 'yauzl'
 import { codeOf, CodedError, full_disk } from '#common/errors.ts'
 import { dev } from '../../log/dev-log.ts'
 import { copying, flushedStream } from '../disk/aside.ts'
+import { decode } from '../disk/slices.ts'
 import { segmentsOfEntry } from '../paths.ts'
 
 const FILE_KIND = 0o170000
@@ -57,8 +58,7 @@ function refuseDamaged(error: Error): never {
 const nameOf = (entry: Entry) =>
   getFileNameLowLevel(entry.generalPurposeBitFlag, entry.fileNameRaw, entry.extraFields, false)
 
-export const readEntryText = async (entry: ArchiveEntry) =>
-  (await buffer(await entry.read())).toString('utf8')
+export const readEntryText = async (entry: ArchiveEntry) => decode(await buffer(await entry.read()))
 
 /** Unpacks one entry below a folder; one that can't be written is left out, unless the disk is full. */
 export async function unpackEntry(entry: ArchiveEntry, full_path_to_folder: string, segments: string[]) {
