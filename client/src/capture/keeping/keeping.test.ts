@@ -3,6 +3,8 @@ import { beforeEach, expect, test, vi } from 'vitest'
 import { h } from 'vue'
 import { api } from '@/core/api.ts'
 import { hub } from '@/core/hub.ts'
+import { t } from '@/core/i18n/index.ts'
+import { toasts } from '@/core/telling/toasts.ts'
 import { settle } from '@/kit/test-page.ts'
 import type { CapturedItem } from './captured-item.ts'
 import { useCapturedItem } from './useCapturedItem.ts'
@@ -99,14 +101,27 @@ test('a new project with the name of one that moved keeps its own captures', () 
   next.drop()
 })
 
-test('a capture whose project was removed is offered in another one', () => {
+test.each<[string, () => void]>([
+  ['was removed', () => hub.emit('folder.removed', { path: 'class/farm' })],
+  [
+    'was closed to its maker',
+    () => hub.emit('folder.closed', { path: 'class/farm', code: 'folder_private' }),
+  ],
+  [
+    'takes nothing more from its maker',
+    () => (api.store['class/farm'] = { $path: 'class/farm', $admins: [] }),
+  ],
+])('a capture whose project %s is offered in another one, and its maker hears so', (_what, end) => {
   const first = open({ path: 'class/farm' })
   first.keep(photo())
-  hub.emit('folder.removed', { path: 'class/farm' })
+  end()
   first.view.unmount()
+  delete api.store['class/farm'] // as once no screen shows it
+  expect(toasts.map(({ message }) => message)).toContain(t('capture_has_no_place'))
   const other = open({ path: 'class/river' })
   expect(other.media_to_validate.value).toBeDefined()
   other.drop()
+  toasts.length = 0
 })
 
 test('without validation it is saved at once, and a failure asks what becomes of it', async () => {

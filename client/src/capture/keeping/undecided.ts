@@ -1,7 +1,10 @@
 import { shallowReactive } from 'vue'
 import type { ContentPath } from '#common/records.ts'
 import type { Followed } from '@/core/folders/follow-path.ts'
+import { t } from '@/core/i18n/index.ts'
 import { holdPage } from '@/core/page/hold-page.ts'
+import { canLoggedinContributeToFolder, getFromCache } from '@/core/rights.ts'
+import { toast } from '@/core/telling/toasts.ts'
 import type { CaptureMode } from '../modes.ts'
 import type { CapturedItem } from './captured-item.ts'
 
@@ -25,13 +28,21 @@ export function settle(item: CapturedItem) {
 export const waiting = shallowReactive(new Set<CapturedItem>())
 
 /** Those whose capture view has closed. They stay with the page until the next view of their project takes them. */
-const left = shallowReactive<{ pathNow: Followed; item: CapturedItem }[]>([])
+const left = shallowReactive<{ pathNow: Followed; item: CapturedItem; has_no_place: boolean }[]>([])
 
-export const leave = (pathNow: Followed, item: CapturedItem) => left.push({ pathNow, item })
+export function leave(pathNow: Followed, item: CapturedItem) {
+  const folder = getFromCache(pathNow())
+  const has_no_place = folder ? !canLoggedinContributeToFolder({ folder }) : pathNow.isGone()
+  left.push({ pathNow, item, has_no_place })
+  if (has_no_place) toast.error(t('capture_has_no_place'), { delay: 8000 })
+}
 
-/** What was captured in a project that was removed since is offered in every other one. */
+/** What was captured where its maker could no longer work, or what has gone since, is offered in every other project. */
 const findPlace = (path: ContentPath, modes: CaptureMode[]) =>
-  left.findIndex(({ pathNow, item }) => modes.includes(item.mode) && (pathNow() === path || pathNow.isGone()))
+  left.findIndex(
+    ({ pathNow, item, has_no_place }) =>
+      modes.includes(item.mode) && (pathNow() === path || has_no_place || pathNow.isGone()),
+  )
 
 export const isLeft = (path: ContentPath, modes: CaptureMode[]) => findPlace(path, modes) !== -1
 

@@ -2,9 +2,10 @@ import { isWithin, movedAlong } from '#common/paths.ts'
 import type { ContentPath } from '#common/records.ts'
 import { hub } from '../hub.ts'
 
-/** Every folder that went while this page was open, perhaps with somebody at work in it. */
+/** Every folder that went or closed while this page was open, perhaps with somebody at work in it. */
 const departures: { from: ContentPath; to?: ContentPath }[] = []
 hub.on('folder.removed', ({ path: from, moved_to: to }) => void departures.push({ from, to }))
+hub.on('folder.closed', ({ path: from }) => void departures.push({ from }))
 
 /**
  * Tells from now on where something is that lies at the path, for what outlasts the screen on which it was made: another

@@ -72,6 +72,7 @@ export const capture = {
   capture_needs_https:
     'Photos and recordings need a secure connection. Open tresk with its address that begins with https://',
   capture_is_kept: 'It is still here: try again, or download it to this device.',
+  capture_has_no_place: 'What you captured is kept: find it under “Capture”, in any project.',
   captures_wait_for_connection:
     '{count} capture is sent once the connection is back | {count} captures are sent once the connection is back',
   nothing_was_recorded:

@@ -77,6 +77,7 @@ export const capture: Record<keyof typeof en, string> = {
   capture_needs_https:
     'Les photos et les enregistrements demandent une connexion sécurisée. Ouvrez tresk avec son adresse qui commence par https://',
   capture_is_kept: 'Votre capture est toujours là : réessayez, ou téléchargez-la sur cet appareil.',
+  capture_has_no_place: 'Votre capture est gardée : retrouvez-la sous « Capter », dans chaque projet.',
   captures_wait_for_connection:
     '{count} capture partira dès le retour de la connexion | {count} captures partiront dès le retour de la connexion',
   nothing_was_recorded:

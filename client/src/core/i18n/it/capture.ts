@@ -67,6 +67,7 @@ export const capture: Partial<Record<keyof typeof en, string>> = {
   capture_needs_https:
     'Le foto e le registrazioni richiedono una connessione sicura. Aprire tresk con il suo indirizzo che inizia con https://',
   capture_is_kept: 'È ancora qui: riprovare, oppure scaricarlo su questo dispositivo.',
+  capture_has_no_place: 'La ripresa è conservata: si trova sotto “Cattura”, in ogni progetto.',
   captures_wait_for_connection:
     '{count} ripresa sarà inviata al ritorno della connessione | {count} riprese saranno inviate al ritorno della connessione',
   nothing_was_recorded:
