@@ -5,6 +5,8 @@ import { fewConnections } from './few-connections.ts'
 
 class Connection extends EventEmitter {
   destroyed = false
+  bytesRead = 0
+  bytesWritten = 0
   readonly remoteAddress: string
   constructor(remoteAddress: string) {
     super()
@@ -28,16 +30,19 @@ function connect(remoteAddress: string) {
   return one
 }
 
-test('whoever opens thousands of connections keeps nobody else waiting, and loses the oldest', async () => {
+test('whoever opens thousands of connections keeps nobody waiting, and loses the oldest of those that are hardly used', async () => {
+  const film = connect('203.0.113.1')
+  film.bytesRead = 5_000_000
   const crowd = Array.from({ length: 5000 }, () => connect('203.0.113.1'))
   const pupil = connect('203.0.113.2')
+  const beside_the_crowd = connect('203.0.113.1')
   // reset before its turn comes
   crowd[1]!.emit('error', new Error('ECONNRESET'))
-  await vi.waitFor(() => expect(begun).toContain(pupil))
-  expect(begun.indexOf(pupil)).toBeLessThan(5)
+  await vi.waitFor(() => expect(begun).toEqual(expect.arrayContaining([pupil, beside_the_crowd])))
+  expect(Math.max(begun.indexOf(pupil), begun.indexOf(beside_the_crowd))).toBeLessThan(5)
 
   for (let n = 0; n <= 10_000; n++) crowd.push(connect('203.0.113.1'))
-  expect(pupil.destroyed).toBe(false)
+  expect([film, pupil].some(({ destroyed }) => destroyed)).toBe(false)
   expect(crowd.slice(0, 1000).every(({ destroyed }) => destroyed)).toBe(true)
   expect(crowd.at(-1)!.destroyed).toBe(false)
   for (const one of crowd) one.destroy()

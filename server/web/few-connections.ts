@@ -1,6 +1,6 @@
 import type { Server } from 'node:http'
 import type { Socket } from 'node:net'
-import { setTimeout as wait } from 'node:timers/promises'
+import { setImmediate as nextRound } from 'node:timers/promises'
 import { Server as TLSServer } from 'node:tls'
 import { limited, workFor } from '../store/disk/queues.ts'
 import { makeRoom } from '../store/transfer/make-room.ts'
@@ -16,8 +16,26 @@ const most_connections = 15_000
 const open = new Map<Socket, string>()
 
 const beginning = limited(1)
-/** Milliseconds, in which new connections are heard of, and everybody works. A school that comes back has thousands. */
+/** Those of each household that haven't begun, the newest last. */
+const waiting = new Map<string, Socket[]>()
+
+/** Milliseconds. Connections are heard of one in each round, and those that come wait behind each other, whoever they are from. */
 const pause = 1
+let has_come = false
+
+/** Lets in those that come before the next one begins: all that there are, or as many as take no longer than it did. */
+async function hearOfOthers() {
+  // in this one, the encryption begins
+  await nextRound()
+  const end = performance.now() + pause
+  do {
+    has_come = false
+    await nextRound()
+  } while (has_come && performance.now() < end)
+}
+
+/** Bytes. Films on their way, and pages that people work with, have more than what somebody opens by the thousand. */
+const useOf = ({ bytesRead, bytesWritten }: Socket) => bytesRead + bytesWritten
 
 /**
  * Lets nobody fill the memory with connections, nor keep others waiting for theirs: households take turns. Not for a server
@@ -27,18 +45,25 @@ export function fewConnections<Any extends Server>(server: Any): Any {
   const emit = server.emit.bind(server)
   server.emit = (event: string, ...about: unknown[]) => {
     if (event !== 'connection') return emit(event, ...about)
+    has_come = true
     const [socket] = about as [Socket]
     const household = householdOf({ socket } as never)
     open.set(socket, household)
     socket.once('close', () => open.delete(socket))
-    if (open.size > most_connections) makeRoom(open, (one) => one.destroy())
+    if (open.size > most_connections) makeRoom(open, (one) => one.destroy(), useOf)
     if (!(server instanceof TLSServer)) return emit(event, socket)
     // nobody else listens until its turn comes, and one reset connection would end the process
     socket.on('error', () => socket.destroy())
+    const beside = waiting.get(household) ?? []
+    beside.push(socket)
+    waiting.set(household, beside)
+    // the newest first: behind thousands that somebody opens at the same address, nobody's turn would come
     const begin = async () => {
-      if (socket.destroyed) return
-      emit(event, socket)
-      await wait(pause)
+      const newest = beside.pop()!
+      if (beside.length === 0) waiting.delete(household)
+      if (newest.destroyed) return
+      emit(event, newest)
+      await hearOfOthers()
     }
     void workFor([household], () => beginning(begin))
     return true
