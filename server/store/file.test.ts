@@ -1,6 +1,16 @@
 import { once } from 'node:events'
 import type { StatsFs } from 'node:fs'
-import disk, { access, readdir, readFile, rm, utimes, writeFile } from 'node:fs/promises'
+import disk, {
+  access,
+  mkdir,
+  readdir,
+  readFile,
+  rename,
+  rm,
+  rmdir,
+  utimes,
+  writeFile,
+} from 'node:fs/promises'
 import { setTimeout as wait } from 'node:timers/promises'
 import { stringify } from 'smol-toml'
 import { expect, test, vi } from 'vitest'
@@ -390,6 +400,21 @@ test('nobody waits for a long record behind all else that somebody wants who ask
   await workFor(['school', 'ben'], () => getFile({ path_to_meta }))
   expect(left).toBeGreaterThan(10)
   await all
+})
+
+test('all read a text that was still written when there was no more room for its record', async () => {
+  await add('a.txt', 'first')
+  const path_to_meta = inFolder('a.txt.meta.txt')
+  const [record, aside] = [getPathToUserContent(path_to_meta), getPathToUserContent('aside')]
+  await getFile({ path_to_meta })
+  const admit = async () => {
+    await rename(record, aside)
+    await mkdir(record)
+  }
+  await expect(updateFile({ path_to_meta, data: { $content: 'second' }, admit })).rejects.toThrow()
+  await rmdir(record)
+  await rename(aside, record)
+  expect((await getFile({ path_to_meta })).$content).toBe('second')
 })
 
 test('two people who save two fields of one file both win', async () => {

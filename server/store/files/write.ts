@@ -80,8 +80,10 @@ export async function saveFileMeta(
   first?: () => Promise<unknown>,
 ): Promise<void> {
   meta.$date_modified = new Date()
-  await storeContent({ full_path: getPathToMeta(path_to_meta), meta, first })
-  forgetFile(path_to_meta)
+  // on a full disk, there may just have been room for the text that came with it
+  await storeContent({ full_path: getPathToMeta(path_to_meta), meta, first }).finally(() =>
+    forgetFile(path_to_meta),
+  )
 }
 
 /** Folder types that declare no fields for their files take them as they come. */
