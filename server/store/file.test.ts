@@ -110,6 +110,17 @@ test('whoever is thrown out while their changes wait behind long records changes
   expect(await namesIn(path_to_folder)).toEqual(expect.arrayContaining(before))
 })
 
+test('a copy that waits for its new words is gone with the right of whoever makes it', async () => {
+  const { meta_filename } = await add('a.txt', 'ours')
+  const before = await namesIn(path_to_folder)
+  const admit = vi.fn<Admit>().mockResolvedValueOnce().mockRejectedValue(new CodedError('not_allowed'))
+  const copy = { path_to_meta: inFolder(meta_filename), path_to_destination_folder: path_to_folder, admit }
+  await expect(copyFile({ ...copy, new_meta: { $content: 'late' } })).rejects.toMatchObject({
+    code: 'not_allowed',
+  })
+  expect(await namesIn(path_to_folder)).toEqual(before)
+})
+
 test('forty tablets send their image.jpg at once', async () => {
   const sending = Array.from({ length: 40 }, (_, n) => add('image.jpg', `photo ${n}`))
   const added = await Promise.all(sending)

@@ -65,9 +65,10 @@ async function copyWith(
   { stored, bring }: { stored: FileRecord; bring: typeof copyFlushed },
 ): Promise<string> {
   const meta_filename = await addCopy(copy, bring, { stored })
+  if (Object.keys(new_meta).length === 0) return meta_filename
   const path_to_meta = joinPath(copy.path_to_destination_folder, meta_filename)
   try {
-    await inTurnOfFile(path_to_meta, () => changeFile({ path_to_meta, data: new_meta }))
+    await inTurnOfFile(path_to_meta, () => changeFile({ path_to_meta, data: new_meta, admit: copy.admit }))
   } catch (error) {
     await takeBackCopy(path_to_meta)
     throw error
