@@ -8,6 +8,7 @@ import { ZipArchive } from 'archiver'
 import type { Response } from 'express'
 import { codeOf } from '#common/errors.ts'
 import { LARGE_PIECE } from '../../store/disk/aside.ts'
+import { limited } from '../../store/disk/queues.ts'
 
 export interface Entry {
   /** Its path in the archive. */
@@ -56,6 +57,9 @@ export async function sendArchive(entries: AsyncIterable<Entry>, response: Respo
   await sent
 }
 
+/** Of hundreds of archives at once, thousands of files would stand before everybody's next one. */
+const few = limited(8)
+
 /**
  * Reads the next few small files while those before them are sent: they are in memory until somebody takes them. What is
  * removed meanwhile is left out.
@@ -63,7 +67,10 @@ export async function sendArchive(entries: AsyncIterable<Entry>, response: Respo
 async function* readAhead(entries: AsyncIterable<Entry>, edit: Edit) {
   const next: Promise<Found | void>[] = []
   for await (const entry of entries) {
-    const reading = ifThere(entry.full_path, read(entry, edit))
+    const reading = ifThere(
+      entry.full_path,
+      few(() => read(entry, edit)),
+    )
     reading.catch(() => {}) // it fails when its turn comes
     if (next.push(reading) > 8) yield await next.shift()!
   }
