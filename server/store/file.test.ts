@@ -333,6 +333,16 @@ test('a photo stays with its record when that was emptied or cut off, as by a fu
   }
 })
 
+test('a record that is copied stands for no text that others add later', async () => {
+  await createFolder({ path_to_type: 'pages', data: { requested_slug: 'own' } })
+  await writeFile(getPathToUserContent('pages/own/b.txt.meta.txt'), 'caption = "Fox"')
+  const copy = { path_to_meta: 'pages/own/b.txt.meta.txt', path_to_destination_folder: path_to_folder }
+  const path_to_meta = inFolder(await copyFile(copy))
+  await add('b.txt', 'of a classmate')
+  await expect(updateFile({ path_to_meta, data: { $content: 'of the fox' } })).rejects.toThrow()
+  expect(await textOf(inFolder('b.txt'))).toBe('of a classmate')
+})
+
 test('nobody says of a file that it lies elsewhere: whoever sees it would change another one', async () => {
   await createFolder({ path_to_type: 'pages', data: { requested_slug: 'a' } })
   await importFile({ path_to_folder: 'pages/a', req: upload('a.txt', 'a') })

@@ -94,7 +94,11 @@ export async function addCopy(
     admit,
     given_back: keep_names ? [meta_filename, media_filename ?? ''] : [],
   }
-  if (!media_filename) return placeMeta(meta, { ...destination, wished: meta_filename })
+  if (!media_filename) {
+    // under `a.txt.meta.txt`, it would later stand for the text that a classmate adds there as `a.txt`
+    const wished = meta_filename.replaceAll('.', '-').replace(/-meta-txt$/, '.meta.txt')
+    return placeMeta(meta, { ...destination, wished })
+  }
 
   return addMedia(
     { source: getPathToMedia(path_to_folder, media_filename), bring },
