@@ -214,7 +214,7 @@ test('records without media are named by their moment', async () => {
 test('a folder is read without its broken files, and callers keep their copies', async () => {
   await add('b.md', '# Été')
   await add('a.jpg')
-  await writeFile(getPathToUserContent(inFolder('broken.meta.txt')), '= nonsense')
+  await writeFile(getPathToUserContent(inFolder('broken.meta.txt')), '= nonsense\n')
   const files = await getFiles({ path_to_folder })
   expect(files.map((file) => file.$media_filename)).toEqual(['a.jpg', 'b.md'])
   expect(files[1]!.$content).toBe('# Été')
@@ -320,11 +320,13 @@ test('a record names no media of elsewhere', async () => {
 test('a photo stays with its record when that was emptied or cut off, as by a full disk', async () => {
   for (const [name, left] of [
     ['a.txt', ''],
-    ['b.txt', '"$date_created" = 2026-'],
+    ['b.txt', '"$date_created" = 2026'],
+    ['c.txt', 'fav = true\n"$media_filen'],
+    ['d.txt', '\0'.repeat(300)],
   ] as const) {
     await add(name, name)
     const path_to_meta = inFolder(`${name}.meta.txt`)
-    await writeFile(getPathToUserContent(path_to_meta), left.slice(0, -1))
+    await writeFile(getPathToUserContent(path_to_meta), left)
     forgetFile(path_to_meta)
     await updateFile({ path_to_meta, data: { caption: 'Hens' } })
     await removeFile({ path_to_meta })

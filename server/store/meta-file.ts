@@ -100,9 +100,19 @@ function sizeAt(full_path: string) {
   }
 }
 
-/** What the meta file at a place holds. That of a photo may be empty. */
+/** What the meta file at a place holds. That of a photo may be empty, or cut off. */
 export const readFields = (full_path: string): Promise<Fields> =>
-  aloneAt(full_path, async () => parseMeta(await readMetaText(full_path)))
+  aloneAt(full_path, async () => parseLines(await readMetaText(full_path)))
+
+/** Each line that we write is whole and has an end; what follows the last one is a piece, or the zeros of a power cut. */
+export function parseLines(text: string): Fields {
+  try {
+    return parseMeta(text)
+  } catch (error) {
+    if (text.endsWith('\n')) throw error
+    return parseMeta(text.slice(0, text.lastIndexOf('\n') + 1))
+  }
+}
 
 export const readMetaFile = (...pieces: ContentPath[]) => readMetaAt(getPathToUserContent(...pieces))
 

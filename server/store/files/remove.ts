@@ -16,7 +16,7 @@ import { giveWay } from '../disk/slices.ts'
 import { changeInPlace } from '../folders/follow.ts'
 import { readFolderMeta } from '../folders/read.ts'
 import { mediaMaker } from '../media-maker.ts'
-import { aloneAt, parseMeta, readMetaText } from '../meta-file.ts'
+import { aloneAt, parseLines, readMetaText } from '../meta-file.ts'
 import { binOf, getPathToFolder, getPathToMedia, getPathToMeta } from '../paths.ts'
 import { cache } from '../records/memory.ts'
 import { forgetFile } from '../records/forget.ts'
@@ -207,6 +207,6 @@ async function mediaOf(path_to_meta: ContentPath, sought: string): Promise<unkno
       if (isOutOfReach(error)) throw error
       return ''
     })
-    return text.includes(sought) ? parseMeta(text).$media_filename : undefined
+    return text.includes(sought) ? parseLines(text).$media_filename : undefined
   })
 }
