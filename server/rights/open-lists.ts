@@ -19,7 +19,7 @@ const bare = 500
 
 const lengthOf = (value: unknown) => Buffer.byteLength(JSON.stringify(value ?? ''))
 
-/** Lets somebody add an account, a topic or a project, however it comes about. To be asked before the work begins. */
+/** Lets somebody add an account or a topic, however it comes about. To be asked before the work begins. */
 export async function demandAddition(path_to_type: ContentPath, fields: Fields, caller: Caller) {
   if (policyOf(path_to_type) === 'everyone') await demandSignupPassword(fields.signup_password, caller)
   await demandRoom(path_to_type, fields, caller)
@@ -33,13 +33,11 @@ export async function demandRoom(
   path_to_folder?: ContentPath,
 ) {
   const policy = policyOf(path_to_type)
-  // a space takes as long to open for everybody as it has projects, though of long ones its list holds little
-  const is_of_space = /^spaces\/[^/]+\/projects$/.test(path_to_type)
-  if (!policy && (!is_of_space || path_to_folder)) return
+  if (!policy) return
   if (await may('admin', { path_to_folder: ROOT, person: caller.person })) return
   const stored: Fields = path_to_folder ? await readFolderMeta(path_to_folder) : {}
   let bytes = path_to_folder ? 0 : bare
-  for (const name of policy ? Object.keys(fields) : [])
+  for (const name of Object.keys(fields))
     bytes += Math.max(0, lengthOf(fields[name]) - lengthOf(stored[name]))
   // a new account would have as much of its own, enough for the next one
   const is_account = !path_to_folder && policy === 'everyone'

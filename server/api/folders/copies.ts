@@ -86,7 +86,6 @@ async function move(call: Call, path_to_destination_type: ContentPath) {
       afterwards: () => tellFolderUpdated(path_to_folder, changed),
     }
   }
-  await demandAddition(path_to_destination_type, {}, caller)
   const medias = linkedMedias(call, path_to_destination_type)
   const moving = store.moveFolder({
     path_to_folder,
