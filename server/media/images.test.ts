@@ -9,7 +9,6 @@ import sharp from 'sharp'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { codeOf } from '#common/errors.ts'
 import { runtime } from '../runtime.ts'
-import { workFor } from '../store/disk/queues.ts'
 import { makeTestContent } from '../store/testing/content.ts'
 import { endingWith } from './aside.ts'
 import { placeIn } from './formats/gps.ts'
@@ -276,25 +275,6 @@ test('a small photo whose colours take minutes to work out ends once nobody want
   await ended
 })
 
-test(
-  'whoever wants pictures that take long leaves the places of photos to others',
-  { timeout: 60_000 },
-  async () => {
-    /** Once more when it turns out to be heavy. */
-    async function timesBegun(person: string, full_path: string) {
-      let begun = 0
-      const make = async () => {
-        if (++begun === 1) await makeImageFromPath({ full_path, new_path: at(person), resolution: 50 })
-      }
-      await workFor(['home', person], () => turns(3)(make))
-      return begun
-    }
-    expect(await timesBegun('slow', new URL('./formats/slow-colours.png', import.meta.url).pathname)).toBe(2)
-    expect(await timesBegun('slow', at('lying.jpg'))).toBe(2)
-    expect(await timesBegun('other', at('lying.jpg'))).toBe(1)
-  },
-)
-
 test('the photos of a class are drawn without starting a process for every few', async () => {
   const started = vi.fn()
   subscribe('child_process', started)
@@ -324,6 +304,15 @@ test('the pictures of a film leave the last room of the disk to words', async ()
   await expect(access(copy.destination)).rejects.toThrow()
 })
 
+/** A heavy picture gives up its place while it waits for others, and then begins anew. */
+async function timesBegun(source: string, resolution: number) {
+  let begun = 0
+  await turns(3)(async () => {
+    if (++begun === 1) await makeImageFromPath({ full_path: source, new_path: at('light'), resolution })
+  })
+  return begun
+}
+
 test.each([
   { what: 'large pictures', side: 5100 },
   // they would be light as a photo
@@ -332,10 +321,11 @@ test.each([
   { what: 'large copies', side: 50, resolution: 5100 },
 ])('$what wait for each other, and leave a place to others', async ({ side, resolution = 100 }) => {
   await photo(at('heavy.png'), { width: side, height: side })
-  let begun = 0
-  await turns(3)(() => {
-    begun++
-    return makeImageFromPath({ full_path: at('heavy.png'), new_path: at('light'), resolution })
-  })
-  expect(begun).toBe(2)
+  expect(await timesBegun(at('heavy.png'), resolution)).toBe(2)
+})
+
+// to find out by drawing it takes longer
+test('so does a small one that has its colours in tables, from the start', { timeout: 5000 }, async () => {
+  expect(await timesBegun(new URL('./formats/slow-colours.png', import.meta.url).pathname, 50)).toBe(2)
+  expect(await timesBegun(at('lying.jpg'), 50)).toBe(1)
 })

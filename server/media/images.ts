@@ -6,7 +6,7 @@ import { CodedError, codeOf } from '#common/errors.ts'
 import type { Place } from '#common/records.ts'
 import { runtime } from '../runtime.ts'
 import { demandRoom } from '../store/disk/free-space.ts'
-import { limited, lineNow } from '../store/disk/queues.ts'
+import { limited } from '../store/disk/queues.ts'
 import { patiently } from '../store/disk/patience.ts'
 import { demandWanted, writeAllAside } from './aside.ts'
 import { apart } from './formats/apart.ts'
@@ -17,9 +17,9 @@ import { expectToTake, runInTurn } from './turns.ts'
 
 /** Enough for the largest phone photos. */
 const MOST_PIXELS = 210_000_000
-/** Photos of most cameras have no more, and are read line by line. */
+/** Copies of no more are written in a moment. */
 const FEW_PIXELS = 26_000_000
-/** Other pictures, such as screenshots, may be held whole, in 18 bytes a pixel: one for each core at once. */
+/** Screenshots and the like may be held whole, in 18 bytes a pixel: one for each core at once. */
 const FEW_AT_ONCE = 6_000_000
 
 const cores = availableParallelism()
@@ -40,30 +40,13 @@ const MOST_BYTES = Math.min(2e9, totalmem() * 0.4)
 /** To look at a photo takes a fiftieth of a second, to draw it half a second, and ten times as much on a slow laptop. */
 const LOOK: Limits = { seconds: 0.5, bytes: FEW_BYTES }
 const LONG_LOOK: Limits = { seconds: 3, bytes: FEW_BYTES }
-const LIGHT: Limits = { seconds: 5, bytes: FEW_BYTES }
-const HEAVY: Limits = { seconds: 10, bytes: Math.max(FEW_BYTES, MOST_BYTES / 3) }
+const LIGHT: Limits = { seconds: 10, bytes: FEW_BYTES }
+/** A phone's HEIC photo takes 3 seconds. */
+const HEAVY: Limits = { seconds: 20, bytes: Math.max(FEW_BYTES, MOST_BYTES / 3) }
 /** A phone's photo of 48 million pixels takes 8 seconds, and several times as much on a slow laptop. */
-const HEAVIEST: Limits = { seconds: 60, bytes: MOST_BYTES }
+const HEAVIEST: Limits = { seconds: 50, bytes: MOST_BYTES }
 
 const tookTooMuch = (error: unknown) => codeOf(error) === 'image_too_large'
-
-/** Who lately wanted one that took too much. Their next ones count as heavy, or dozens would hold all places for good. */
-const wanted_long = new LRUCache<string, true>({ max: 10_000, ttl: 600_000 })
-
-async function inLightTurn<Made>(make: () => Promise<Made>): Promise<Made> {
-  const person = lineNow().slice(0, 2).join(' ')
-  return lightJob(async () => {
-    if (wanted_long.has(person)) throw new CodedError('image_too_large', 'This may take long')
-    const began = performance.now()
-    try {
-      return await make()
-    } catch (error) {
-      // some remove theirs just before that shows
-      if (tookTooMuch(error) || performance.now() - began > 2000) wanted_long.set(person, true)
-      throw error
-    }
-  })
-}
 
 /** What takes more than most, or was ended by somebody else, begins anew, and then holds up only its like. */
 const orLonger = <Made>(made: Promise<Made>, makeAgain: () => Promise<Made>) =>
@@ -88,7 +71,7 @@ type Draw = (wish: Pick<Drawing, 'files' | 'format'>) => Promise<void>
 
 /** Gives what draws a picture with up to so many pixels, when there is a place for it. */
 async function withImage(source: string, asked_pixels: number, work: (draw: Draw) => Promise<void>) {
-  const { format, compression, isProgressive, width, height } = await checkImage(source)
+  const { format, compression, isProgressive, hasColourTables, width, height } = await checkImage(source)
   const known = { source, kind: compression ?? format, quality: runtime.settings.mediaThumbQuality }
   const within = (limits: Limits, is_light = false) => {
     // these wait for each other, which must not keep the last place from everybody else
@@ -99,10 +82,12 @@ async function withImage(source: string, asked_pixels: number, work: (draw: Draw
       return work((wish) => apart({ picture: { ...known, ...wish }, limits, is_light }))
     }
   }
-  const few = format === 'jpeg' && !isProgressive ? FEW_PIXELS : FEW_AT_ONCE
-  const is_light = /jpeg|png|webp|gif/.test(format) && width * height <= few && asked_pixels <= FEW_PIXELS
+  // photos, panoramas and scans: however large they are, they are read line by line
+  const is_read_by_line = format === 'jpeg' && !isProgressive
+  const is_small = /jpeg|png|webp|gif/.test(format) && width * height <= FEW_AT_ONCE
+  const is_light = (is_read_by_line || is_small) && !hasColourTables && asked_pixels <= FEW_PIXELS
   const heavy = () => heavyJob(within(HEAVY))
-  const made = is_light ? orLonger(inLightTurn(within(LIGHT, true)), heavy) : heavy()
+  const made = is_light ? orLonger(lightJob(within(LIGHT, true)), heavy) : heavy()
   await orLonger(made, () => heaviestJob(within(HEAVIEST)))
 }
 

@@ -6,15 +6,22 @@ import { sizeOfSvg } from './svg.ts'
 
 /** What is known of every picture, and what its format tells. */
 export type Look = Pick<Metadata, 'format' | 'width' | 'height' | 'autoOrient' | 'hasAlpha'> &
-  Partial<Pick<Metadata, 'compression' | 'isProgressive'>> & { gps?: Place }
+  Partial<Pick<Metadata, 'compression' | 'isProgressive'>> & { hasColourTables?: boolean; gps?: Place }
+
+/**
+ * Cameras describe their colours by a few numbers and curves, scanners and printers by tables: a small picture can hold so many
+ * that it takes minutes to draw.
+ */
+const areTables = (colours: Buffer) => /[AD]2B/.test(colours.toString('latin1'))
 
 /** The image library goes through all parts of a file before it tells anything: some are made to take it minutes. */
 export async function look(source: string): Promise<Look> {
   const drawn = await sizeOfSvg(source)
   if (drawn) return { format: 'svg', ...drawn, autoOrient: drawn, hasAlpha: true }
   const image = sharp(longPath(source), { limitInputPixels: false })
-  const { format, width, height, autoOrient, hasAlpha, compression, isProgressive, exif } =
+  const { format, width, height, autoOrient, hasAlpha, compression, isProgressive, space, exif, icc } =
     await image.metadata()
   const gps = placeIn(exif)
-  return { format, width, height, autoOrient, hasAlpha, compression, isProgressive, gps }
+  const hasColourTables = space === 'cmyk' || (icc && areTables(icc))
+  return { format, width, height, autoOrient, hasAlpha, compression, isProgressive, hasColourTables, gps }
 }

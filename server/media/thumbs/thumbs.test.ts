@@ -178,7 +178,9 @@ test('a film and a sound that come before the transcoder is installed get everyt
   expect(await mediaMaker.getInfosForFile(media('video', 'early.mp4'))).toMatchObject({ duration: 3 })
 })
 
-test('drawings that would never be finished have no preview, and hold nobody up', async () => {
+// one may take 70 seconds of a core
+const patience = { timeout: 300_000 }
+test('drawings that would never be finished have no preview, and hold nobody up', patience, async () => {
   const blurs = '<rect width="4000" height="4000" filter="url(#b)"/>'.repeat(4000)
   const filter =
     '<filter id="b" x="-1" y="-1" width="3" height="3"><feGaussianBlur stdDeviation="300"/></filter>'
