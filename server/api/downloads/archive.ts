@@ -8,7 +8,8 @@ import { ZipArchive } from 'archiver'
 import type { Response } from 'express'
 import { codeOf } from '#common/errors.ts'
 import { LARGE_PIECE } from '../../store/disk/aside.ts'
-import { limited } from '../../store/disk/queues.ts'
+import { limited, lineNow, workFor } from '../../store/disk/queues.ts'
+import { giveWay } from '../../store/disk/slices.ts'
 
 export interface Entry {
   /** Its path in the archive. */
@@ -49,12 +50,21 @@ export async function sendArchive(entries: AsyncIterable<Entry>, response: Respo
     const opened = await ifThere(full_path, open(full_path))
     if (!opened) continue
     const file = opened.createReadStream({ highWaterMark: LARGE_PIECE })
-    file.once('error', (error) => broken.abort(error))
-    // also closed when the client hangs up in its middle
-    await add(name, file).finally(() => file.destroy())
+    const pieces = Readable.from(inTurn(file)).on('error', (error) => broken.abort(error))
+    // also closed when the client hangs up in its middle, or before its beginning
+    await add(name, pieces).finally(() => pieces.destroy() && file.destroy())
   }
   await archive.finalize()
   await sent
+}
+
+/** Each piece is counted through, and thousands may begin a download at once: nobody else would be heard for a minute. */
+async function* inTurn(file: Readable) {
+  const line = lineNow()
+  for await (const piece of file) {
+    await workFor(line, giveWay)
+    yield piece
+  }
 }
 
 /** Of hundreds of archives at once, thousands of files would stand before everybody's next one. */

@@ -112,3 +112,30 @@ test('others have their turn while a hundred downloads end with a right', async 
   for (; downloads.some(({ destroyed }) => !destroyed); turns++) await nextRound()
   expect(turns).toBeGreaterThan(5)
 })
+
+test('others have their turn while hundreds begin to download a film', async () => {
+  const full_path = getPathToUserContent('film.mp4')
+  await writeFile(full_path, Buffer.alloc(1_000_000))
+  async function* film() {
+    yield { name: 'film.mp4', full_path }
+  }
+  const lengths = Array.from({ length: 300 }, async () => {
+    const response = Object.assign(new PassThrough(), { flushHeaders() {} })
+    const sent = sendArchive(film(), response as unknown as Response, async () => undefined)
+    let length = 0
+    for await (const piece of response) length += piece.length
+    await sent
+    return length
+  })
+  let is_over = false
+  const all = Promise.all(lengths).finally(() => (is_over = true))
+  // in milliseconds of work, however busy the machine is
+  let longest = 0
+  while (!is_over) {
+    const before = process.threadCpuUsage()
+    await nextRound()
+    longest = Math.max(longest, process.threadCpuUsage(before).user / 1000)
+  }
+  expect(Math.min(...(await all))).toBeGreaterThan(1_000_000)
+  expect(longest).toBeLessThan(250)
+})
