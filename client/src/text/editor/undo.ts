@@ -23,12 +23,12 @@ export class Undo extends History {
     this.judge(this.stack[to].at(-1))
   }
 
-  /** Takes note of whether the newest step would bring back the rest of a word whose beginning still stands. */
+  /** Takes note of whether the newest step brings back the rest of a word, or a word whose space still stands. */
   private judge(step?: Step) {
     const [first, second] = step?.delta.ops ?? []
     const place = first?.insert ? 0 : Number(first?.retain)
     if (place && /^\S/.test(String(second?.insert ?? '')))
-      step!.is_rest ??= /\S/.test(this.quill.getText(place - 1, 1))
+      step!.is_rest ??= this.quill.getText(place - 1, 1) !== '\n'
   }
 
   /** The rest of a word stays with its beginning. The editor puts all that comes back behind what friends wrote there. */
