@@ -1,4 +1,4 @@
-import { CodedError, codeOf } from '#common/errors.ts'
+import { CodedError, codeOf, unless } from '#common/errors.ts'
 import { joinPath } from '#common/paths.ts'
 import type { ContentPath } from '#common/records.ts'
 import { storeOpenTexts } from '../../live/text-relay.ts'
@@ -82,10 +82,10 @@ export const copyFile = action({
           await demandOpenTopic(path_to_folder, caller.person)
         },
       })
-    async function remove(copied: string) {
-      const place = folders.pathNow(path_to_destination_folder)
-      if (place) await store.takeBackCopy(joinPath(place, copied))
-    }
+    const remove = (copied: string) =>
+      folders
+        .stay(path_to_destination_folder, (place) => store.takeBackCopy(joinPath(place, copied)))
+        .catch(unless('not_found'))
     const copied = moves ? await move({ path_to_meta, caller, folders }, { make, remove }) : await make()
     return {
       answer: { meta_filename: copied },

@@ -20,6 +20,7 @@ import {
 import { rename } from '../../store/disk/patience.ts'
 import { departure } from '../../store/folders/follow.ts'
 import { getPathToUserContent } from '../../store/paths.ts'
+import { inTurnOfFile } from '../../store/records/turns.ts'
 import { away } from '../../store/testing/away.ts'
 import { sent, upload } from '../../store/testing/content.ts'
 import { useTestContent } from '../../store/testing/setup.ts'
@@ -83,6 +84,26 @@ test('a publication takes along what it shows while somebody moves its project',
   )
   await fitted
   expect(await getFiles({ path_to_folder: to })).toMatchObject([{ $content: `a.txt of ${from}` }])
+})
+
+test('what is taken back is never the photo of a new project at the same address', async () => {
+  await add(from, 'a.txt')
+  const { fit, takeBack } = mediasAlong(book, to, caller)
+  await fit({ source_medias: shows('a.txt') }, held)
+  async function replaceProject() {
+    await moveFolder({ path_to_folder: to, path_to_destination_type: 'spaces/other/projects' })
+    await createFolder({ path_to_type: 'spaces/s/projects', data: { title: 'to', requested_slug: 'to' } })
+    await add(to, 'a.txt')
+  }
+  await createFolder({ path_to_type: 'spaces', data: { title: 'other', requested_slug: 'other' } })
+  let all: Promise<unknown> | undefined
+  await inTurnOfFile(`${to}/a.txt.meta.txt`, async () => {
+    const replaced = replaceProject()
+    all = Promise.all([takeBack(), replaced])
+    await Promise.race([replaced, wait(1000)])
+  })
+  await all
+  expect(await getFiles({ path_to_folder: to })).toMatchObject([{ $content: `a.txt of ${to}` }])
 })
 
 test('others get through while thousands of medias are sought', async () => {

@@ -82,11 +82,14 @@ export function mediasAlong(publication: ContentPath, project: ContentPath, call
   }
 
   async function takeBack() {
+    // there may be thousands, and meanwhile another project at this address, with photos of the same names
+    for (const name of new_names.values())
+      await folders
+        .stay(project, (place) => store.takeBackCopy(joinPath(place, name)))
+        .catch((error) => dev.error('Left over:', error))
     const place = folders.pathNow(project)
     if (!place || !new_names.size) return
     const copies = [...new_names.values()].map((name) => joinPath(place, name))
-    for (const path_to_meta of copies)
-      await store.takeBackCopy(path_to_meta).catch((error) => dev.error('Left over:', error))
     // somebody may have looked into the project meanwhile
     tellFilesRemoved(place, copies)
   }
