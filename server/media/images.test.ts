@@ -327,5 +327,7 @@ test.each([
 // to find out by drawing it takes longer
 test('so does a small one that has its colours in tables, from the start', { timeout: 5000 }, async () => {
   expect(await timesBegun(new URL('./formats/slow-colours.png', import.meta.url).pathname, 50)).toBe(2)
+  // a phone's photo for bright screens
+  expect(await timesBegun(new URL('./formats/bright-tables.jpg', import.meta.url).pathname, 50)).toBe(2)
   expect(await timesBegun(at('lying.jpg'), 50)).toBe(1)
 })

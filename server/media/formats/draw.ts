@@ -13,8 +13,9 @@ export interface Drawing {
 }
 
 sharp.cache(false)
-// The library's own format holds notes without end, and no camera writes it.
-sharp.block({ operation: ['VipsForeignLoadSvg', 'VipsForeignLoadVips'] })
+// The library's own format holds notes without end, and no camera writes it. Phones' photos for bright screens are JPEGs like
+// others: what else reads them may tell other colours than are drawn.
+sharp.block({ operation: ['VipsForeignLoadSvg', 'VipsForeignLoadVips', 'VipsForeignLoadUhdr'] })
 
 /** Windows opens paths of more than 260 signs only in this form, which Node.js itself uses. */
 export const longPath = toNamespacedPath

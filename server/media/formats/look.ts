@@ -12,7 +12,11 @@ export type Look = Pick<Metadata, 'format' | 'width' | 'height' | 'autoOrient' |
  * Cameras describe their colours by a few numbers and curves, scanners and printers by tables: a small picture can hold so many
  * that it takes minutes to draw.
  */
-const areTables = (colours: Buffer) => /[AD]2B/.test(colours.toString('latin1'))
+function areTables(colours: Buffer) {
+  // behind the names of its parts, the curves of a screen may hold any letters
+  const parts = colours[131] ?? 0
+  return /[AD]2B/.test(colours.toString('latin1', 132, 132 + 12 * parts))
+}
 
 /** The image library goes through all parts of a file before it tells anything: some are made to take it minutes. */
 export async function look(source: string): Promise<Look> {
