@@ -1,7 +1,15 @@
-import type { Delta } from 'quill'
+import { Delta } from 'quill'
 import History, { type StackItem } from 'quill/modules/history.js'
 
-type Step = StackItem & { is_rest?: boolean }
+type Step = StackItem & { is_behind?: boolean }
+
+const isBegun = (words: unknown) => /^\S/.test(String(words ?? ''))
+
+/** What a change writes right at a place, if anything. */
+function writtenAt(place: number, change: Delta) {
+  const begin = change.transformPosition(place, true)
+  return new Delta(change.filter((op) => !op.delete)).slice(begin, begin + 1).ops[0]?.insert
+}
 
 export class Undo extends History {
   /**
@@ -13,36 +21,27 @@ export class Undo extends History {
     super.restoreSelection({ delta, range: brings_words ? null : range })
   }
 
-  override record(change: Delta, before: Delta) {
-    super.record(change, before)
-    this.judge(this.stack.undo.at(-1))
-  }
-
-  override change(from: 'undo' | 'redo', to: 'undo' | 'redo') {
-    super.change(from, to)
-    this.judge(this.stack[to].at(-1))
-  }
-
-  /** Takes note of whether the newest step brings back the rest of a word, or a word whose space still stands. */
-  private judge(step?: Step) {
-    const [first, second] = step?.delta.ops ?? []
-    const place = first?.insert ? 0 : Number(first?.retain)
-    if (place && /^\S/.test(String(second?.insert ?? '')))
-      step!.is_rest ??= this.quill.getText(place - 1, 1) !== '\n'
-  }
-
-  /** The rest of a word stays with its beginning. The editor puts all that comes back behind what friends wrote there. */
+  /**
+   * The editor puts all that comes back behind what friends wrote there. The rest of a word stays with its beginning,
+   * unless a friend goes on with a word there, and a picture keeps its line.
+   */
   override transform(change: Delta) {
     for (const stack of [this.stack.undo, this.stack.redo]) {
       let theirs = change
       for (const step of stack.toReversed() as Step[]) {
-        const { delta, range, is_rest } = step
-        step.delta = theirs.transform(delta, !is_rest)
+        const { delta, range } = step
+        const [first, second] = delta.ops
+        const words = first?.insert ?? second?.insert
+        const friends_words = writtenAt(Number(first?.retain ?? 0), theirs)
+        step.is_behind ||= isBegun(friends_words)
+        const is_first =
+          friends_words !== undefined && (typeof words === 'object' || (isBegun(words) && !step.is_behind))
+        step.delta = theirs.transform(delta, !is_first)
         if (range) {
           const index = theirs.transformPosition(range.index)
           step.range = { index, length: theirs.transformPosition(range.index + range.length) - index }
         }
-        theirs = delta.transform(theirs, is_rest)
+        theirs = delta.transform(theirs, is_first)
         if (!step.delta.length()) stack.splice(stack.indexOf(step), 1)
       }
     }
