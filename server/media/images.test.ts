@@ -319,9 +319,12 @@ test.each([
   { what: 'smaller ones that are held whole', side: 2500 },
   // three copies of 1 MB in 210 million pixels took 5 GB of the server
   { what: 'large copies', side: 50, resolution: 5100 },
-])('$what wait for each other, and leave a place to others', async ({ side, resolution = 100 }) => {
-  await photo(at('heavy.png'), { width: side, height: side })
-  expect(await timesBegun(at('heavy.png'), resolution)).toBe(2)
+  // thirty people who send such would have a classmate wait 18 seconds for each photo
+  { what: 'photos larger than any panorama', side: 9000, name: 'heavy.jpg' },
+])('$what wait for each other, and leave a place to others', async (picture) => {
+  const { side, resolution = 100, name = 'heavy.png' } = picture
+  await photo(at(name), { width: side, height: side })
+  expect(await timesBegun(at(name), resolution)).toBe(2)
 })
 
 // to find out by drawing it takes longer

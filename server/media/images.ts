@@ -19,6 +19,8 @@ import { expectToTake, runInTurn } from './turns.ts'
 const MOST_PIXELS = 210_000_000
 /** Copies of no more are written in a moment. */
 const FEW_PIXELS = 26_000_000
+/** The largest panoramas of phones. Some larger JPEGs take seconds, though they hold few bytes and are read line by line. */
+const FEW_BY_LINE = 70_000_000
 /** Screenshots and the like may be held whole, in 18 bytes a pixel: one for each core at once. */
 const FEW_AT_ONCE = 6_000_000
 
@@ -82,10 +84,9 @@ async function withImage(source: string, asked_pixels: number, work: (draw: Draw
       return work((wish) => apart({ picture: { ...known, ...wish }, limits, is_light }))
     }
   }
-  // photos, panoramas and scans: however large they are, they are read line by line
-  const is_read_by_line = format === 'jpeg' && !isProgressive
-  const is_small = /jpeg|png|webp|gif/.test(format) && width * height <= FEW_AT_ONCE
-  const is_light = (is_read_by_line || is_small) && !hasColourTables && asked_pixels <= FEW_PIXELS
+  const few = format === 'jpeg' && !isProgressive ? FEW_BY_LINE : FEW_AT_ONCE
+  const is_small = /jpeg|png|webp|gif/.test(format) && width * height <= few
+  const is_light = is_small && !hasColourTables && asked_pixels <= FEW_PIXELS
   const heavy = () => heavyJob(within(HEAVY))
   const made = is_light ? orLonger(lightJob(within(LIGHT, true)), heavy) : heavy()
   await orLonger(made, () => heaviestJob(within(HEAVIEST)))
