@@ -7,22 +7,23 @@ type Whose = readonly [household: string, own: string]
  */
 export function underWay(most: number, few: number) {
   const counts = new Map<string, number>()
-  const change = (whose: Whose, by: number) => {
-    for (const name of whose) {
-      const count = (counts.get(name) ?? 0) + by
-      if (count) counts.set(name, count)
-      else counts.delete(name)
-    }
+  const change = (name: string, by: number) => {
+    const count = (counts.get(name) ?? 0) + by
+    if (count) counts.set(name, count)
+    else counts.delete(name)
   }
   return {
     isTooMuch: ([household, own]: Whose) =>
       (counts.get(household) ?? 0) >= most && (counts.get(own) ?? 0) >= few,
-    async count<Result>(whose: Whose, work: Promise<Result>): Promise<Result> {
-      change(whose, 1)
+    /** What takes the room of many counts as many for the household: nobody has fewer of their own for it. */
+    async count<Result>([household, own]: Whose, work: Promise<Result>, room = 1): Promise<Result> {
+      change(household, room)
+      change(own, 1)
       try {
         return await work
       } finally {
-        change(whose, -1)
+        change(household, -room)
+        change(own, -1)
       }
     },
   }

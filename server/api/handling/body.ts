@@ -39,14 +39,14 @@ export function demandShort({ is_long }: Call) {
 export async function withJSON<Result>(
   call: Call,
   longest: number,
-  answer: (json: unknown) => Promise<Result>,
+  answer: (read: () => Promise<unknown>, bytes_waiting: number) => Promise<Result>,
 ): Promise<Result> {
   const { request, demand } = call
   const length = Number(request.headers['content-length'] ?? longest)
   if (length > longest) throw tooLong(longest)
   const pieces = receive(request, longest)
   const whole = length <= short ? await buffer(pieces) : undefined
-  if (whole && hasFewValues(whole, few_values)) return answer(await read(whole))
+  if (whole && hasFewValues(whole, few_values)) return answer(() => read(whole), whole.length)
   if (longest <= short)
     throw new Refusal(413, 'record_too_long', `No more than ${few_values} values are taken`)
   // who may do nothing here needs to send nothing; asked again afterwards, since a right may end while somebody sends
@@ -62,7 +62,7 @@ export async function withJSON<Result>(
     const take = async () => {
       // who left before it was read still has it, and sends it again
       if (request.socket.destroyed) throw hungUp()
-      return answer(await read(await readFile(full_path)))
+      return answer(async () => read(await readFile(full_path)), 0)
     }
     // some proxies don't tell its length before
     const { size } = await stat(full_path)

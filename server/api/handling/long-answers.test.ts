@@ -102,6 +102,27 @@ test.each([
   30_000,
 )
 
+test('hundreds of bodies that wait fill no memory, and a class may ask for all its folders at once', async () => {
+  const { promise: made, resolve: end } = Promise.withResolvers<false>()
+  const making = vi.mocked(mediaMaker.makeThumbForMedia).mockReturnValue(made)
+  const send = (method: string, path: string, body: object) =>
+    open(path, { method, headers: { 'content-type': 'application/json' }, body: JSON.stringify(body) })
+  let turned_away = 0
+  const long = { description: 'x'.repeat(90_000) }
+  const all = Array.from({ length: 300 }, () =>
+    send('PATCH', `${space}/a.jpg.meta.txt/_regenerateThumbs`, long).catch(() => turned_away++),
+  )
+  await expect.poll(() => turned_away + making.mock.calls.length, { timeout: 10_000 }).toBe(300)
+  expect(making.mock.calls.length).toBeLessThan(100)
+  end(false)
+  await Promise.all(all)
+  const folder_slugs = Array.from({ length: 500 }, (_, n) => `the-story-of-our-class-${n}`)
+  const lists = Array.from({ length: 60 }, () =>
+    send('POST', `${space}/projects/_getfolders`, { folder_slugs }),
+  )
+  for (const { status } of await Promise.all(lists)) expect(status).toBe(200)
+}, 30_000)
+
 test('a file from elsewhere is fetched only while somebody waits for it', async () => {
   vi.spyOn(inner, 'check').mockReturnValue(false)
   const silent = createServer().listen(0)

@@ -89,6 +89,8 @@ notices.on('loginsEnded', (account) => {
  * accounts, so each has no more besides than a browser sends at once.
  */
 const waiting = underWay(5000, 6)
+/** Bytes of a body that count as one more: a list of names takes fifty times its length until all are looked for. */
+const room = 1000
 
 /** Runs the first route that a request matches, once its checks have let it pass. */
 export function serve(routes: Route[]) {
@@ -124,14 +126,19 @@ export function serve(routes: Route[]) {
         const work = runOnce(call, async () => {
           // whoever only reads needs no body, which would count as one that waits
           if (method === 'GET' || !request.is('application/json')) return answer()
-          return withJSON(call, longest, async (json) => {
-            call.body = request.body = asRecord(json)
-            try {
-              return await waiting.count(whose, answer())
-            } finally {
-              // nobody knows when the answer will be read
-              call.body = request.body = {}
+          return withJSON(call, longest, async (read, bytes) => {
+            // thousands may have come while this one was on its way
+            if (waiting.isTooMuch(whose)) return void request.socket.destroy()
+            const work = async () => {
+              call.body = request.body = asRecord(await read())
+              try {
+                return await answer()
+              } finally {
+                // nobody knows when the answer will be read
+                call.body = request.body = {}
+              }
             }
+            return waiting.count(whose, work(), 1 + Math.floor(bytes / room))
           })
         })
         void follow(call, work)
