@@ -317,6 +317,17 @@ test('a record names no media of elsewhere', async () => {
   }
 })
 
+test('nobody changes a long record while it is still copied in from a backup', async () => {
+  const { meta_filename } = await add('map.txt')
+  const path_to_meta = inFolder(meta_filename)
+  const full_path = getPathToUserContent(path_to_meta)
+  const arrived = `${await readFile(full_path, 'utf8')}${'[[pins]]\nlatitude = 46.5\n'.repeat(4000)}[[pins]]\nlati`
+  await writeFile(full_path, arrived)
+  forgetFile(path_to_meta)
+  await expect(updateFile({ path_to_meta, data: { fav: true } })).rejects.toThrow()
+  expect(await readFile(full_path, 'utf8')).toBe(arrived)
+})
+
 test('a photo stays with its record when that was emptied or cut off, as by a full disk', async () => {
   for (const [name, left] of [
     ['a.txt', ''],

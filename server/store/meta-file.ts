@@ -104,12 +104,15 @@ function sizeAt(full_path: string) {
 export const readFields = (full_path: string): Promise<Fields> =>
   aloneAt(full_path, async () => parseLines(await readMetaText(full_path)))
 
-/** Each line that we write is whole and has an end; what follows the last one is a piece, or the zeros of a power cut. */
+/**
+ * Each line that we write is whole and has an end; what follows the last one is a piece, or the zeros of a power cut. A long
+ * record may still be on its way from a backup: whoever changed its beginning would lose the rest.
+ */
 export function parseLines(text: string): Fields {
   try {
     return parseMeta(text)
   } catch (error) {
-    if (text.endsWith('\n')) throw error
+    if (text.endsWith('\n') || text.length > long) throw error
     return parseMeta(text.slice(0, text.lastIndexOf('\n') + 1))
   }
 }
