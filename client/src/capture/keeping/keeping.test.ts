@@ -124,6 +124,23 @@ test.each<[string, () => void]>([
   toasts.length = 0
 })
 
+test('whoever logs in after somebody else gets no capture from a project closed to them', () => {
+  api.tokenpath.token_path = 'authors/mia'
+  const first = open({ path: 'class/diary' })
+  api.tokenpath.token_path = ''
+  hub.emit('folder.closed', { path: 'class/diary', code: 'folder_private' })
+  first.view.unmount()
+  first.keep(photo()) // a film ends after the login
+  api.tokenpath.token_path = 'authors/noa'
+  expect(open({ path: 'class/river' }).media_to_validate.value).toBeUndefined()
+  api.tokenpath.token_path = 'authors/mia'
+  const back = open({ path: 'class/river' })
+  expect(back.media_to_validate.value).toBeDefined()
+  back.drop()
+  api.tokenpath.token_path = ''
+  toasts.length = 0
+})
+
 test('without validation it is saved at once, and a failure asks what becomes of it', async () => {
   const view = open({ must_validate_media: false })
   uploadFile.mockRejectedValueOnce({ code: 'failed_to_save_file' })

@@ -1,5 +1,6 @@
 import { shallowReactive } from 'vue'
 import type { ContentPath } from '#common/records.ts'
+import { api } from '@/core/api.ts'
 import type { Followed } from '@/core/folders/follow-path.ts'
 import { t } from '@/core/i18n/index.ts'
 import { holdPage } from '@/core/page/hold-page.ts'
@@ -28,20 +29,27 @@ export function settle(item: CapturedItem) {
 export const waiting = shallowReactive(new Set<CapturedItem>())
 
 /** Those whose capture view has closed. They stay with the page until the next view of their project takes them. */
-const left = shallowReactive<{ pathNow: Followed; item: CapturedItem; has_no_place: boolean }[]>([])
+const left = shallowReactive<
+  { pathNow: Followed; item: CapturedItem; maker: string; has_no_place: boolean }[]
+>([])
 
-export function leave(pathNow: Followed, item: CapturedItem) {
+export function leave(pathNow: Followed, item: CapturedItem, maker: string) {
   const folder = getFromCache(pathNow())
   const has_no_place = folder ? !canLoggedinContributeToFolder({ folder }) : pathNow.isGone()
-  left.push({ pathNow, item, has_no_place })
+  left.push({ pathNow, item, maker, has_no_place })
   if (has_no_place) toast.error(t('capture_has_no_place'), { delay: 8000 })
 }
 
-/** What was captured where its maker could no longer work, or what has gone since, is offered in every other project. */
+/**
+ * What was captured where its maker could no longer work, or what has gone since, is offered in every other project, but
+ * to nobody who logs in after them.
+ */
 const findPlace = (path: ContentPath, modes: CaptureMode[]) =>
   left.findIndex(
-    ({ pathNow, item, has_no_place }) =>
-      modes.includes(item.mode) && (pathNow() === path || has_no_place || pathNow.isGone()),
+    ({ pathNow, item, maker, has_no_place }) =>
+      modes.includes(item.mode) &&
+      (pathNow() === path ||
+        ((has_no_place || pathNow.isGone()) && ['', api.tokenpath.token_path].includes(maker))),
   )
 
 export const isLeft = (path: ContentPath, modes: CaptureMode[]) => findPlace(path, modes) !== -1

@@ -1,5 +1,6 @@
 import { computed, onBeforeUnmount, ref, shallowRef, watch } from 'vue'
 import type { ContentPath } from '#common/records.ts'
+import { api } from '@/core/api.ts'
 import { followPath } from '@/core/folders/follow-path.ts'
 import { hub } from '@/core/hub.ts'
 import { t } from '@/core/i18n/index.ts'
@@ -40,12 +41,14 @@ export function useCapturedItem(options: Options) {
   let is_closed = false
   /** The view stays with the path at which it was opened. */
   const pathNow = followPath(options.path() ?? '')
+  /** Their login may end before the film does. */
+  const maker = api.tokenpath.token_path
 
   function keep(item: CapturedItem) {
     const handOver = options.handOver()
     if (handOver) return handOver(item)
     awaitDecision(item)
-    if (is_closed) return leave(pathNow, item)
+    if (is_closed) return leave(pathNow, item, maker)
     has_failed.value = false
     media_to_validate.value = item
     if (!options.must_validate_media()) save()
@@ -88,7 +91,7 @@ export function useCapturedItem(options: Options) {
       options.insertMedia(meta_filename)
     } catch {
       // The upload has told why.
-      if (media_to_validate.value !== item) return leave(pathNow, item)
+      if (media_to_validate.value !== item) return leave(pathNow, item, maker)
       upload.value = undefined
       has_failed.value = true
       if (is_closed) leaveBehind()
@@ -103,7 +106,7 @@ export function useCapturedItem(options: Options) {
   }
 
   function leaveBehind() {
-    if (pathNow() && media_to_validate.value) leave(pathNow, media_to_validate.value)
+    if (pathNow() && media_to_validate.value) leave(pathNow, media_to_validate.value, maker)
     media_to_validate.value = undefined
   }
 
