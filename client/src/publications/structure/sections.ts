@@ -57,11 +57,13 @@ export async function createSection2({
       namesOf(entries)[placeBefore(namesOf(entries), followers)],
     )(entries)
   })
-  const section_title = titleAfter?.(listed)
+  const [before, section_title] = [titleAfter?.(), titleAfter?.(listed)]
   const path = `${publication.$path}/${meta_filename}`
-  // should that fail, it only shares its name
-  if (section_title !== titleAfter?.())
-    await api.updateMeta({ path, new_meta: { section_title } }).catch(() => {})
+  // should that fail, it only shares its name, or somebody has given it another
+  if (section_title !== before)
+    await api
+      .updateMeta({ path, new_meta: { section_title }, known: { section_title: before } })
+      .catch(() => {})
   return meta_filename
 }
 
