@@ -97,8 +97,6 @@ export function createFolderStore({
     async function run(): Promise<Entry> {
       try {
         let joined = isJoined(key)
-        const former = [key, parentPath(key)].find((path) => known.has(path))
-        const heard_before = known.get(former ?? '')
         let {
           data: answer,
           read_at,
@@ -107,10 +105,8 @@ export function createFolderStore({
           // Whoever opens it anew means what is there now, unless their login has ended: what waits for the next one
           // belongs to the folder that was here.
           const moved = movedIn(error)
-          if (key in store || !(moved || former) || !isMissing(codeOf(error))) throw error
-          if (moved) forgetWithin(moved.path_to_folder)
-          // unless somebody who asked at the same time has found out
-          else if (known.get(former!) === heard_before) goneFrom(former!, undefined, true)
+          if (key in store || !moved || !isMissing(codeOf(error))) throw error
+          forgetWithin(moved.path_to_folder)
           current.meanwhile = []
           return fetch(key)
         })

@@ -249,20 +249,6 @@ it('tells a page that still shows a folder which has moved nothing of the one th
   expect(opened.title).toBe('Newest')
 })
 
-it('opens what is made anew where a folder was removed while no screen showed it', async () => {
-  const list = `${project}/publications`
-  const { api, answers } = await connected({ [`GET ${project}`]: { $path: project, title: 'Old' } })
-  api.join({ room: project })
-  await api.getFolder({ path: project })
-  api.leave({ room: project })
-  // the server refuses whoever means the former one
-  const now = (found: unknown) => () => (api.knownFolder(project) ? new Refusal(404, 'not_found') : found)
-  answers[`GET ${project}`] = now({ $path: project, title: 'New' })
-  answers[`GET ${list}`] = now([])
-  const opened = Promise.all([api.getFolder({ path: project }), api.getFolders({ path: list })])
-  expect(await opened).toMatchObject([{ title: 'New' }, []])
-})
-
 it('asks again for what no room keeps current, after two seconds or a change of our own', async () => {
   vi.useFakeTimers({ toFake: ['Date'] })
   const { api, requests } = await connected({
