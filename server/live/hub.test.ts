@@ -360,12 +360,12 @@ describe('presence', () => {
     expect(answers).toBe(5)
   })
 
-  it('counts a connection that greets as thousands as nobody', async () => {
+  it('counts a connection that greets as hundreds as nobody', async () => {
     await connect()
     const { port } = server.address() as AddressInfo
     const address = `http://localhost:${port}/socket.io/?EIO=4&transport=polling`
     const { sid } = JSON.parse((await (await fetch(address)).text()).slice(1))
-    const body = Array.from({ length: 5000 }, () => '40').join('\x1e')
+    const body = Array.from({ length: 300 }, () => '40').join('\x1e')
     await fetch(`${address}&sid=${sid}`, { method: 'POST', body })
     await expect.poll(() => getAllUsers()).toHaveLength(1)
   })
@@ -544,14 +544,17 @@ it.each<[string, (socket: WebSocket) => unknown]>([
   expect(heard.at(-1)).toContain('session')
 })
 
-it('takes no request apart in which thousands of files come', async () => {
+it.each([
+  ['files', 'b'],
+  ['messages', '4'],
+])('takes no request apart in which thousands of %s come', async (_what, tiny) => {
   const { port } = server.address() as AddressInfo
   const address = `http://localhost:${port}/socket.io/?EIO=4&transport=polling`
   const { sid } = JSON.parse((await (await fetch(address)).text()).slice(1))
   const send = (packet: string, times: number) =>
     fetch(`${address}&sid=${sid}`, { method: 'POST', body: Array(times).fill(packet).join('\x1e') })
   expect((await send('3', 90)).status).toBe(200)
-  await expect(send('b', 2000)).rejects.toThrow()
+  await expect(send(tiny, 2000)).rejects.toThrow()
 })
 
 it('ends a window before its long messages fill the memory while they wait for their turn', async () => {

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import type { IncomingMessage, Server as WebServer } from 'node:http'
+import type { Server as WebServer } from 'node:http'
 import { setTimeout as wait } from 'node:timers/promises'
 import { Server, type DefaultEventsMap, type Socket } from 'socket.io'
 import { WebSocketServer, type ServerOptions, type WebSocket } from 'ws'
@@ -105,7 +105,7 @@ const packed = {
 }
 
 /** Bytes. Far more than a window says at once: what it sends packed may be a thousand times as long, and wait. */
-const maxPayload = 10_000
+const maxHttpBufferSize = 10_000
 /** In which that may arrive. Letter by letter, it would take five hundred times its length until it is whole. */
 const maxBufferedChunks = 100
 
@@ -115,8 +115,8 @@ const maxBufferedChunks = 100
  */
 class PackedSockets extends WebSocketServer {
   constructor(options: ServerOptions) {
-    const limits = { maxPayload, maxBufferedChunks, maxFragments: most_fragments }
-    super({ ...options, ...limits, perMessageDeflate: packed, WebSocket: SocketOfFewSigns })
+    const own = { maxFragments: most_fragments, perMessageDeflate: packed, WebSocket: SocketOfFewSigns }
+    super({ ...options, ...own })
   }
 }
 
@@ -124,7 +124,8 @@ export function init(server: WebServer) {
   const hub: Hub = new Server(server, {
     serveClient: false,
     // windows send more in several requests
-    maxHttpBufferSize: maxPayload,
+    maxHttpBufferSize,
+    maxBufferedChunks,
     wsEngine: PackedSockets,
   })
   hub.use((socket, next) => {
@@ -132,7 +133,6 @@ export function init(server: WebServer) {
     next()
   })
   lookAfterLines(hub.engine)
-  hub.engine.use(refuseFiles)
   hub.engine.on('connection', admitOneWindow)
   hub.on('connection', (socket) => workFor([socket.data.credentials.from], () => welcome(socket)))
   passOnNotices(hub)
@@ -141,13 +141,6 @@ export function init(server: WebServer) {
   // or it would take those of the next one for gone
   server.once('close', () => clearInterval(sweeping))
   dev.log('Sockets module initialized')
-}
-
-/** Windows send none. To take thousands of tiny ones apart, which come in one request, would hold up everybody. */
-function refuseFiles(request: IncomingMessage, _response: unknown, next: () => void) {
-  if (request.method === 'POST')
-    request.on('data', (piece: Buffer) => piece.includes('\x1eb') && request.destroy())
-  next()
 }
 
 /** A window names a room, or who shows it. */

@@ -17,6 +17,9 @@ export const longest_message = 2 * longest_body
  */
 export const most_messages = 100
 
+/** In one request: more than a page has to say at once. To take thousands of tiny ones apart would hold up everybody. */
+const most_together = 400
+
 /**
  * Of one message on a web socket. Browsers make a hundred of the longest; thousands of single letters, each kept until the
  * last has come, would take two hundred times their length.
@@ -64,6 +67,15 @@ export function lookAfterLines(engine: BaseServer) {
   // answered as scripts, any page of another site could read the id of a line, and write by it
   engine.use((request: { _query: { j?: string } }, _response: unknown, next: () => void) => {
     delete request._query.j
+    next()
+  })
+  engine.use((request: IncomingMessage, _response: unknown, next: () => void) => {
+    let messages = 0
+    if (request.method === 'POST')
+      request.on('data', (piece: Buffer) => {
+        messages += piece.toString('latin1').split('\x1e').length - 1
+        if (messages > most_together) request.destroy()
+      })
     next()
   })
   engine.on('connection', (line: Socket) => {

@@ -12,9 +12,6 @@ export type Arrivals = EventEmitter & { bytesRead: number; cork?: () => void; un
 
 type Asked = IncomingMessage & { _query: { sid?: string } }
 
-/** Between the messages of one request. */
-const separator = '\x1e'
-
 /** Brings the messages that come by requests, from where no web socket gets through. */
 export function onPolledSocket(
   server: Server,
@@ -37,15 +34,11 @@ export function onPolledSocket(
     const line = linesOf(lines)[request._query.sid ?? '']
     if (line && line.request.headers.authorization !== request.headers.authorization)
       return next(new Error('The line of somebody else'))
-    let [bytes, messages] = [0, 0]
+    let bytes = 0
     const sent = { household: householdOf(request), length: () => bytes, drop: () => request.destroy() }
     unread.add(sent)
     if (request.method === 'POST')
-      request.on('data', (piece: Buffer) => {
-        bytes += piece.length + room_of_a_piece
-        messages += piece.toString('latin1').split(separator).length - 1
-        if (messages > most_messages) request.destroy()
-      })
+      request.on('data', (piece: Buffer) => (bytes += piece.length + room_of_a_piece))
     request.once('close', () => unread.delete(sent))
     next()
   })
