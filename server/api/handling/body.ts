@@ -31,6 +31,11 @@ export function demandShort({ is_long }: Call) {
   if (is_long) throw tooLong(short)
 }
 
+/** To be asked once the turn of a request has come, before any work is done for it: thousands may have left by then. */
+export function demandSender({ request }: Pick<Call, 'request'>) {
+  if (request.socket.destroyed) throw new Refusal(499, 'cant_be_read_now', 'Nobody waits for it')
+}
+
 /**
  * Answers a request with its JSON. A long one waits on the disk until it is whole, as films do, and is in memory only for as
  * long as the work takes: who never ends, or reads no answer, takes nobody's place there. So does one of many values, which
@@ -61,7 +66,7 @@ export async function withJSON<Result>(
     )
     const take = async () => {
       // who left before it was read still has it, and sends it again
-      if (request.socket.destroyed) throw hungUp()
+      demandSender(call)
       return answer(async () => read(await readFile(full_path)), 0)
     }
     // some proxies don't tell its length before

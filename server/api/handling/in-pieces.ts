@@ -1,7 +1,7 @@
 import { setImmediate as nextRound } from 'node:timers/promises'
-import { Refusal } from '../../rights/refusal.ts'
 import { limited } from '../../store/disk/queues.ts'
 import { textOf } from '../../store/records/memory.ts'
+import { demandSender } from './body.ts'
 import type { Call } from './router.ts'
 
 const long = 500_000
@@ -17,7 +17,7 @@ const writing = limited(1)
  * short waits for no long one: every page begins with such lists.
  */
 export async function inPieces(
-  { request }: Pick<Call, 'request'>,
+  call: Pick<Call, 'request'>,
   before: string,
   records: readonly object[],
   after: string,
@@ -25,8 +25,7 @@ export async function inPieces(
   let left = long - before.length
   if (records.every((record) => (left -= textOf(record).length) > 0)) return write(before, records, after)
   return writing(async () => {
-    // thousands may have left by now, and others wait
-    if (request.socket.destroyed) throw new Refusal(499, 'unknown_error', 'Nobody waits for it')
+    demandSender(call)
     return write(before, records, after)
   })
 }

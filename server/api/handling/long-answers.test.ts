@@ -181,6 +181,30 @@ test('a long batch of folders waits for its place in memory, and a short one for
   await Promise.all(others)
 })
 
+test('no long text is read for somebody who has left before its turn came', async () => {
+  vi.mocked(mediaMaker.makeThumbForMedia).mockResolvedValue(false)
+  await importFile({ path_to_folder: space, req: upload('a.txt', 'x'.repeat(3_000_000)) })
+  const text = `${space}/a.txt.meta.txt`
+  const { promise: over, resolve: end } = Promise.withResolvers<void>()
+  const others = ['ana', 'ben'].map((name) =>
+    workFor([name], () => withLongTexts(() => placeForLong(3_000_000).then(() => over))),
+  )
+  const log = vi.spyOn(journal, 'log')
+  const leaving = new AbortController()
+  const left = Array.from({ length: 3 }, () => open(text, { signal: leaving.signal }))
+  const waiting = open(text)
+  await pause(500)
+  leaving.abort()
+  await Promise.allSettled(left)
+  await pause(100)
+  end()
+  expect((await (await waiting).text()).length).toBeGreaterThan(3_000_000)
+  await Promise.all(others)
+  // with nobody before it
+  expect((await open(text)).status).toBe(200)
+  expect(log).toHaveBeenCalledTimes(2)
+})
+
 test.each([
   ['POST', `${space}/_upload`, { url: 'http://localhost/slow.jpg' }],
   ['PATCH', `${space}/a.jpg.meta.txt`, { $media_filename: 'a.jpg' }],

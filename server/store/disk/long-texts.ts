@@ -3,6 +3,7 @@ import { limited, lineNow, type Line } from './queues.ts'
 
 const under_way = new AsyncLocalStorage<{
   line: Line
+  demandReader: () => void
   bytes: number
   over: Promise<void>
   place?: Promise<void>
@@ -15,11 +16,14 @@ const places = limited(2, 1)
 
 /**
  * Writes out an answer that may hold long texts. From however many addresses they are asked for, they take turns, once
- * `placeForLong` is asked for; what is short waits for none of them.
+ * `placeForLong` is asked for; what is short waits for none of them. Once its turn comes, `demandReader` may end it.
  */
-export async function withLongTexts<Result>(work: () => Promise<Result>): Promise<Result> {
+export async function withLongTexts<Result>(
+  work: () => Promise<Result>,
+  demandReader = () => {},
+): Promise<Result> {
   const { promise: over, resolve: leave } = Promise.withResolvers<void>()
-  const answer = { line: lineNow(), bytes: 0, over }
+  const answer = { line: lineNow(), demandReader, bytes: 0, over }
   try {
     return await under_way.run(answer, work)
   } finally {
@@ -61,11 +65,13 @@ export async function placeForLong(bytes: number) {
   const more = Math.max(0, Math.min(bytes, LONG) - work.bytes)
   work.bytes += more
   if (bytes <= LONG * Math.min(1, MOST / count(work.line, more))) return
-  work.place ??= new Promise((begin) => {
-    void places(() => {
+  work.place ??= new Promise((begin, end) => {
+    const take = async () => {
+      work.demandReader()
       begin()
-      return work.over
-    })
+      await work.over
+    }
+    places(take).catch(end)
   })
   await work.place
 }
