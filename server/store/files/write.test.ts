@@ -64,6 +64,17 @@ test('what a class draws stays together also when one of them can’t be stored'
   expect(told.mock.calls.length).toBeLessThan(10)
 })
 
+test('hundreds of drawings whose makers were thrown out hold up nobody for long', async () => {
+  const admit = vi.fn(async () => {
+    throw new CodedError('not_allowed')
+  })
+  const late = Array.from({ length: 300 }, (_, place) => draw(`late-${place}`, undefined, admit))
+  await Promise.allSettled([...late, draw('a')])
+  expect(await drawn()).toEqual(['a'])
+  // once each and not in every half, before which the whole view would be written out anew
+  expect(admit.mock.calls.length).toBeLessThan(400)
+})
+
 test('a view holds all the lines that a class draws by hand in a morning', async () => {
   const coords = Array.from({ length: 200_000 }, (_, place) => [place / 1e6, 45.5])
   await draw('line', { id: 'line', type: 'LineString', coords })

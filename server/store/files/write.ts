@@ -169,10 +169,14 @@ export async function changeList(change: Omit<Change, 'data'> & ListChange): Pro
       for (const { resolve } of together) resolve(changed_data)
     } catch (error) {
       if (together.length === 1) throw error
+      // whoever may no longer draw here hears so first: to look for hundreds of them would take minutes
+      const others: typeof together = []
+      for (const one of together)
+        await Promise.resolve(one.admit?.(path_to_folder)).then(() => others.push(one), one.reject)
       // what is wrong with one keeps no others from being stored: it is looked for in each half
       const halves = [{}, {}]
-      for (const [place, one] of together.entries())
-        waiting.add(Object.assign(one, { group: halves[place < together.length / 2 ? 0 : 1] }))
+      for (const [place, one] of others.entries())
+        waiting.add(Object.assign(one, { group: halves[place < others.length / 2 ? 0 : 1] }))
       return write()
     }
   }
