@@ -346,6 +346,13 @@ test('a photo stays with its record when that was emptied or cut off, as by a fu
   }
 })
 
+test('nobody gets the name of a photo whose record came first from a backup', async () => {
+  await writeFile(getPathToUserContent(inFolder('a.txt.meta.txt')), '"$media_filename" = "a.txt"\n')
+  const { meta } = await add('a.txt', 'ours')
+  await writeFile(getPathToUserContent(inFolder('a.txt')), 'of the backup')
+  expect(await textOf(inFolder(meta.$media_filename!))).toBe('ours')
+})
+
 test('a record that is copied stands for no text that others add later', async () => {
   await createFolder({ path_to_type: 'pages', data: { requested_slug: 'own' } })
   await writeFile(getPathToUserContent('pages/own/b.txt.meta.txt'), 'caption = "Fox"')
