@@ -28,18 +28,10 @@ import { getPathToType } from '../store/paths.ts'
 import { binName } from '../store/schema.ts'
 import { hasFewValues } from '../store/transfer/json.ts'
 import { householdOf } from '../store/transfer/network.ts'
-import { unread } from '../store/transfer/unread.ts'
+import { room_of_a_piece, unread } from '../store/transfer/unread.ts'
 import { onChangedRights } from './changed-rights.ts'
 import { lastChangeOf, noteChange } from './last-changes.ts'
-import {
-  endLine,
-  lookAfterLines,
-  most_fragments,
-  room_of_a_piece,
-  signs,
-  SocketOfFewSigns,
-  socketOf,
-} from './lines.ts'
+import { endLine, lookAfterLines, most_fragments, signs, SocketOfFewSigns, socketOf } from './lines.ts'
 import { createSession, isSession, sessionOfWindow } from './sessions.ts'
 import { lastTold, remember } from './task-notices.ts'
 import * as users from './users.ts'

@@ -7,7 +7,7 @@ import { allowance } from '../rights/allowance.ts'
 import { lineUp } from '../rights/line-up.ts'
 import { makeRoom } from '../store/transfer/make-room.ts'
 import { householdOf } from '../store/transfer/network.ts'
-import { dropExcess, forgetUnread, unread } from '../store/transfer/unread.ts'
+import { countPiece, dropExcess, forgetUnread, unread } from '../store/transfer/unread.ts'
 
 export const longest_message = 2 * longest_body
 
@@ -25,9 +25,6 @@ const most_together = 400
  * last has come, would take two hundred times their length.
  */
 export const most_fragments = 300
-
-/** Bytes that each piece of a message takes besides, until all have come: it may be a single letter. */
-export const room_of_a_piece = 500
 
 /** Those of a page that it is still there. */
 export const signs = allowance({ free: 100, pause: 1000 })
@@ -73,6 +70,7 @@ export function lookAfterLines(engine: BaseServer) {
     let messages = 0
     if (request.method === 'POST')
       request.on('data', (piece: Buffer) => {
+        countPiece(request, piece)
         messages += piece.toString('latin1').split('\x1e').length - 1
         if (messages > most_together) request.destroy()
       })

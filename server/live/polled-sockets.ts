@@ -3,9 +3,7 @@ import type { IncomingMessage, Server } from 'node:http'
 import { attach, type Socket } from 'engine.io'
 import { WebSocket } from 'ws'
 import { polled_path } from '#common/shared-texts.ts'
-import { householdOf } from '../store/transfer/network.ts'
-import { unread } from '../store/transfer/unread.ts'
-import { linesOf, longest_message, lookAfterLines, most_messages, room_of_a_piece } from './lines.ts'
+import { linesOf, longest_message, lookAfterLines, most_messages } from './lines.ts'
 
 /** Tells of the bytes that come. */
 export type Arrivals = EventEmitter & { bytesRead: number; cork?: () => void; uncork?: () => void }
@@ -34,12 +32,6 @@ export function onPolledSocket(
     const line = linesOf(lines)[request._query.sid ?? '']
     if (line && line.request.headers.authorization !== request.headers.authorization)
       return next(new Error('The line of somebody else'))
-    let bytes = 0
-    const sent = { household: householdOf(request), length: () => bytes, drop: () => request.destroy() }
-    unread.add(sent)
-    if (request.method === 'POST')
-      request.on('data', (piece: Buffer) => (bytes += piece.length + room_of_a_piece))
-    request.once('close', () => unread.delete(sent))
     next()
   })
   lines.on('connection', (line: Socket) => {

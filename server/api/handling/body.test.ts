@@ -12,6 +12,8 @@ import { runtime } from '../../runtime.ts'
 import { isAside } from '../../store/disk/aside.ts'
 import { makeTestContent } from '../../store/testing/content.ts'
 import { lineUp } from '../../rights/line-up.ts'
+import { allowed, dropExcess, forgetUnread } from '../../store/transfer/unread.ts'
+import { handleForm } from '../../store/transfer/upload-form.ts'
 import { endSilentUploads } from '../../web/silence.ts'
 import { demandShort, long } from './body.ts'
 import { open, post, serve, type Check, type Handler } from './router.ts'
@@ -36,11 +38,17 @@ const fetchLink: Handler = (call) => {
   demandShort(call)
   return measure(call)
 }
+const receiveForm: Handler = async ({ request, response }) => {
+  await handleForm({ req: request, destination_full_folder_path: runtime.pathToUserContent })
+  response.end()
+}
 
 const app = express().use(
   endSilentUploads(60_000),
   lineUp,
+  forgetUnread,
   serve([
+    post('_form', open('anybody'), receiveForm),
     post('_say', open('anybody'), measure),
     post('_write', [member], measure, long),
     post('_link', open('anybody'), fetchLink, long),
@@ -113,6 +121,35 @@ test('long texts that never end keep nobody from sending theirs', async () => {
   for (const socket of endless) socket.destroy()
   const left = () => readdirSync(runtime.pathToUserContent).filter(isAside)
   await expect.poll(left, { timeout: 10_000 }).toEqual([])
+})
+
+test('what is half sent fills no memory, be it words or the fields of a film, and films go on', async () => {
+  allowed.unread = 2_000_000
+  const part = (more = '') => `--x\r\nContent-Disposition: form-data; name="a"${more}\r\n\r\n`
+  const file = part('; filename="a.mp4"')
+  function beginForm(start: string) {
+    const socket = connect((server.address() as AddressInfo).port, '127.0.0.1').on('error', () => {})
+    const headers = ['Content-Type: multipart/form-data; boundary=x', 'Content-Length: 9000000']
+    socket.write(`POST /_form HTTP/1.1\r\n${['Host: x', ...headers].join('\r\n')}\r\n\r\n${start}`)
+    return socket
+  }
+  const film = beginForm(file + 'x'.repeat(5_000_000))
+  const long = 'x'.repeat(200_000)
+  const beginnings = [
+    () => send('_say', { from: '127.0.0.1', letters: 90_000, missing: 1 }),
+    () => beginForm(part() + long),
+    () => beginForm(`${file}a\r\n${part()}${long}`),
+  ]
+  for (const begin of beginnings) {
+    const halves = Array.from({ length: 50 }, begin)
+    const left = () => (dropExcess(), halves.filter(({ closed }) => !closed).length)
+    await expect.poll(left).toBeLessThan(25)
+    expect(await text(send('_say', { letters: 90_000 }))).toContain('90000 letters')
+    for (const socket of halves) socket.destroy()
+  }
+  expect(film.closed).toBe(false)
+  film.destroy()
+  allowed.unread = 500_000_000
 })
 
 test('requests full of empty things are read a few at a time, and keep no others waiting', async () => {

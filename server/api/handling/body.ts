@@ -13,6 +13,7 @@ import { limited, takeTurns } from '../../store/disk/queues.ts'
 import { giveWay } from '../../store/disk/slices.ts'
 import { getPathToUserContent } from '../../store/paths.ts'
 import { few_values, hasFewValues, readJSON } from '../../store/transfer/json.ts'
+import { countPiece } from '../../store/transfer/unread.ts'
 import type { Call } from './router.ts'
 
 /** Bytes. What anybody may send without waiting for others. */
@@ -95,6 +96,8 @@ async function* receive(request: Request, longest: number): AsyncGenerator<Buffe
     for await (const piece of request.iterator({ destroyOnReturn: false })) {
       length += piece.length
       if (length > longest) throw tooLong(longest)
+      // the rest of a long one is on the disk
+      if (length <= short) countPiece(request, piece)
       yield piece
     }
   } catch (error) {

@@ -1,3 +1,4 @@
+import type { IncomingMessage } from 'node:http'
 import type { Readable } from 'node:stream'
 import type { NextFunction, Request, Response } from 'express'
 import { householdOf } from './network.ts'
@@ -44,9 +45,20 @@ export function dropExcess() {
   }
 }
 
-/** Counts the answers to requests. */
+/** Bytes that each piece takes besides, until the last has come: it may be a single letter. */
+export const room_of_a_piece = 500
+
+/** Bytes of each request that wait in memory for the rest. */
+const begun = new WeakMap<IncomingMessage, number>()
+
+export function countPiece(request: IncomingMessage, piece: Buffer) {
+  begun.set(request, (begun.get(request) ?? 0) + piece.length + room_of_a_piece)
+}
+
+/** Counts requests that are half sent, and then their answers. */
 export function forgetUnread(req: Request, res: Response, next: NextFunction) {
-  const answer: Unread = { household: householdOf(req), length: () => 0, drop: () => res.destroy() }
+  const length = () => begun.get(req) ?? 0
+  const answer: Unread = { household: householdOf(req), length, drop: () => res.destroy() }
   unread.add(answer)
   const { send } = res
   // it is packed only as fast as it is read

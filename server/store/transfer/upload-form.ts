@@ -12,6 +12,7 @@ import { discard } from '../disk/patience.ts'
 import { giveWay } from '../disk/slices.ts'
 import { getPathToFolder } from '../paths.ts'
 import { few_values, readJSON } from './json.ts'
+import { countPiece } from './unread.ts'
 
 export const MO = 1_048_576
 
@@ -98,7 +99,9 @@ async function readForm(req: IncomingMessage, fileSize: number, save: (stream: R
   req.once('close', abort)
   try {
     const { headers, few } = withFewParts(req)
-    const form = new Busboy({ headers, limits: { files: 1, fields: 1, fileSize } })
+    let is_file = false
+    const isPartAFile = (_field?: string, _type?: string, name?: string) => (is_file = name !== undefined)
+    const form = new Busboy({ headers, isPartAFile, limits: { files: 1, fields: 1, fileSize } })
     form.on('file', (_field, stream, name) => {
       originalFilename = name
       stream.once('limit', () =>
@@ -112,6 +115,8 @@ async function readForm(req: IncomingMessage, fileSize: number, save: (stream: R
     form.once('finish', resolve)
     few.on('error', reject)
     req.pipe(few).pipe(form)
+    // all but the file waits in memory
+    few.on('data', (piece: Buffer) => is_file || countPiece(req, piece))
     // not before somebody awaits it: nobody would hear of it, which ends the process
     if (req.destroyed) abort()
     await finished
