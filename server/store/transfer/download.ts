@@ -7,7 +7,7 @@ import { CodedError } from '#common/errors.ts'
 import { asideIn, flushedStream } from '../disk/aside.ts'
 import { whileThereIsRoom } from '../disk/free-space.ts'
 import { discard, rename } from '../disk/patience.ts'
-import { addhttp } from './network.ts'
+import { addhttp } from './links.ts'
 import { askOutside } from './outside.ts'
 import { MO } from './upload-form.ts'
 

@@ -5,7 +5,8 @@ import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { runtime } from '../../runtime.ts'
 import { getPathToUserContent } from '../paths.ts'
 import { makeTestContent } from '../testing/content.ts'
-import { addressOf, admitLink, comesFromNetwork, isAdmitted, isClosed } from './network.ts'
+import { admitLink, isAdmitted } from './links.ts'
+import { addressOf, comesFromNetwork, isClosed } from './network.ts'
 
 vi.mock('node:os', async (load) => ({
   ...(await load<object>()),

@@ -1,12 +1,7 @@
-import { createHash } from 'node:crypto'
-import { lookup } from 'node:dns/promises'
-import { appendFile, readFile, stat } from 'node:fs/promises'
 import type { IncomingMessage } from 'node:http'
 import { BlockList, isIP } from 'node:net'
 import { networkInterfaces } from 'node:os'
-import { unless } from '#common/errors.ts'
 import { runtime } from '../../runtime.ts'
-import { getPathToUserContent } from '../paths.ts'
 
 /** Networks of the newer kind alone reach an address of the older one by another, which ends in it. */
 function addOlder(list: BlockList, address: string, bits: number) {
@@ -81,6 +76,10 @@ function thisMachine(with_neighbours = false): BlockList {
   return own
 }
 
+/** Whether an address is one of the school's network, or of what may stand behind the same firewall. */
+export const isBehindFirewall = (address: string) =>
+  lies(own_network, address) || lies(thisMachine(true), address)
+
 /** Pages that we capture may hold frames of strangers, whose scripts can't change this name. */
 const isCaptured = ({ headers = {} }: IncomingMessage) =>
   /headless|facebookexternalhit/i.test(headers['user-agent'] ?? '')
@@ -133,36 +132,3 @@ const withoutPort = (text: string) =>
     .trim()
     .replace(/^"|"$/g, '')
     .replace(/^\[(.*)\].*$|^([\d.]+):\d+$/, '$1$2')
-
-export const addhttp = (url: string) => (/^(https?|ftps?):\/\//i.test(url) ? url : `http://${url}`)
-
-const LONGEST_LINK = 100_000
-
-/** The address that a link media holds. */
-export async function readLink(full_path: string): Promise<string> {
-  // Whoever sends a film may call it a link.
-  if ((await stat(full_path)).size > LONGEST_LINK) throw new Error('This is no link')
-  const address = (await readFile(full_path, 'utf8')).trim()
-  if (!address) throw new Error('The link is empty')
-  return new URL(addhttp(address)).href
-}
-
-const ADMITTED = '.network-links.txt'
-
-/** All marks are read for each link, and a link may be as long as a book. */
-const markOf = (link: string) => createHash('sha256').update(link).digest('base64url')
-
-/** Remembers a link into the network that somebody in it stores: all who see the link may see its preview. */
-export async function admitLink(full_path: string) {
-  const link = await readLink(full_path).catch(() => undefined)
-  if (!link || (await isAdmitted(link))) return
-  const host = new URL(link).hostname.replace(/^\[|\]$/g, '')
-  const found = await lookup(host, { all: true }).catch(() => [])
-  if (found.some(({ address }) => lies(own_network, address) || lies(thisMachine(true), address)))
-    await appendFile(getPathToUserContent(ADMITTED), `${markOf(link)}\n`)
-}
-
-export async function isAdmitted(link: string): Promise<boolean> {
-  const links = await readFile(getPathToUserContent(ADMITTED), 'utf8').catch(unless('ENOENT'))
-  return links?.split('\n').includes(markOf(link)) ?? false
-}
