@@ -13,13 +13,13 @@ import { serverRTC } from '../live/text-relay.ts'
 import { dev } from '../log/dev-log.ts'
 import { journal } from '../log/journal.ts'
 import { mark_address, own_mark } from '../neighbour.ts'
+import { lineUp } from '../rights/line-up.ts'
 import { runtime } from '../runtime.ts'
 import { forgetUnread } from '../store/transfer/unread.ts'
 import { RequestWithoutCrumbs } from './crumbs.ts'
 import { failAlone } from './fail-alone.ts'
 import { fewConnections } from './few-connections.ts'
 import { guard } from './guard.ts'
-import { lineUp } from '../rights/line-up.ts'
 import { loadHttpsOptions } from './load-ssl.ts'
 import { oneAtATime } from './one-at-a-time.ts'
 import { endSilentUploads } from './silence.ts'
@@ -64,9 +64,9 @@ export async function startServer({ slow_down_after }: { slow_down_after: number
   app.use(forgetUnread)
   app.use(contentFiles())
   app.use('/_client', clientFiles(), (_req, res) => void res.sendStatus(404))
-  // no files: they would be packed anew for each request, and keep everybody's files waiting
-  // more would take four times as long, on the threads that read everybody's files
+  // to pack more would take four times as long, on the threads that read everybody's files
   const quickly = { level: 1, brotli: { params: { [constants.BROTLI_PARAM_QUALITY]: 1 } } }
+  // behind the files, which would be packed anew for each request
   app.use(compression(quickly))
   journal.log({ message: 'Server up and running', from: 'server' })
   serverRTC(server)

@@ -99,7 +99,11 @@ async function readGiven(): Promise<string[]> {
 
 const getGivenSlugs = async () => [...(await getFolderSlugs(binOf(ACCOUNTS))), ...(await readGiven())]
 
-async function nextSequentialSlug(path_to_type: ContentPath, living: string[], start = 1): Promise<string> {
+async function nextSequentialSlug(
+  path_to_type: ContentPath,
+  living: string[],
+  start?: number,
+): Promise<string> {
   const full_path = getPathToType(path_to_type)
   const state = path.join(full_path, SEQUENCE_FILENAME)
   const last_id = await readFile(state, 'utf8').then(

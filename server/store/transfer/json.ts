@@ -16,7 +16,7 @@ const ends = new Set(Buffer.from(']}'))
  * Whether a JSON text holds no more values than that. A few megabytes have room for millions, which take so long to read
  * that everybody else would wait, and what is nested too deep can be read, but not written again.
  */
-export function hasFewValues(json: Buffer, most = most_values): boolean {
+export function hasFewValues(json: Buffer, most: number): boolean {
   let values = 0
   let levels = 0
   let is_text = false
