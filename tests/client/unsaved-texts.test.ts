@@ -1,6 +1,7 @@
 import { setTimeout as wait } from 'node:timers/promises'
 import type { Page } from 'playwright-core'
 import { beforeEach, expect, test } from 'vitest'
+import { lastSegment } from '../../common/paths.ts'
 import { closings, relay_path } from '../../common/shared-texts.ts'
 import { login, signUp, type Visitor } from '../support/api.ts'
 import { addressOf, useClass } from '../support/class.ts'
@@ -134,20 +135,13 @@ test.each(['page', 'next page'])(
   },
 )
 
-test.each(['page', 'next page'])(
+test.each(['page', 'slow page', 'next page'])(
   'words that wait for a login on the %s go along with their project, and not into another at its address',
   async (where) => {
-    for (const space of ['here', 'there'])
-      await here.admin.post('spaces/_create', { title: space, requested_slug: space, $status: 'public' })
-    const slug = where.replace(' ', '-')
-    const project = `spaces/here/projects/${slug}`
-    const $admins = ['authors/admin', 'authors/ana']
-    const begin = async () => {
-      const fields = { title: slug, requested_slug: slug, $status: 'private', $admins }
-      await here.admin.post('spaces/here/projects/_create', fields)
-      return addTask(here, project)
-    }
-    const text = await begin()
+    const fields = { $status: 'private', $admins: ['authors/admin', 'authors/ana'] }
+    const project = await here.makeProject(fields)
+    const text = await addTask(here, project)
+    await here.admin.post('spaces/_create', { title: 'There', requested_slug: 'there', $status: 'public' })
     const address = wire.url + addressOf(project, { type: 'notes_todo' })
     const page = await here.browser.newPage()
     listenToQuestions(page)
@@ -160,22 +154,31 @@ test.each(['page', 'next page'])(
     await page.keyboard.type(' It is deep.')
     await here.admin.post('authors/ana/_logout', { token: ana.credentials.token })
     const password = page.getByRole('dialog').getByRole('textbox')
-    if (where === 'page') {
+    if (where !== 'next page') {
       wire.mend()
       await password.waitFor()
     } else await page.goto('about:blank')
+    // what it asks without a login is answered after the next one
+    if (where === 'slow page')
+      await page.route(`**/_api2/${project}`, async (route) => {
+        const response = await route.fetch()
+        await page.waitForFunction(() => localStorage.getItem('tokenpath'))
+        await wait(300)
+        await route.fulfill({ response })
+      })
     const move = { path_to_destination_type: 'spaces/there/projects', remove_source: true }
     await here.admin.post(`${project}/_copy`, move)
-    await begin()
+    expect(await here.makeProject({ ...fields, requested_slug: lastSegment(project) })).toBe(project)
+    await addTask(here, project)
     wire.mend()
-    if (where === 'page') {
+    if (where !== 'next page') {
       await logInAgain(page)
     } else {
       await page.goto(`${wire.url}/_api2/authors`)
       await logIn(page, await login(here.server.url, 'authors/ana', 'secret'))
       await page.goto(address)
     }
-    await expect.poll(() => stored(text.replace('here', 'there'))).toBe('The sea. It is deep.')
+    await expect.poll(() => stored(text.replace('class', 'there'))).toBe('The sea. It is deep.')
     expect(await stored(text)).toBe('The sea.')
   },
 )

@@ -118,12 +118,11 @@ function createQueue(first_path: ContentPath) {
     })
     const m = (unlisted.value ??= await upload.send())
     arrived.add(m)
-    const path = pathNow()
-    await inTurn(path, async () => {
-      known ??= { images_list: (await readNow(path, {})).images_list }
+    await inTurn(pathNow(), async () => {
+      known ??= { images_list: (await readNow(pathNow(), {})).images_list }
       const add = insertBefore({ m, d: 1 })
       known = await changeMeta({
-        path,
+        path: pathNow,
         known,
         change(stored) {
           const next = add(readList(stored))

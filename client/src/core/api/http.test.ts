@@ -46,7 +46,7 @@ it.each(['..', '%2e%2E\\chats\\x', 'x/../../chats/x', 'a\\b', '.\t./chats', '.. 
   },
 )
 
-it.each([401, 403])(
+it.each([401, 403, 404])(
   'asks again when a login or a password has changed since its refusal: %i',
   async (refused) => {
     const http = createHttp({

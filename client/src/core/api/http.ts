@@ -143,9 +143,9 @@ export function createHttp({ base_url, send }: { base_url: string; send: Sender 
     settings.listener?.sent(request)
     try {
       const answer = await sendSurely(request)
-      // refused for a login or a password that has changed meanwhile
-      const is_refused = [401, 403].includes(answer.status)
-      if (is_refused && !asked.headers?.Authorization && isOutdated(request)) return ask(asked)
+      // refused for a login or a password that has changed meanwhile, or not told where its folder went
+      const is_refused = [401, 403, 404].includes(answer.status)
+      if (is_refused && !asked.headers?.Authorization && isOutdated(request)) return ask({ ...asked, known })
       const { moved } = ((answer.data as ErrorRecord | undefined)?.err_infos ?? {}) as Partial<Moved>
       if (answer.status === 404 && moved) {
         settings.onMoved(moved, known)

@@ -168,7 +168,7 @@ export class TextSaver {
     if (!this.is_writer_here) throw { code: 'no_token_submitted' }
     let sent = ''
     await changeMeta({
-      path: this.path,
+      path: this.pathNow,
       known: { [field]: this.known },
       isApart,
       change: async (stored) => {
