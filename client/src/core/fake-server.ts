@@ -1,5 +1,5 @@
 import mitt from 'mitt'
-import { read_at_header, type Presence, type SocketHandshake } from '#common/notices.ts'
+import { heard_header, read_at_header, type Presence, type SocketHandshake } from '#common/notices.ts'
 import type { Sender } from './api/browser-sender.ts'
 import { createHttp } from './api/http.ts'
 import { createApi } from './api.ts'
@@ -19,6 +19,8 @@ export class Refusal {
 /** For tests: an API object whose server answers what `answers` says, by method and path. */
 export function fakeServer(answers: Record<string, unknown> = {}) {
   const requests: { name: string; data: unknown; authorization: string }[] = []
+  /** How many folders have left their place. */
+  const departures = { count: 0 }
 
   const send: Sender = async (_address, { method, url, data: asked, headers = {} }) => {
     const name = `${method} ${url}`
@@ -30,7 +32,7 @@ export function fakeServer(answers: Record<string, unknown> = {}) {
     if (found instanceof Refusal) return { status: found.status, headers: {}, data: found.body }
     return {
       status: 200,
-      headers: { [read_at_header]: String(Date.now()) },
+      headers: { [read_at_header]: String(Date.now()), [heard_header]: String(departures.count) },
       data: structuredClone(found),
     }
   }
@@ -43,7 +45,7 @@ export function fakeServer(answers: Record<string, unknown> = {}) {
     hub,
     connect: (handshake) => Object.assign(socket, { handshake }) as unknown as LiveSocket,
   })
-  return { api, hub, socket, answers, requests, names: () => requests.map(({ name }) => name) }
+  return { api, hub, socket, answers, departures, requests, names: () => requests.map(({ name }) => name) }
 }
 
 /** When the rooms last changed. */

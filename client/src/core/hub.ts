@@ -36,11 +36,10 @@ export interface HubEvents {
   'folder.closed': { path: ContentPath; code: ErrorCode }
   /** A folder has come or changed; told by the rooms of lists also for folders that this page doesn't hold. */
   'folder.changed': { path: ContentPath }
-  /**
-   * `is_hidden`: it moved to where this person may not see it. `is_former`: no screen shows it, so that one which opens
-   * at the path means another.
-   */
-  'folder.removed': { path: ContentPath; moved_to?: ContentPath; is_hidden?: boolean; is_former?: boolean }
+  /** `is_hidden`: it moved to where this person may not see it. */
+  'folder.removed': { path: ContentPath; moved_to?: ContentPath; is_hidden?: boolean }
+  /** The same of one that no screen shows, so that whichever opens at the path means another. */
+  'folder.left': { path: ContentPath; moved_to?: ContentPath }
   'file.created': { meta: FileRecord }
 
   'task.started': { task_id: string; instructions: Record<string, unknown> }

@@ -30,7 +30,7 @@ export function useFolderPage({
   let is_removed = false
   onHub('folder.removed', (removed) => {
     // Also an old link leads to where the folder went.
-    if (is_removed || removed.is_former || !isWithin(path, removed.path)) return
+    if (is_removed || !isWithin(path, removed.path)) return
     if (!folder.value && !removed.moved_to) return
     is_removed = true
     const goes_on_at = removed.moved_to && movedAlong(path, removed.path, removed.moved_to)

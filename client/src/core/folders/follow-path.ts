@@ -4,7 +4,8 @@ import { hub } from '../hub.ts'
 
 /** Every folder that went or closed while this page was open, perhaps with somebody at work in it. */
 const departures: { from: ContentPath; to?: ContentPath }[] = []
-hub.on('folder.removed', ({ path: from, moved_to: to }) => void departures.push({ from, to }))
+for (const event of ['folder.removed', 'folder.left'] as const)
+  hub.on(event, ({ path: from, moved_to: to }) => void departures.push({ from, to }))
 hub.on('folder.closed', ({ path: from }) => void departures.push({ from }))
 
 /**

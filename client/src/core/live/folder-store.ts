@@ -97,19 +97,7 @@ export function createFolderStore({
     async function run(): Promise<Entry> {
       try {
         let joined = isJoined(key)
-        let {
-          data: answer,
-          read_at,
-          heard,
-        } = await fetch(key).catch((error) => {
-          // Whoever opens it anew means what is there now, unless their login has ended: what waits for the next one
-          // belongs to the folder that was here.
-          const moved = movedIn(error)
-          if (key in store || !moved || !isMissing(codeOf(error))) throw error
-          forgetWithin(moved.path_to_folder)
-          current.meanwhile = []
-          return fetch(key)
-        })
+        let { data: answer, read_at, heard } = await fetchAnew()
         // The room opened meanwhile, after a change that it doesn't tell again.
         if (!joined && isJoined(key) && !hasHeardSince(key, read_at)) {
           joined = true
@@ -138,7 +126,34 @@ export function createFolderStore({
         if (fetches.get(key) === current) fetches.delete(key)
       }
     }
+
+    /** Whoever opens a folder that no screen shows means the one that is there now, whatever this page had known there. */
+    async function fetchAnew(): Promise<Answer> {
+      const former = knownFolder(key)
+      const is_shown = former && former.path in store
+      try {
+        return await fetch(key)
+      } catch (error) {
+        // a login that has ended: what waits for the next one belongs to the folder that was here
+        if (!former || is_shown || !isMissing(codeOf(error))) throw error
+        const moved = movedIn(error)
+        if (moved) forgetWithin(moved.path_to_folder)
+        else await lookFor(former.path)
+        if (isKnown(former)) throw error
+        current.meanwhile = []
+        return fetchAnew()
+      }
+    }
   }
+
+  /** The innermost folder around an address that this page has read. */
+  function knownFolder(address: string): KnownFolder | undefined {
+    const around = [...known].filter(([path]) => isWithin(address, path))
+    const [path, heard] = around.toSorted(([one], [other]) => other.length - one.length)[0] ?? []
+    return path === undefined ? undefined : { path, heard: heard! }
+  }
+
+  const isKnown = ({ path, heard }: KnownFolder) => known.get(path) === heard
 
   function forgetWithin(folder: ContentPath) {
     for (const keys of [known, left])
@@ -204,7 +219,7 @@ export function createFolderStore({
    * A folder isn't there any more, and nothing that it held. Where it has moved, it stays known: what is still to be sent
    * there goes after it, perhaps only once somebody has logged in again.
    */
-  function goneFrom(path: ContentPath, moved?: Moved['moved'], is_known = false) {
+  function goneFrom(path: ContentPath, moved?: Moved['moved'], is_known = !moved) {
     const is_former = is_known && !Object.keys(store).some((key) => isWithin(key, path))
     const moved_to = moved?.moved_to
     if (moved_to) {
@@ -218,15 +233,21 @@ export function createFolderStore({
         fetched.delete(path)
       })
     }
-    hub.emit('folder.removed', {
-      path,
-      moved_to,
-      ...(moved && !moved_to && { is_hidden: true }),
-      ...(is_former && { is_former }),
+    if (is_former) hub.emit('folder.left', { path, moved_to })
+    else hub.emit('folder.removed', { path, moved_to, ...(moved && !moved_to && { is_hidden: true }) })
+  }
+
+  /** Finds out where a folder went before anybody hears that it is gone. */
+  async function lookFor(folder: ContentPath) {
+    const heard = known.get(folder)
+    await fetch(folder).catch((error) => {
+      // unless another one was read there meanwhile
+      const is_gone = isMissing(codeOf(error)) && !movedIn(error) && known.get(folder) === heard
+      if (is_gone) goneFrom(folder)
     })
   }
 
-  /** Whoever had read it, or something in it, asks where it went before anybody hears that it is gone. */
+  /** Only for whoever had read it, or something in it. */
   async function folderRemoved({ path_to_folder }: ChangeNotices['folderRemoved']) {
     const key = keyOf(path_to_folder)
     const type = parentPath(key)
@@ -236,20 +257,13 @@ export function createFolderStore({
       if (place !== -1) list!.splice(place, 1)
     })
     if (!(key in store) && ![...known.keys()].some((path) => isWithin(path, key))) return
-    await fetch(key).catch((error) => {
-      if (isMissing(codeOf(error)) && !movedIn(error)) goneFrom(key)
-    })
+    await lookFor(key)
   }
 
   return {
     store,
 
-    /** The innermost folder around an address that this page has read. */
-    knownFolder(address: string): KnownFolder | undefined {
-      const around = [...known].filter(([path]) => isWithin(address, path))
-      const [path, heard] = around.toSorted(([one], [other]) => other.length - one.length)[0] ?? []
-      return path === undefined ? undefined : { path, heard: heard! }
-    },
+    knownFolder,
 
     async readFolder(path: ContentPath): Promise<FolderRecord> {
       const key = keyOf(path)
@@ -333,8 +347,8 @@ export function createFolderStore({
 
     /** The server refused what was meant for a folder that this page had `known` there, if it hasn't heard of it since. */
     folderMoved(moved: Moved['moved'], asked?: KnownFolder) {
-      if (!asked || (known.get(asked.path) === asked.heard && !left.has(asked.path)))
-        goneFrom(moved.path_to_folder, moved, asked !== undefined)
+      if (!asked || (isKnown(asked) && !left.has(asked.path)))
+        goneFrom(moved.path_to_folder, moved, asked && isWithin(asked.path, moved.path_to_folder))
     },
 
     fileKept,

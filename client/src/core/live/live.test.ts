@@ -202,8 +202,9 @@ it('opens the folder that took a path, and tells what waits for the former one w
   const { api, hub, answers, socket } = await connected({
     [`GET ${project}`]: { $path: project, title: 'Old' },
   })
-  const told: unknown[] = []
+  const [told, told_those_who_send]: unknown[][] = [[], []]
   hub.on('folder.removed', (removed) => told.push(removed))
+  hub.on('folder.left', (left) => told_those_who_send.push(left))
   api.join({ room: project })
   await api.getFolder({ path: project })
   api.leave({ room: project })
@@ -213,12 +214,43 @@ it('opens the folder that took a path, and tells what waits for the former one w
   const refusals = [new Refusal(404, 'not_found', { moved })]
   answers[`GET ${project}`] = () => refusals.shift() ?? { $path: project, title: 'New' }
   expect((await api.getFolder({ path: project })).title).toBe('New')
-  expect(told).toEqual([{ path: project, moved_to, is_former: true }])
+  expect([told, told_those_who_send]).toEqual([[], [{ path: project, moved_to }]])
 
   // Whoever has it open hears of a move once it is known where to.
   refusals.push(new Refusal(404, 'not_found', { moved }))
   for (let rooms = 0; rooms < 2; rooms++) socket.receive('folderRemoved', { path_to_folder: project })
-  await expect.poll(() => told.slice(1)).toEqual([{ path: project, moved_to }])
+  await expect.poll(() => told).toEqual([{ path: project, moved_to }])
+})
+
+it('opens what was made anew, with its space, where a folder was removed while no screen showed it', async () => {
+  const { api, hub, answers, departures } = await connected()
+  const list = `${project}/publications`
+  const rooms = ['spaces/s', project, list]
+  /** Refuses whoever means a former one. */
+  const offer = (title: string, heard: number) => {
+    departures.count = heard
+    for (const $path of rooms)
+      answers[`GET ${$path}`] = () =>
+        (api.knownFolder($path)?.heard ?? heard) < heard
+          ? new Refusal(404, 'not_found')
+          : $path === list
+            ? []
+            : { $path, title }
+  }
+  const open = () => {
+    for (const room of rooms) api.join({ room })
+    const folders = ['spaces/s', project].map((path) => api.getFolder({ path }))
+    return Promise.all([...folders, api.getFolders({ path: list })])
+  }
+  offer('Old', 0)
+  await open()
+  for (const room of rooms) api.leave({ room })
+
+  const left: string[] = []
+  hub.on('folder.left', ({ path }) => left.push(path))
+  offer('New', 1)
+  expect(await open()).toMatchObject([{ title: 'New' }, { title: 'New' }, []])
+  expect(left).toContain('spaces/s')
 })
 
 it('tells a page that still shows a folder which has moved nothing of the one that took its path', async () => {
