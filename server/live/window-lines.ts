@@ -1,0 +1,122 @@
+import { randomUUID } from 'node:crypto'
+import type { Socket } from 'engine.io'
+import { WebSocketServer, type ServerOptions, type WebSocket } from 'ws'
+import { workFor } from '../store/disk/queues.ts'
+import { giveWay } from '../store/disk/slices.ts'
+import { hasFewValues } from '../store/transfer/json.ts'
+import { householdOf } from '../store/transfer/network.ts'
+import { room_of_a_piece, unread } from '../store/transfer/unread.ts'
+import { endLine, most_fragments, signs, SocketOfFewSigns, socketOf } from './lines.ts'
+
+/**
+ * Lists of who is here, which are much alike inside, travel packed: those of a school that comes back over a slow line would
+ * fill it until all windows take themselves for lost, and come back again.
+ */
+const packed = {
+  threshold: 10_000,
+  concurrencyLimit: 4,
+  serverNoContextTakeover: true,
+  clientNoContextTakeover: true,
+  zlibDeflateOptions: { level: 1 },
+}
+
+/** Bytes. Far more than a window says at once: what it sends packed may be a thousand times as long, and wait. */
+const maxHttpBufferSize = 10_000
+/** In which that may arrive. Letter by letter, it would take five hundred times its length until it is whole. */
+const maxBufferedChunks = 100
+
+/**
+ * A notice is written once for all who hear it, but only where the hub knows of no packing: a long text, written for each
+ * of hundreds of windows, would fill the memory.
+ */
+class PackedSockets extends WebSocketServer {
+  constructor(options: ServerOptions) {
+    const own = { maxFragments: most_fragments, perMessageDeflate: packed, WebSocket: SocketOfFewSigns }
+    super({ ...options, ...own })
+  }
+}
+
+/** How the hub opens them. */
+export const line_options = {
+  // windows send more in several requests
+  maxHttpBufferSize,
+  maxBufferedChunks,
+  wsEngine: PackedSockets,
+}
+
+/** What has packed a list would stay for as long as the window is open: 300 kB for each of thousands. */
+export function endPacking({ transport }: Socket) {
+  type Packing = { _deflate?: { close: () => void } | null }
+  const { socket } = transport as { socket?: { _extensions?: Record<string, Packing> } }
+  const packing = socket?._extensions?.['permessage-deflate']
+  packing?._deflate?.close()
+  if (packing) packing._deflate = null
+}
+
+/** A window names a room, or who shows it. */
+const most_values = 30
+
+/**
+ * A connection is one window, though one small message could greet as thousands. Thousands of empty things in messages that
+ * wait for their answer would fill the memory, and so would files whose last one never comes.
+ */
+export function admitOneWindow(connection: Socket) {
+  let has_greeted = false
+  // a hundred thousand in a moment would hold up everybody
+  connection.on('packet', ({ type }: { type: string }) => {
+    if (type !== 'message' && !signs.take((connection as unknown as { id: string }).id)) endLine(connection)
+  })
+  let has_asked = false
+  connection.on('upgrading', (transport) => {
+    if (!has_asked) return void (has_asked = true)
+    // a page asks once whether a web socket gets through; to answer a hundred thousand times would hold up everybody, too
+    transport.removeAllListeners('packet')
+    ;(transport as unknown as { socket: WebSocket }).socket.terminate()
+  })
+  takeInTurn(connection)
+  connection.prependListener('data', (message) => {
+    // at once, so that nobody hears the message
+    if (typeof message !== 'string' || !hasFewValues(Buffer.from(message), most_values))
+      return void connection.close(true)
+    if (!message.startsWith('0')) return
+    if (has_greeted) connection.close()
+    has_greeted = true
+  })
+}
+
+/** Bytes of a window's messages that wait for their turn: one that comes back joins hundreds of rooms at once. */
+const most_untaken = 2_000_000
+
+/** Hundreds of windows that talk without a pause would hold up everybody, so their messages take turns with all other work. */
+function takeInTurn(connection: Socket) {
+  const household = householdOf(connection.request)
+  // apart from people there, or whoever opens a folder would wait before each of its files for all windows
+  const line = [`windows at ${household}`, randomUUID()] as const
+  const untaken: unknown[] = []
+  let size = 0
+  // it may be empty
+  const sizeOf = (message: unknown) => ((message as string | undefined)?.length ?? 0) + room_of_a_piece
+  const waiting = { household, length: () => size, drop: () => endLine(connection) }
+  const { emit } = connection
+  connection.emit = (name: string, ...told: unknown[]) => {
+    if (name !== 'data') return emit.call(connection, name, ...told)
+    untaken.push(told[0])
+    size += sizeOf(told[0])
+    if (size > most_untaken) endLine(connection)
+    else if (untaken.length === 1) void workFor(line, takeAll)
+    return true
+  }
+  async function takeAll() {
+    unread.add(waiting)
+    const socket = socketOf(connection)
+    socket?.pause()
+    for (; untaken.length > 0; size -= sizeOf(untaken.shift())) {
+      await giveWay()
+      if (connection.readyState !== 'open') break
+      emit.call(connection, 'data', untaken[0])
+    }
+    untaken.length = size = 0
+    socket?.resume()
+    unread.delete(waiting)
+  }
+}
