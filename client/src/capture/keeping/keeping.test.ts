@@ -141,6 +141,20 @@ test('whoever logs in after somebody else gets no capture from a project closed 
   toasts.length = 0
 })
 
+test('whoever logs in while the view is open keeps what they capture there', () => {
+  api.tokenpath.token_path = 'authors/mia'
+  const view = open({ path: 'class/pond' })
+  api.tokenpath.token_path = 'authors/noa'
+  view.keep(photo())
+  hub.emit('folder.closed', { path: 'class/pond', code: 'folder_private' })
+  view.view.unmount()
+  const other = open({ path: 'class/river' })
+  expect(other.media_to_validate.value).toBeDefined()
+  other.drop()
+  api.tokenpath.token_path = ''
+  toasts.length = 0
+})
+
 test('without validation it is saved at once, and a failure asks what becomes of it', async () => {
   const view = open({ must_validate_media: false })
   uploadFile.mockRejectedValueOnce({ code: 'failed_to_save_file' })

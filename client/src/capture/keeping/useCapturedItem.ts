@@ -42,11 +42,12 @@ export function useCapturedItem(options: Options) {
   /** The view stays with the path at which it was opened. */
   const pathNow = followPath(options.path() ?? '')
   /** Their login may end before the film does. */
-  const maker = api.tokenpath.token_path
+  let maker = api.tokenpath.token_path
 
   function keep(item: CapturedItem) {
     const handOver = options.handOver()
     if (handOver) return handOver(item)
+    maker = api.tokenpath.token_path || maker
     awaitDecision(item)
     if (is_closed) return leave(pathNow, item, maker)
     has_failed.value = false
