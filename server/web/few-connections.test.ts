@@ -1,5 +1,8 @@
 import { EventEmitter } from 'node:events'
 import { createServer } from 'node:https'
+import { setImmediate as nextRound } from 'node:timers/promises'
+import { setFlagsFromString } from 'node:v8'
+import { runInNewContext } from 'node:vm'
 import { expect, test, vi } from 'vitest'
 import { fewConnections } from './few-connections.ts'
 
@@ -46,4 +49,21 @@ test('whoever opens thousands of connections keeps nobody waiting, and loses the
   expect(crowd.slice(0, 1000).every(({ destroyed }) => destroyed)).toBe(true)
   expect(crowd.at(-1)!.destroyed).toBe(false)
   for (const one of crowd) one.destroy()
+})
+
+test('connections that end before their turn are forgotten, also while others come on and on', async () => {
+  const came: WeakRef<Connection>[] = []
+  let newest: Connection[] = []
+  while (came.length < 50_000) {
+    const before = newest
+    newest = Array.from({ length: 500 }, () => connect('203.0.113.3'))
+    for (const one of before) one.destroy()
+    came.push(...newest.map((one) => new WeakRef(one)))
+    await nextRound()
+  }
+  setFlagsFromString('--expose-gc')
+  const collectGarbage = runInNewContext('gc') as () => void
+  collectGarbage()
+  expect(came.filter((one) => one.deref()).length).toBeLessThan(20_000)
+  for (const one of newest) one.destroy()
 })

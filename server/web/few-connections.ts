@@ -2,7 +2,6 @@ import type { Server } from 'node:http'
 import type { Socket } from 'node:net'
 import { setImmediate as nextRound } from 'node:timers/promises'
 import { Server as TLSServer } from 'node:tls'
-import { limited, workFor } from '../store/disk/queues.ts'
 import { makeRoom } from '../store/transfer/make-room.ts'
 import { householdOf } from '../store/transfer/network.ts'
 
@@ -14,10 +13,6 @@ const most_connections = 15_000
 
 /** Those that are open, and where they come from. */
 const open = new Map<Socket, string>()
-
-const beginning = limited(1)
-/** Those of each household that haven't begun, the newest last. */
-const waiting = new Map<string, Socket[]>()
 
 /** Milliseconds. Connections are heard of one in each round, and those that come wait behind each other, whoever they are from. */
 const pause = 1
@@ -43,6 +38,24 @@ const useOf = ({ bytesRead, bytesWritten }: Socket) => bytesRead + bytesWritten
  */
 export function fewConnections<Any extends Server>(server: Any): Any {
   const emit = server.emit.bind(server)
+  /** Those of each household that haven't begun, the newest last. */
+  const waiting = new Map<string, Socket[]>()
+  let is_beginning = false
+
+  async function begin() {
+    is_beginning = true
+    while (waiting.size > 0)
+      for (const [household, beside] of waiting) {
+        // behind thousands that somebody opens at the same address, nobody's turn would come
+        const newest = beside.pop()!
+        if (beside.length === 0) waiting.delete(household)
+        if (newest.destroyed) continue
+        emit('connection', newest)
+        await hearOfOthers()
+      }
+    is_beginning = false
+  }
+
   server.emit = (event: string, ...about: unknown[]) => {
     if (event !== 'connection') return emit(event, ...about)
     has_come = true
@@ -55,17 +68,10 @@ export function fewConnections<Any extends Server>(server: Any): Any {
     // nobody else listens until its turn comes, and one reset connection would end the process
     socket.on('error', () => socket.destroy())
     const beside = waiting.get(household) ?? []
-    beside.push(socket)
     waiting.set(household, beside)
-    // the newest first: behind thousands that somebody opens at the same address, nobody's turn would come
-    const begin = async () => {
-      const newest = beside.pop()!
-      if (beside.length === 0) waiting.delete(household)
-      if (newest.destroyed) return
-      emit(event, newest)
-      await hearOfOthers()
-    }
-    void workFor([household], () => beginning(begin))
+    // those that have ended wait, too: for as long as others come, nobody would forget them
+    if (beside.push(socket) > most_connections) beside.shift()!.destroy()
+    if (!is_beginning) void begin()
     return true
   }
   return server
