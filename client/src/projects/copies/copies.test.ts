@@ -1,8 +1,10 @@
 import { beforeEach, expect, test, vi } from 'vitest'
+import { nextTick } from 'vue'
 import { api } from '@/core/api.ts'
 import { toasts } from '@/core/telling/toasts.ts'
 import { settle, show } from '@/kit/test-page.ts'
 import DuplicateOrRemixProject from './DuplicateOrRemixProject.vue'
+import { useCopyTitle } from './useCopyTitle.ts'
 
 beforeEach(() => {
   toasts.length = 0
@@ -26,4 +28,13 @@ test.each([
   vi.spyOn(api, 'copyFolder').mockRejectedValue({ code })
   await confirm()
   expect(toasts.map((toast) => toast.message)).toEqual([message])
+})
+
+test('the copy of a project with a long title can be made at once, and a move keeps that title whole', async () => {
+  const long = `${'x'.repeat(51)}🐸 pond`
+  const { title, moves } = useCopyTitle(`copy_of ${long}`)
+  expect(title.value).toBe(`copy_of ${'x'.repeat(51)}`)
+  moves.value = true
+  await nextTick()
+  expect(title.value).toBe(long)
 })
