@@ -217,11 +217,26 @@ test('whoever logs out and then stays for a photo can still save it', async () =
   await press(page, 'Take a photo')
   await page.getByRole('button', { name: 'Save', exact: true }).waitFor()
   await page.getByRole('banner').getByTitle(name).tap()
-  const asks = page.waitForEvent('dialog')
   await press(page, 'log out')
-  await (await asks).dismiss()
   await press(page, 'Save')
   await mediaOf(project)
+})
+
+test('a photo waits for its decision while another window logs out and in again', async () => {
+  const project = await here.makeProject()
+  const mia = await signUp(here.server.url, fresh('mia'))
+  const page = await here.visit(addressOf(project, { type: 'capture' }), mia, phone)
+  await press(page, 'Take a photo')
+  await page.getByRole('button', { name: 'Save', exact: true }).waitFor()
+  const other = await page.context().newPage()
+  await other.goto(`${here.server.url}/robots.txt`)
+  const ended = page.getByRole('dialog', { name: 'You are no longer logged in' })
+  await other.evaluate(() => localStorage.removeItem('tokenpath'))
+  await ended.waitFor()
+  await other.evaluate((login) => localStorage.setItem('tokenpath', login), JSON.stringify(mia.credentials))
+  await ended.waitFor({ state: 'detached' })
+  await press(page, 'Save')
+  expect((await mediaOf(project)).$authors).toEqual([mia.credentials.token_path])
 })
 
 test('tablets that know no WebM record as well', async () => {

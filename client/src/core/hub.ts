@@ -23,6 +23,8 @@ export interface HubEvents {
   'app.notify_error': ErrorCode
   /** The server takes the login of this page no more, without the person having logged out here. */
   'app.login_ended': { token_path: ContentPath }
+  /** After that, somebody has logged in in another window of this browser. */
+  'app.login_came_back': void
 
   'part.missing': void
 

@@ -2,7 +2,6 @@ import { reactive } from 'vue'
 import type { ErrorCode } from '#common/errors.ts'
 import type { Hub } from '../hub.ts'
 import { app_infos } from '../page/app-infos.ts'
-import { loadPageAnew } from '../page/late.ts'
 import { headerText, storedToken, type TokenPath } from './stored-login.ts'
 
 /** What the server says of a token that counts no more. */
@@ -54,7 +53,8 @@ export function createLogin({ hub }: { hub: Hub }) {
 
   function goOn() {
     login.tokenpath = storedToken() ?? login.tokenpath
-    loadPageAnew()
+    login.has_ended = false
+    hub.emit('app.login_came_back')
   }
 
   // All windows of a browser log out together, and those that ask for a login go on with that of another.
