@@ -25,6 +25,26 @@ test('every value comes back; what a meta file cannot hold is left out', async (
   expect(await readMetaFile('meta.txt')).toStrictEqual({ ...meta, list: [1, {}] })
 })
 
+test('whatever people write can be read back, in names as well', () => {
+  const signs = [
+    ...'a1.-_$ =\'"\\[]{}#,\n\r\t\0\x7f\x85\u2028\ufeff😀',
+    '',
+    '"""',
+    "'''",
+    '\\u0031',
+    '2026-01-01',
+    'inf',
+    '1e5',
+  ]
+  for (const one of signs)
+    for (const other of signs) {
+      const text = one + other
+      const name = `${text}.`
+      const record = { text, [name]: text, list: [{ [name]: { [name]: [text, [], { [name]: {} }] } }, {}] }
+      expect(parseMeta(toToml(record))).toEqual(record)
+    }
+})
+
 test('while many long records are read and written, everything else has half of the time', async () => {
   const meta = { list: Array.from({ length: 14_000 }, () => ({ a: 1 })) }
   let is_over = false

@@ -33,17 +33,16 @@ const most_signs: [sign: RegExp, most: number][] = [
   [/\\/g, 300_000],
   // Numbers as names take up to thirty kilobytes each while they are read. In what people write, few follow such a sign.
   [
-    /(?<=[[{,.\n]\s*)(?:"\d+"|'\d+'|\d+)[ \t]*(?:=|\.(?!\d+(?![\w-]|[ \t]*[.=]))|\]\]?[ \t\r]*[\n#])|\\[uUx]0*3\d/g,
+    /(?<=[[{,.\n]\s*(?:"\d+"|'\d+'|\d+)[ \t]*)(?:=|\.(?!\d+(?![\w-]|[ \t]*[.=]))|\]\]?[ \t\r]*[\n#])|\\[uUx]0*3\d/g,
     5000,
   ],
 ]
 
 /** A few kilobytes of an archive have room for millions of values, and everybody would wait while they are read. */
-function parseFew(text: string) {
+function demandFew(text: string) {
   for (const [sign, most] of most_signs)
     if (text.length > most && holdsMore(most, sign, text))
       throw new CodedError('record_too_long', `More than ${most} values are not read`)
-  return parse(text)
 }
 
 function holdsMore(most: number, sign: RegExp, text: string) {
@@ -55,7 +54,10 @@ function holdsMore(most: number, sign: RegExp, text: string) {
 /** Twice as many as a request may bring: what an archive brings must be no harder to show. */
 const most_levels = 200
 
-export const parseMeta = (text: string): Fields => copy(parseFew(text) as Fields, most_levels, isOdd)
+export function parseMeta(text: string): Fields {
+  demandFew(text)
+  return copy(parse(text) as Fields, most_levels, isOdd)
+}
 
 /** In bytes. To read or write a longer record can take a third of a second, in which nothing else moves. */
 const long = 50_000
@@ -166,27 +168,27 @@ export async function storeContent({ full_path, meta, first }: Record & { full_p
   await writeWhole(full_path, text)
 }
 
-/**
- * How many bytes a record, or a part of one, takes once it is stored; of a list of numbers, at least half. To write it out
- * would tell as well, but of 15 kB that somebody sends it can make 15 MB.
- */
-export const storedLength = (value: unknown = '') =>
-  Buffer.byteLength(JSON.stringify(value)) + repeatedLength(value)
+/** That of a coordinate: to write out each one of a long line would take its time. */
+const length_of_number = 20
 
-/** Each record in another one begins with all names that lead to it. */
-function repeatedLength(value: unknown, names = 0): number {
-  if (typeof value !== 'object' || value === null) return 0
-  if (Array.isArray(value)) return value.reduce((sum, item) => sum + repeatedLength(item, names), 0)
-  const lengths = Object.entries(value).map(([name, held]) =>
-    repeatedLength(held, names + Buffer.byteLength(JSON.stringify(name)) + 1),
-  )
-  return lengths.reduce((sum, length) => sum + length, names)
+/**
+ * About how many bytes a record, or a part of one, takes once it is stored. Each record in another one begins with all names
+ * that lead to it, so that 15 kB can make 15 MB.
+ */
+export function storedLength(value: unknown, names = 0): number {
+  if (typeof value === 'string') return Buffer.byteLength(JSON.stringify(value))
+  if (typeof value !== 'object' || value === null || value instanceof Date) return length_of_number
+  if (Array.isArray(value)) return value.reduce((sum, item) => sum + storedLength(item, names) + 1, 1)
+  return Object.entries(value).reduce((sum, [name, held]) => {
+    const length = Buffer.byteLength(JSON.stringify(name)) + 1
+    return sum + length + storedLength(held, names + length) + 1
+  }, names + 1)
 }
 
 export function toToml(meta: Fields): string {
   const text = stringify(storable(meta))
-  if (Buffer.byteLength(text) > LARGEST_META) throw tooLarge()
   // A meta file that can't be read back would lose its folder: fail while the old one still stands.
-  parseFew(text)
+  if (Buffer.byteLength(text) > LARGEST_META) throw tooLarge()
+  demandFew(text)
   return text
 }
