@@ -1,5 +1,6 @@
 import { computed, onScopeDispose, reactive, ref, watch, watchEffect } from 'vue'
 import type { ContentPath, FolderRecord } from '#common/records.ts'
+import { isWithin } from '#common/paths.ts'
 import { api } from '../api.ts'
 import { onHub } from '../hub.ts'
 import { canLoggedinSeeFolder } from '../rights.ts'
@@ -75,10 +76,12 @@ export function useAllFolders(path: ContentPath, ...types: string[]) {
     { immediate: true },
   )
   onScopeDispose(() => [...is_read.keys()].forEach(leave))
-  // Lists that were asked for while the server was out of reach come with it.
-  onHub('socketio.connect', () => {
-    for (const list of is_read.keys()) if (!(list in api.store)) read(list)
-  })
+  // Lists that couldn't be read come with the line, or once somebody is let in.
+  const readMissing = (lists: ContentPath[]) => lists.filter((list) => !(list in api.store)).forEach(read)
+  onHub('socketio.connect', () => readMissing([...is_read.keys()]))
+  onHub('folder.changed', ({ path }) =>
+    readMissing([...is_read.keys()].filter((list) => isWithin(list, path))),
+  )
 
   const has_been_read = ref(false)
   watchEffect(() => {

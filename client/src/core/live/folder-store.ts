@@ -241,13 +241,14 @@ export function createFolderStore({
   async function lookFor(folder: ContentPath) {
     const heard = known.get(folder)
     await fetch(folder).catch((error) => {
-      // unless another one was read there meanwhile
-      const is_gone = isMissing(codeOf(error)) && !movedIn(error) && known.get(folder) === heard
-      if (is_gone) goneFrom(folder)
+      if (!isMissing(codeOf(error)) || movedIn(error)) return
+      if (known.get(folder) === heard) goneFrom(folder)
+      // it may be another one that was read there meanwhile
+      else if (known.has(folder)) return lookFor(folder)
     })
   }
 
-  /** Only for whoever had read it, or something in it. */
+  /** Only for whoever had read it, or something in it, or is about to: the answer may be older. */
   async function folderRemoved({ path_to_folder }: ChangeNotices['folderRemoved']) {
     const key = keyOf(path_to_folder)
     const type = parentPath(key)
@@ -256,8 +257,8 @@ export function createFolderStore({
       const place = list?.findIndex(({ $path }) => $path === key) ?? -1
       if (place !== -1) list!.splice(place, 1)
     })
-    if (!(key in store) && ![...known.keys()].some((path) => isWithin(path, key))) return
-    await lookFor(key)
+    const held = [...Object.keys(store), ...known.keys(), ...fetches.keys()]
+    if (held.some((path) => isWithin(path, key))) await lookFor(key)
   }
 
   return {

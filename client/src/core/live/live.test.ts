@@ -145,6 +145,22 @@ describe('a folder on screen', () => {
   })
 })
 
+it('does not show a folder that was removed while the answer was on its way', async () => {
+  const read: ((folder: unknown) => void)[] = []
+  const { api, socket, answers } = await connected({
+    [`GET ${project}`]: () => new Promise((resolve) => read.push(resolve)),
+  })
+  api.join({ room: project })
+  const reading = api.getFolder({ path: project }).catch(({ code }) => code)
+  await expect.poll(() => read).toHaveLength(1)
+  answers[`GET ${project}`] = new Refusal(404, 'not_found')
+  socket.receive('folderRemoved', { path_to_folder: project })
+  read[0]!({ $path: project })
+  await reading
+  await new Promise((resolve) => setTimeout(resolve))
+  expect(project in api.store).toBe(false)
+})
+
 it.each([
   ['removed', 'not_found', 'folder.removed'],
   ['made private', 'folder_private', 'folder.closed'],
