@@ -27,7 +27,7 @@ import { lineOf } from '../rights/line-up.ts'
 import { runtime } from '../runtime.ts'
 import { limited, workFor, type Line } from '../store/disk/queues.ts'
 import { whereIs } from '../store/folder.ts'
-import { readJSON } from '../store/transfer/json.ts'
+import { isRecord, readJSON } from '../store/transfer/json.ts'
 import { room_of_a_piece, unread } from '../store/transfer/unread.ts'
 import { onChangedRights } from './changed-rights.ts'
 import { longest_message, most_fragments, most_messages, SocketOfFewSigns } from './lines.ts'
@@ -448,7 +448,7 @@ interface Message {
 function recordIn(text: Buffer): Message | undefined {
   try {
     const message = readJSON(text, most_values)
-    return typeof message === 'object' && message !== null && !Array.isArray(message) ? message : undefined
+    return isRecord(message) ? message : undefined
   } catch {
     return undefined
   }
