@@ -11,9 +11,28 @@ const beginning = limited(1)
 const slice = 5
 let slice_began = 0
 
+let connections = 0
+
+/** To be told of each new connection. */
+export const noteConnection = () => void connections++
+
+/**
+ * Node.js hears of one new connection in each round, and those that come wait behind each other, whoever they are from: so
+ * nothing begins until all are in, or for so many milliseconds.
+ */
+export async function letOthersIn(most_ms: number) {
+  const end = performance.now() + most_ms
+  // only the rest of this one
+  await nextRound()
+  for (let before; before !== connections && performance.now() < end;) {
+    before = connections
+    await nextRound()
+  }
+}
+
 async function nextSlice() {
   if (performance.now() - slice_began < slice) return
-  await nextRound()
+  await letOthersIn(10 * slice)
   slice_began = performance.now()
 }
 

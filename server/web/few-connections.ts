@@ -1,7 +1,7 @@
 import type { Server } from 'node:http'
 import type { Socket } from 'node:net'
-import { setImmediate as nextRound } from 'node:timers/promises'
 import { Server as TLSServer } from 'node:tls'
+import { letOthersIn, noteConnection } from '../rights/line-up.ts'
 import { makeRoom } from '../store/transfer/make-room.ts'
 import { householdOf } from '../store/transfer/network.ts'
 
@@ -13,21 +13,6 @@ const most_connections = 15_000
 
 /** Those that are open, and where they come from. */
 const open = new Map<Socket, string>()
-
-/** Milliseconds. Connections are heard of one in each round, and those that come wait behind each other, whoever they are from. */
-const pause = 1
-let has_come = false
-
-/** Lets in those that come before the next one begins: all that there are, or as many as take no longer than it did. */
-async function hearOfOthers() {
-  // in this one, the encryption begins
-  await nextRound()
-  const end = performance.now() + pause
-  do {
-    has_come = false
-    await nextRound()
-  } while (has_come && performance.now() < end)
-}
 
 /** Bytes. Films on their way, and pages that people work with, have more than what somebody opens by the thousand. */
 const useOf = ({ bytesRead, bytesWritten }: Socket) => bytesRead + bytesWritten
@@ -51,14 +36,14 @@ export function fewConnections<Any extends Server>(server: Any): Any {
         if (beside.length === 0) waiting.delete(household)
         if (newest.destroyed) continue
         emit('connection', newest)
-        await hearOfOthers()
+        await letOthersIn(1)
       }
     is_beginning = false
   }
 
   server.emit = (event: string, ...about: unknown[]) => {
     if (event !== 'connection') return emit(event, ...about)
-    has_come = true
+    noteConnection()
     const [socket] = about as [Socket]
     const household = householdOf({ socket } as never)
     open.set(socket, household)

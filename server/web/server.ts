@@ -13,7 +13,7 @@ import { serverRTC } from '../live/text-relay.ts'
 import { dev } from '../log/dev-log.ts'
 import { journal } from '../log/journal.ts'
 import { mark_address, own_mark } from '../neighbour.ts'
-import { lineUp } from '../rights/line-up.ts'
+import { lineUp, noteConnection } from '../rights/line-up.ts'
 import { runtime } from '../runtime.ts'
 import { forgetUnread } from '../store/transfer/unread.ts'
 import { RequestWithoutCrumbs } from './crumbs.ts'
@@ -87,7 +87,8 @@ export async function startServer({ slow_down_after }: { slow_down_after: number
 
 function guarded<Any extends http.Server>(server: Any): Any {
   const guarded = oneAtATime(failAlone(server))
-  return runtime.settings.protocol === 'https' ? fewConnections(guarded) : guarded
+  if (runtime.settings.protocol === 'https') return fewConnections(guarded)
+  return guarded.on('connection', noteConnection)
 }
 
 function createServer(app: express.Express): http.Server {
