@@ -209,15 +209,20 @@ test.each(['Login', 'Create an account'])('a photo is kept while whoever took it
   expect([$authors, questions]).toEqual([[expect.stringMatching(/^authors\/(noa|lou)/)], []])
 })
 
-test('whoever logs out and then stays for a photo can still save it', async () => {
+test.each([
+  { ends: false, took: 'a photo' },
+  { ends: true, took: 'a film that still runs' },
+])('whoever logs out with $took on the page can still save it', async ({ ends }) => {
   const project = await here.makeProject()
   const name = fresh('mia')
   const mia = await signUp(here.server.url, name)
   const page = await here.visit(addressOf(project, { type: 'capture' }), mia, phone)
-  await press(page, 'Take a photo')
-  await page.getByRole('button', { name: 'Save', exact: true }).waitFor()
+  if (ends) await page.getByTitle('Video', { exact: true }).tap()
+  await press(page, ends ? 'Record video' : 'Take a photo')
+  await page.getByRole('button', { name: ends ? 'Stop recording' : 'Save', exact: true }).waitFor()
   await page.getByRole('banner').getByTitle(name).tap()
   await press(page, 'log out')
+  if (ends) await press(page, 'Stop recording')
   await press(page, 'Save')
   await mediaOf(project)
 })

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { lastSegment } from '../../common/paths.ts'
 import type { Fields } from '../../common/records.ts'
-import { signUp } from '../support/api.ts'
+import { fresh, signUp } from '../support/api.ts'
 import { addressOf, useClass } from '../support/class.ts'
 
 /** Pages that stay open while something changes elsewhere. */
@@ -162,6 +162,19 @@ test('a login that ends in one window ends in all, which offer it again and lose
   await loaded
   await page.locator('.ql-editor').getByText('Soup of the day').waitFor()
   expect(await stored()).toContain('of the day')
+})
+
+test('what was typed a moment before its writer logs out is stored', async () => {
+  const name = fresh('uma')
+  const uma = await signUp(here.server.url, name)
+  const { address, stored } = await makePage('<p>Soup</p>', [uma.credentials.token_path!])
+  const page = await here.visit(address, uma)
+  await page.getByRole('button', { name: 'Edit' }).last().click()
+  await page.locator('.ql-editor:focus').waitFor()
+  await page.keyboard.type('Hot ')
+  await page.getByRole('banner').getByTitle(name).click()
+  await page.getByRole('button', { name: 'log out' }).click()
+  await expect.poll(stored).toContain('Hot')
 })
 
 test('a project that moves takes along whoever has it open, and whoever comes by an old link', async () => {

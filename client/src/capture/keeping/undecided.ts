@@ -9,14 +9,26 @@ import { toast } from '@/core/telling/toasts.ts'
 import type { CaptureMode } from '../modes.ts'
 import type { CapturedItem } from './captured-item.ts'
 
-/** Captures that are neither saved nor dropped. The browser asks before it leaves a page that has any. */
+let held = 0
+
+/** Keeps the page until a capture is safe, also when somebody logs in or out: that would load it again. */
+export function holdCapture() {
+  held++
+  const letPageGo = holdPage()
+  return () => {
+    held--
+    letPageGo()
+  }
+}
+
+/** Whether a capture would go with the page. Not every browser asks before it leaves one. */
+export const hasCaptures = () => held > 0
+
+/** Captures that are neither saved nor dropped. */
 const undecided = new Map<CapturedItem, { release: () => void; since: number }>()
 
 export const awaitDecision = (item: CapturedItem) =>
-  undecided.set(item, { release: holdPage(), since: Date.now() })
-
-/** Whether something would go with the page that its maker may still want to save. */
-export const hasUndecided = () => undecided.size > 0
+  undecided.set(item, { release: holdCapture(), since: Date.now() })
 
 export const takenAt = (item: CapturedItem) => undecided.get(item)?.since
 

@@ -1,11 +1,11 @@
 import { computed, onBeforeUnmount, ref, shallowRef } from 'vue'
 import { hub } from '@/core/hub.ts'
 import { t } from '@/core/i18n/index.ts'
-import { holdPage } from '@/core/page/hold-page.ts'
 import { in_hand } from '@/core/page/in-hand.ts'
 import { useWakeLock } from '@/core/page/wake-lock.ts'
 import { toast } from '@/core/telling/toasts.ts'
 import { wait } from '@/core/values/wait.ts'
+import { holdCapture } from '../keeping/undecided.ts'
 import { startRecorder, type RecordedKind, type Recorder } from './recorder.ts'
 
 const TICK = 100
@@ -42,7 +42,7 @@ export function useRecording({
       toast.error(`${t('failed_to_start_recording')}\n${(error as Error).message}`)
       return
     }
-    const release = holdPage()
+    const release = holdCapture()
     in_hand.value++
     const current = recorder
     const counter = setInterval(() => (seconds.value = Math.floor(current.elapsed() / TICK) / 10), TICK)

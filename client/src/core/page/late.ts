@@ -27,12 +27,17 @@ export function saveBeforeReload(save: () => Promise<unknown>) {
   return () => void savers.delete(save)
 }
 
-/** Loads the page again, or another one as a whole: browsers don't ask again for a part that they missed. */
-export async function loadPageAnew(address?: string) {
+/** Has all unsaved words of the page stored. */
+export async function storeWords() {
   const settle = () => Promise.allSettled([...savers].map((save) => save()))
   await settle()
   // somebody may still be reading what could not be stored
   await settle()
+}
+
+/** Loads the page again, or another one as a whole: browsers don't ask again for a part that they missed. */
+export async function loadPageAnew(address?: string) {
+  await storeWords()
   if (address === undefined) location.reload()
   else location.assign(address)
 }
