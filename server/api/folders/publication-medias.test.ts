@@ -10,6 +10,7 @@ import {
   updateFile,
 } from '../../store/file.ts'
 import {
+  copyFolder,
   createFolder,
   getFolder,
   lookAtFolders,
@@ -151,6 +152,24 @@ test('what people do in a publication while it moves is there, with the medias o
   expect(await getFiles({ path_to_folder: to })).toHaveLength(3)
   expect(await lookAtFolders(`${from}/publications`)).toEqual([])
   expect(await lookAtFolders(`${from}/publications/_bin`)).toEqual([])
+})
+
+test('a copy within a project shows no medias of another one to which somebody moves the publication meanwhile', async () => {
+  for (const project of [from, to]) await add(project, 'a.txt')
+  await show('a.txt')
+  const { fit } = mediasAlong(book, to, caller)
+  let moving: Promise<string> | undefined
+  const copying = copyFolder({
+    path_to_source_folder: book,
+    path_to_destination_type: `${from}/publications`,
+    async fit() {
+      await (moving ??= moveFolder({ ...place, fit }))
+      return {}
+    },
+  })
+  // whoever asked is told where it went, and copies it from there with what it shows
+  await expect(copying).rejects.toMatchObject({ code: 'ENOENT' })
+  expect(await lookAtFolders(`${from}/publications`)).toEqual([])
 })
 
 test('nobody reads a publication in its new project before it names the medias there', async () => {

@@ -1,6 +1,8 @@
 import path from 'node:path'
+import { CodedError } from '#common/errors.ts'
 import { joinPath, lastSegment, parentPath } from '#common/paths.ts'
 import type { ContentPath, Fields } from '#common/records.ts'
+import { isPublication } from '#common/rights.ts'
 import { dev } from '../../log/dev-log.ts'
 import { copyInTurn } from '../disk/aside.ts'
 import { rm } from '../disk/patience.ts'
@@ -48,7 +50,7 @@ export async function copyFolder({
 }): Promise<ContentPath> {
   dev.logfunction({ path_to_source_folder, path_to_destination_type, is_copy_or_move })
   demandSameKind(parentPath(path_to_source_folder), path_to_destination_type)
-  const { retry, stay } = followFolders()
+  const { demandThere, pathNow, retry, stay } = followFolders()
   const meta = await protectPassword(new_meta)
   const clean = (path_to_type: ContentPath) => cleanFields({ meta, path_to_type, context: 'update' })
   let source = path_to_source_folder
@@ -66,6 +68,9 @@ export async function copyFolder({
   const path_to_copy = await withFolderAside(path_to_destination_type, async (aside) => {
     const copyAll = async (path_now: ContentPath) => {
       source = path_now
+      // in another project it names the medias there, and the copy would show others, or none
+      if (isPublication(source) && parentPath(source) !== pathNow(parentPath(path_to_source_folder)))
+        throw new CodedError('ENOENT', `${path_to_source_folder} has left its project`)
       await rm(aside, { recursive: true })
       await copyTree(getPathToFolder(source), aside, { takes, copy: fit && fitted(fit, copyInTurn) })
     }
@@ -73,6 +78,7 @@ export async function copyFolder({
     await copyingTrees(() => retry(path_to_source_folder, copyAll, { even_if_done: true }))
     const place = async (path_to_type: ContentPath) => {
       const now = new Date()
+      demandThere(path_to_source_folder, source)
       // as it is by now: somebody may have been thrown out, or all visitors
       const stored = await readFolderMeta(source)
       const fields = await clean(path_to_type)
