@@ -131,6 +131,20 @@ test('only the first fields of an upload are read, or thousands of long ones wou
   expect(await refused.json()).toMatchObject({ message: 'Too many parts' })
 })
 
+test('the longest name of a file arrives, and endless ones fill no memory while the rest is on its way', async () => {
+  const url = await serve(receive)
+  const arrived = async (name: string) => {
+    const body = new FormData()
+    body.append(name, '{}')
+    body.append('file', new Blob(['x']), name)
+    const answer = await fetch(url, { method: 'POST', body })
+    return ((await answer.json()) as { originalFilename: string }).originalFilename
+  }
+  const longest = '語'.repeat(255)
+  expect(await arrived(longest)).toBe(longest)
+  expect((await arrived('x'.repeat(70_000))).length).toBeLessThan(10_000)
+})
+
 test('the parts of an upload are counted however it is cut into pieces', async () => {
   const headers = { 'content-type': 'multipart/form-data; boundary=xyz' }
   const upload = request(await serve(receive), { method: 'POST', headers })

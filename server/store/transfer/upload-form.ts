@@ -59,6 +59,8 @@ export async function handleForm({
 }
 
 const most_parts = 10
+/** Bytes. What stands above a part names its file; more would wait in memory, and count as nobody's. */
+const headerSize = 5000
 
 /**
  * Thousands of empty parts fit into what arrives at once, and would be read in one go while everybody waits: the form's own
@@ -101,7 +103,7 @@ async function readForm(req: IncomingMessage, fileSize: number, save: (stream: R
     const { headers, few } = withFewParts(req)
     let is_file = false
     const isPartAFile = (_field?: string, _type?: string, name?: string) => (is_file = name !== undefined)
-    const form = new Busboy({ headers, isPartAFile, limits: { files: 1, fields: 1, fileSize } })
+    const form = new Busboy({ headers, isPartAFile, limits: { files: 1, fields: 1, fileSize, headerSize } })
     form.on('file', (_field, stream, name) => {
       originalFilename = name
       stream.once('limit', () =>
