@@ -180,6 +180,8 @@ test.each(['page', 'slow page', 'next page'])(
     }
     await expect.poll(() => stored(text.replace('class', 'there'))).toBe('The sea. It is deep.')
     expect(await stored(text)).toBe('The sea.')
+    // the page may just be asking for something
+    await page.unrouteAll({ behavior: 'ignoreErrors' })
   },
 )
 
