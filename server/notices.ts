@@ -8,8 +8,13 @@ type Events = {
 } & { [Name in keyof PresenceNotices]: [notice: PresenceNotices[Name]] } & {
   /** Whoever keeps a connection looks whether its login still holds. An account is named that shuts all others out. */
   loginsEnded: [account?: ContentPath]
-  /** With everything in it. Others hear of a removal, and ask where it went: not everybody may know. */
-  folderMoved: [from: ContentPath, to: ContentPath]
+  /**
+   * With everything in it, to where people find it or to nowhere, and before another one can have its address. Others hear of a
+   * removal, and ask where it went: not everybody may know.
+   */
+  folderLeft: [from: ContentPath, to?: ContentPath]
+  /** A folder is about to be at this address. Whoever is still busy with a former one there has no business in it. */
+  folderArrives: [path_to_folder: ContentPath]
   /** What people write together is about to be stored. The server may end before anybody hears that it is. */
   textComes: [path_to_meta: ContentPath, text: string]
   /** Whoever writes a text sees all that was stored of it, except what comes from elsewhere. */

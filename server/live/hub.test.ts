@@ -115,15 +115,7 @@ describe('rooms', () => {
 
   it.each<[string, () => void]>([
     ['the folder any more', () => void tell(project, { $status: 'private' })],
-    [
-      'the one that took its place',
-      () =>
-        notices.emit('folderCreated', 'spaces/s/projects', {
-          path_to_folder: project,
-          path_to_type: 'spaces/s/projects',
-          meta: { $path: project },
-        }),
-    ],
+    ['the one that took its place', () => notices.emit('folderArrives', project)],
   ])('close for those who may not see %s', async (_what, change) => {
     const token = tokens.createAndStoreToken({ path_to_folder: ana })
     const [stranger, contributor] = [await connect(), await connect()]

@@ -285,10 +285,8 @@ function passOnNotices(hub: Hub) {
       else tell(hub, room, name, notice)
     })
   }
-  // it may have the path of a folder that is gone, and be none of the business of those who stayed in its rooms
-  notices.on('folderCreated', (_room, { path_to_folder }) =>
-    inBackground('closing rooms', closeRooms(path_to_folder)),
-  )
+  // some may have stayed in the rooms of a former one
+  notices.on('folderArrives', (path_to_folder) => inBackground('closing rooms', closeRooms(path_to_folder)))
   onChangedRights('closing rooms', closeRooms)
   onChangedRights('hiding pages', users.hidePages)
   notices.on('loginsEnded', () => {

@@ -238,7 +238,7 @@ describe('a shared text', () => {
     const moved = 'spaces/s/projects/moved'
     const full_path = (place: ContentPath) => path.join(runtime.pathToUserContent, place)
     await cp(full_path(project), full_path(moved), { recursive: true })
-    notices.emit('folderMoved', project, moved)
+    notices.emit('folderLeft', project, moved)
     expect((await once(socket, 'close'))[0]).toBe(closings.removed)
 
     const id = sharedTextId(`${moved}/poem.txt.meta.txt`)
@@ -260,7 +260,7 @@ describe('a shared text', () => {
 
   it.each<[string, () => void]>([
     ['file', () => notices.emit('fileRemoved', project, { path_to_folder: project, path_to_meta: poem })],
-    ['project', () => notices.emit('folderRemoved', 'spaces/s/projects', { path_to_folder: project })],
+    ['project', () => notices.emit('folderLeft', project)],
   ])('of a %s that was removed is read by nobody who makes the same again', async (_what, remove) => {
     const { doc } = await edit()
     await create(doc, 'A secret\n')
@@ -743,7 +743,7 @@ describe('writers', () => {
     await store(`${project}/meta.txt`, `"$contributors" = ["${ana}"]`)
     const another = connect(by_ana)
     await admission(another)
-    notices.emit('folderRemoved', 'spaces/s', { path_to_folder: 'spaces/s' })
+    notices.emit('folderLeft', 'spaces/s')
     expect(await another.closed).toBe(4404)
   })
 })

@@ -267,13 +267,10 @@ export function serverRTC(server: Server) {
   notices.on('fileRemoved', (_room, { path_to_meta }) => endText(path_to_meta))
   notices.on('filesRemoved', (_room, { paths_to_meta }) => paths_to_meta.forEach(endText))
   // the pages of those who write in it ask where it went, and go on there
-  notices.on('folderMoved', (from, to) => {
+  notices.on('folderLeft', (from, to) => {
     endAt(from)
-    texts.move(from, to)
-  })
-  notices.on('folderRemoved', (_room, { path_to_folder }) => {
-    endAt(path_to_folder)
-    texts.forgetWithin(path_to_folder)
+    if (to) texts.move(from, to)
+    else texts.forgetWithin(from)
   })
   notices.on('textComes', (path_to_meta, text) => texts.noteComing(sharedTextId(path_to_meta), text))
   notices.on('textStored', (path_to_meta, text, is_shared) => {

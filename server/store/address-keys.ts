@@ -1,5 +1,6 @@
 import { createHmac, randomBytes, timingSafeEqual } from 'node:crypto'
 import type { ContentPath } from '#common/records.ts'
+import { countDepartures } from './folders/departures.ts'
 import { caseless } from './records/names.ts'
 import { binName } from './schema.ts'
 
@@ -8,9 +9,9 @@ const secret = randomBytes(32)
 const MINUTE = 60_000
 
 /**
- * Opens one place for an hour, as a part of addresses: browsers ask for the pictures of a bin without a login, and the
- * server has none for the pages that it prints. It stays the same for some minutes, so that pictures aren't loaded again
- * whenever the list of the bin is.
+ * Opens one place for an hour, or until its folder leaves it, as a part of addresses: browsers ask for the pictures of a bin
+ * without a login, and the server has none for the pages that it prints. It stays the same for some minutes, so that pictures
+ * aren't loaded again whenever the list of the bin is.
  */
 export function keyOf(path: ContentPath): string {
   const until = (Math.ceil(performance.now() / (10 * MINUTE)) + 6) * 10 * MINUTE
@@ -25,7 +26,8 @@ export function isKeyOf(path: ContentPath, key: unknown): boolean {
 }
 
 function sign(path: ContentPath, until: number): string {
-  const signature = createHmac('sha256', secret).update(`${until} ${caseless(path)}`)
+  const place = caseless(path)
+  const signature = createHmac('sha256', secret).update(`${until} ${countDepartures(place)} ${place}`)
   return `${until}.${signature.digest('base64url')}`
 }
 

@@ -22,7 +22,9 @@ import { ZipArchive } from 'archiver'
 import { expect, test, vi } from 'vitest'
 import type { Fields } from '#common/records.ts'
 import { dev } from '../log/dev-log.ts'
+import { notices } from '../notices.ts'
 import { runtime } from '../runtime.ts'
+import { isKeyOf, keyOf } from './address-keys.ts'
 import { asideIn } from './disk/aside.ts'
 import { binCleanup } from './disk/bin-cleanup.ts'
 import { workFor } from './disk/queues.ts'
@@ -57,7 +59,7 @@ import { appendCreated, appendUpdated, getEntries } from './history.ts'
 import { mediaMaker } from './media-maker.ts'
 import { readMetaFile } from './meta-file.ts'
 import { demandRoom } from './disk/free-space.ts'
-import { getPathToUserContent } from './paths.ts'
+import { binOf, getPathToUserContent } from './paths.ts'
 import { inTurnOfFile } from './records/turns.ts'
 import { upload } from './testing/content.ts'
 import { useTestContent } from './testing/setup.ts'
@@ -348,6 +350,30 @@ test('a text that waits to be copied while its project moves is never that of th
   const copied = await getFile({ path_to_meta: `${path_to_destination_folder}/${await copying}` })
   expect(copied.$content).toBe('text')
   await Promise.all(films)
+})
+
+test('what somebody had of a folder ends before another one comes to its address', async () => {
+  const trip = `${projects}/trip`
+  const key = keyOf(binOf(trip))
+  expect(isKeyOf(binOf(trip), key)).toBe(true)
+  const told: string[] = []
+  notices.on('folderLeft', (from, to) => told.push(`${from} has left for ${to}`))
+  notices.on('folderArrives', (path) => told.push(`${path} arrives`))
+  let next: Promise<string> | undefined
+  const settle = async () => void (next = make(projects, 'Trip'))
+  await removeFolder({ path_to_folder: trip, settle })
+  expect(await next).toBe('trip')
+  expect(isKeyOf(binOf(trip), key)).toBe(false)
+  await make('spaces', 'other')
+  await moveFolder({ path_to_folder: trip, path_to_destination_type: 'spaces/other/projects' })
+  const moved = 'spaces/other/projects/trip'
+  expect(told).toEqual([
+    `${trip} has left for undefined`,
+    `${trip} arrives`,
+    'spaces/other arrives',
+    `${moved} arrives`,
+    `${trip} has left for ${moved}`,
+  ])
 })
 
 test('a file that is deleted for good while its project moves is in neither place', async () => {

@@ -258,6 +258,40 @@ test('a project that moves while somebody remixes it is told of the remix, and n
   await server.stop()
 })
 
+test('whoever stays where their project was reads nothing of the next one there', async () => {
+  const { server, teacher, from } = await prepare()
+  const [mia, ben] = await Promise.all(['mia', 'ben'].map((name) => signUp(server.url, name)))
+  const [of_mia, of_ben] = [mia!, ben!].map(({ credentials }) => [credentials.token_path])
+  await teacher.patch(from, { $status: 'private', $contributors: of_mia })
+  // they are copied once the project can be seen
+  const pictures = path.join(server.content, 'thumbs', from)
+  await mkdir(pictures, { recursive: true })
+  for (let n = 0; n < 3000; n++) await writeFile(path.join(pictures, `${n}.jpeg`), '')
+
+  const copy = `${from}-copy`
+  const requested_slug = path.basename(copy)
+  const own = { title: 'Own', requested_slug, $status: 'private', $admins: of_ben }
+  expect((await teacher.post(`${path.dirname(copy)}/_create`, own)).body.new_folder_slug).toBe(requested_slug)
+  await ben!.upload(`${copy}/_upload`, 'long.bin', Buffer.alloc(30_000_000))
+  const window = await listener(server.url, [copy], ben!.credentials)
+  const headers = { authorization: JSON.stringify(ben!.credentials) }
+  const archive = await fetch(`${server.url}/_api2/${copy}.zip`, { headers })
+  await ben!.delete(copy)
+  await window.next(1)
+
+  const copying = teacher.post(`${from}/_copy`, { new_meta: { title: 'Copy' } })
+  while ((await mia!.get(copy)).status !== 200) await wait(5)
+  await mia!.upload(`${copy}/_upload`, 'a.txt', 'a secret')
+  const received = archive.arrayBuffer().then(
+    () => 'whole',
+    () => 'cut off',
+  )
+  expect(await received).toBe('cut off')
+  expect((await copying).body.copy_folder_path).toBe(copy)
+  expect(await window.next(1)).toEqual([{ name: 'roomClosed', notice: { room: copy } }])
+  await server.stop()
+})
+
 test('whose right has ended adds nothing more, but whoever has logged out still does', async () => {
   const { server, teacher, from } = await prepare()
   const mia = await signUp(server.url, 'mia')

@@ -4,7 +4,6 @@ import type { Response } from 'express'
 import { isWithin, lastSegment, ROOT } from '#common/paths.ts'
 import type { ContentPath } from '#common/records.ts'
 import { onChangedRights } from '../../live/changed-rights.ts'
-import { inBackground } from '../../log/background.ts'
 import { dev } from '../../log/dev-log.ts'
 import { journal } from '../../log/journal.ts'
 import { notices } from '../../notices.ts'
@@ -81,8 +80,10 @@ async function judge(path_to_folder: ContentPath) {
   }
 }
 onChangedRights('Downloads', judge)
-// it may have the path of a folder that is gone
-notices.on('folderCreated', (_room, { path_to_folder }) => inBackground('Downloads', judge(path_to_folder)))
+// what is still to be read of a former one would be read in this one
+notices.on('folderArrives', (path_to_folder) => {
+  for (const [response, { source }] of under_way) if (isWithin(source, path_to_folder)) response.destroy()
+})
 
 /** Answers with an archive that is made while it is sent. */
 function download({ event, check, about, failure, prepare }: Download): Handler {

@@ -1,7 +1,6 @@
 import { CodedError } from '#common/errors.ts'
 import { folderAbove, isAccount, lastSegment, parentPath, ROOT } from '#common/paths.ts'
 import type { ContentPath, Fields } from '#common/records.ts'
-import { notices } from '../../notices.ts'
 import { admits, admitsNew, may, mayOpen } from '../../rights/allow.ts'
 import { admitsFields, demandAddition } from '../../rights/open-lists.ts'
 import { Refusal } from '../../rights/refusal.ts'
@@ -100,8 +99,6 @@ async function move(call: Call, path_to_destination_type: ContentPath) {
     },
   })
   const moved_to = await orTakeBack(medias, moving)
-  // before anybody knows of its new place
-  notices.emit('folderMoved', path_to_folder, moved_to)
   return {
     answer: { copy_folder_path: moved_to },
     details: { path_to_source_folder: path_to_folder, path_to_destination_type, moved_to },

@@ -6,6 +6,7 @@ import { unless } from '#common/errors.ts'
 import { movedAlong } from '#common/paths.ts'
 import type { ContentPath } from '#common/records.ts'
 import { dev } from '../../log/dev-log.ts'
+import { notices } from '../../notices.ts'
 import { appendFlushed, isAside } from '../disk/aside.ts'
 import { discard, patiently, rename } from '../disk/patience.ts'
 import { takeTurns } from '../disk/queues.ts'
@@ -121,6 +122,7 @@ export const leavePlace = (
     if (isLiving(to)) await bringArchives(departure)
     await note(LEFT)
     remember(departure)
+    notices.emit('folderLeft', from, isLiving(to) ? to : undefined)
   }
   return takeTurns('departures', depart)
 }
@@ -158,6 +160,13 @@ function firstAfter(heard: number, in_order: Departure[]): Departure | undefined
     else end = middle
   }
   return in_order[start]
+}
+
+/** How many folders have left a path and the places around it: by this, whoever knew one there tells it from the next. */
+export function countDepartures(path: ContentPath): number {
+  const names = path.split('/', most_places)
+  const around = names.map((_name, place) => names.slice(0, place + 1).join('/'))
+  return around.reduce((count, from) => count + (departures.get(from)?.length ?? 0), 0)
 }
 
 export const hasLeftSince = (path: ContentPath, heard: number) => nextDeparture(path, heard) !== undefined

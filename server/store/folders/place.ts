@@ -1,6 +1,7 @@
 import { mkdir } from 'node:fs/promises'
 import { joinPath } from '#common/paths.ts'
 import type { ContentPath } from '#common/records.ts'
+import { notices } from '../../notices.ts'
 import { asideIn } from '../disk/aside.ts'
 import { discard, MOMENT_MS, rename } from '../disk/patience.ts'
 import { removeFolderArchives } from '../files/archives.ts'
@@ -35,7 +36,10 @@ export async function placeFolder(full_path: string, wish: WishedSlug, leave?: L
   // what a crash left of the folder that had this name before, which others may not have been allowed to open
   await mediaMaker.removeFolderThumbs({ path_to_folder })
   await removeFolderArchives({ path_to_folder })
-  const place = () => rename(full_path, getPathToFolder(path_to_folder), leave && MOMENT_MS)
+  const place = () => {
+    notices.emit('folderArrives', path_to_folder)
+    return rename(full_path, getPathToFolder(path_to_folder), leave && MOMENT_MS)
+  }
   await (leave ? leave(path_to_folder, place) : place())
   forgetTree(path_to_folder)
   return path_to_folder
