@@ -123,7 +123,7 @@ test('long texts that never end keep nobody from sending theirs', async () => {
   await expect.poll(left, { timeout: 10_000 }).toEqual([])
 })
 
-test('what is half sent fills no memory, be it words or the fields of a film, and films go on', async () => {
+test('what is half sent fills no memory, be it words or the fields of a film, and films and long texts go on', async () => {
   allowed.unread = 2_000_000
   const part = (more = '') => `--x\r\nContent-Disposition: form-data; name="a"${more}\r\n\r\n`
   const file = part('; filename="a.mp4"')
@@ -134,6 +134,7 @@ test('what is half sent fills no memory, be it words or the fields of a film, an
     return socket
   }
   const film = beginForm(file + 'x'.repeat(5_000_000))
+  const map = send('_write', { from: '127.0.0.1', name: 'Ada', letters: 3_000_000, missing: 2_950_000 })
   const long = 'x'.repeat(200_000)
   const beginnings = [
     () => send('_say', { from: '127.0.0.1', letters: 90_000, missing: 1 }),
@@ -149,6 +150,8 @@ test('what is half sent fills no memory, be it words or the fields of a film, an
   }
   expect(film.closed).toBe(false)
   film.destroy()
+  map.sendRest()
+  expect(await text(map)).toContain('3000000 letters')
   allowed.unread = 500_000_000
 })
 

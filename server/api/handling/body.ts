@@ -50,7 +50,7 @@ export async function withJSON<Result>(
   const { request, demand } = call
   const length = Number(request.headers['content-length'] ?? longest)
   if (length > longest) throw tooLong(longest)
-  const pieces = receive(request, longest)
+  const pieces = receive(request, length)
   const whole = length <= short ? await buffer(pieces) : undefined
   if (whole && hasFewValues(whole, few_values)) return answer(() => read(whole), whole.length)
   if (longest <= short)
@@ -96,8 +96,8 @@ async function* receive(request: Request, longest: number): AsyncGenerator<Buffe
     for await (const piece of request.iterator({ destroyOnReturn: false })) {
       length += piece.length
       if (length > longest) throw tooLong(longest)
-      // the rest of a long one is on the disk
-      if (length <= short) countPiece(request, piece)
+      // a long one is on the disk
+      if (longest <= short) countPiece(request, piece)
       yield piece
     }
   } catch (error) {
