@@ -161,11 +161,16 @@ export async function saveMetaAtPath({
 
 /** Writes a record as TOML. Anything else goes through `writeWhole`. */
 export async function storeContent({ full_path, meta, first }: Record & { full_path: string }) {
-  const length = storedLength(meta)
-  if (length > LARGEST_META) throw tooLarge()
-  const text = await alone(length, () => toToml(meta))
+  const text = await writtenOut(meta)
   await first?.()
   await writeWhole(full_path, text)
+}
+
+/** The text of a record, unless it is too long to be read back. */
+export async function writtenOut(meta: Fields): Promise<string> {
+  const length = storedLength(meta)
+  if (length > LARGEST_META) throw tooLarge()
+  return alone(length, () => toToml(meta))
 }
 
 /** That of a coordinate: to write out each one of a long line would take its time. */

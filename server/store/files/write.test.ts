@@ -64,14 +64,18 @@ test('what a class draws stays together also when one of them can’t be stored'
   expect(told.mock.calls.length).toBeLessThan(10)
 })
 
-test('hundreds of drawings whose makers were thrown out hold up nobody for long', async () => {
+test.each([
+  ['whose makers were thrown out', 'Point', 'not_allowed'],
+  ['that can’t be read back', ',0='.repeat(5001), 'record_too_long'],
+])('hundreds of drawings %s hold up nobody for long', async (_which, type, code) => {
   const admit = vi.fn(async () => {
-    throw new CodedError('not_allowed')
+    if (code === 'not_allowed') throw new CodedError(code)
   })
-  const late = Array.from({ length: 300 }, (_, place) => draw(`late-${place}`, undefined, admit))
-  await Promise.allSettled([...late, draw('a')])
+  const late = Array.from({ length: 300 }, (_, place) => draw(`${place}`, { id: `${place}`, type }, admit))
+  const [outcomes] = await Promise.all([Promise.allSettled(late), draw('a')])
+  for (const outcome of outcomes) expect(outcome).toMatchObject({ reason: { code } })
   expect(await drawn()).toEqual(['a'])
-  // once each and not in every half, before which the whole view would be written out anew
+  // once each, and not each time after the whole view was written out anew
   expect(admit.mock.calls.length).toBeLessThan(400)
 })
 

@@ -8,11 +8,11 @@ import { notices } from '../../notices.ts'
 import { runtime } from '../../runtime.ts'
 import { writeWhole } from '../disk/aside.ts'
 import { isRemoved } from '../disk/removed.ts'
-import { readSmallText } from '../disk/slices.ts'
+import { giveWay, readSmallText } from '../disk/slices.ts'
 import { heardNow } from '../folders/departures.ts'
 import { demandShortRecord } from '../folders/fields.ts'
 import { changeInPlace } from '../folders/follow.ts'
-import { storeContent } from '../meta-file.ts'
+import { storeContent, writtenOut } from '../meta-file.ts'
 import { getPathToMedia, getPathToMeta } from '../paths.ts'
 import { changedFields, demandKnown, protectPassword, validateMeta } from '../records/fields.ts'
 import { forgetFile } from '../records/forget.ts'
@@ -146,6 +146,12 @@ export async function changeList(change: Omit<Change, 'data'> & ListChange): Pro
   const own = { ...change, group: group as unknown, ...Promise.withResolvers<Fields>() }
   waiting.add(own)
 
+  async function demandOwn({ changes, admit }: ListChange & Pick<Change, 'admit'>) {
+    await giveWay()
+    await admit?.(path_to_folder)
+    await writtenOut({ [field]: changes.map(([, fields]) => fields) })
+  }
+
   async function write(): Promise<void> {
     if (!waiting.has(own)) return
     const stored = await readFileMeta(path_to_meta)
@@ -169,14 +175,12 @@ export async function changeList(change: Omit<Change, 'data'> & ListChange): Pro
       for (const { resolve } of together) resolve(changed_data)
     } catch (error) {
       if (together.length === 1) throw error
-      // whoever may no longer draw here hears so first: to look for hundreds of them would take minutes
+      // Whoever may no longer draw here, or brought what can't be stored by itself, hears so first. If that was all, the others
+      // are stored together, or else each in their own turn: to look for hundreds of them would take minutes.
       const others: typeof together = []
-      for (const one of together)
-        await Promise.resolve(one.admit?.(path_to_folder)).then(() => others.push(one), one.reject)
-      // what is wrong with one keeps no others from being stored: it is looked for in each half
-      const halves = [{}, {}]
-      for (const [place, one] of others.entries())
-        waiting.add(Object.assign(one, { group: halves[place < others.length / 2 ? 0 : 1] }))
+      for (const one of together) await demandOwn(one).then(() => others.push(one), one.reject)
+      const are_fewer = others.length < together.length
+      for (const one of others) waiting.add(Object.assign(one, { group: are_fewer ? others : one }))
       return write()
     }
   }
