@@ -134,10 +134,10 @@ async function beginUpload(
   await write('--cut\r\ncontent-disposition: form-data; name="file"; filename="a.txt"\r\n\r\n' + begin)
   await expect
     .poll(async () => {
-      const names = await readdir(server.content, { recursive: true })
-      const asides = names.filter((name) => name.includes('.aside-'))
+      const names = await readdir(server.folder, { recursive: true })
+      const asides = names.filter((name) => /\.aside-|import/.test(name))
       return Promise.all(
-        asides.map((name) => readFile(path.join(server.content, name), 'utf8').catch(() => '')),
+        asides.map((name) => readFile(path.join(server.folder, name), 'utf8').catch(() => '')),
       )
     })
     .toContain(begin)
@@ -306,6 +306,13 @@ test('whose right has ended adds nothing more, but whoever has logged out still 
   await teacher.patch(from, { $contributors: [] })
   expect(await finishLate()).toMatchObject({ code: 'not_allowed' })
   expect((await teacher.get(from)).body.$files).toHaveLength(1)
+
+  // archives of those who administer the place say who wrote what
+  await teacher.patch('spaces/old', { $admins: $contributors })
+  await teacher.patch('', { $admins: ['authors/admin', ...$contributors] })
+  const finishArchive = await beginUpload(server, again, from, { address: 'spaces/old/projects/_import' })
+  await teacher.patch('', { $admins: ['authors/admin'] })
+  expect(await finishArchive()).toMatchObject({ code: 'not_allowed' })
   await server.stop()
 })
 

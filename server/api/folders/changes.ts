@@ -58,12 +58,15 @@ export const importFolder = action({
     const { path_to_type } = place
     // whoever packs an archive could sign what others never said
     if (path_to_type === 'chats') throw new Refusal(403, 'not_allowed', 'Topics are not imported')
+    const is_believed = await may('admin', { path_to_folder: ROOT, person: caller.person })
     const path_to_new_folder = await store.importFolder({
       path_to_type,
       req: request,
-      is_believed: await may('admin', { path_to_folder: ROOT, person: caller.person }),
+      is_believed,
       async admit(path_to_type, { form, meta }) {
         await admitsNew(caller)(path_to_type)
+        // it says who wrote what, and may have taken hours to arrive
+        if (is_believed) await admits('admin', caller)(ROOT)
         if (form) await demandAddition(path_to_type, form, caller)
         if (meta) await demandRoom(path_to_type, meta, caller)
       },
