@@ -177,6 +177,17 @@ test('what was typed a moment before its writer logs out is stored', async () =>
   await expect.poll(stored).toContain('Hot')
 })
 
+test('whoever logs out while the server can’t hear it leaves nothing private on the page', async () => {
+  const name = fresh('ivo')
+  const ivo = await signUp(here.server.url, name)
+  const { address } = await makeProject({ $status: 'private', $admins: [ivo.credentials.token_path!] })
+  const page = await here.visit(address, ivo)
+  await page.route('**/_logout', (route) => route.abort())
+  await page.getByRole('banner').getByTitle(name).click()
+  await page.getByRole('button', { name: 'log out' }).click()
+  await page.getByText('This project is private').waitFor()
+})
+
 test('a project that moves takes along whoever has it open, and whoever comes by an old link', async () => {
   const { slug, path, address } = await makeProject()
   await here.admin.post('spaces/_create', { title: 'Next year', requested_slug: 'next', $status: 'public' })
