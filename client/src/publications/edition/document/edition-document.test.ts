@@ -18,7 +18,10 @@ const photo: FileRecord = {
   $thumbs: { 1600: 'hen.jpg.1600.jpeg' },
   $infos: { width: 4000, height: 3000 },
 }
-const film: FileRecord = { $path: `${project}/run.mp4.meta.txt`, $type: 'video', $media_filename: 'run.mp4' }
+const film: FileRecord = {
+  ...{ $path: `${project}/run.mp4.meta.txt`, $type: 'video', $media_filename: 'run.mp4' },
+  $credits: '<p>Zoé &amp; Tom</p>',
+}
 
 beforeEach(() => {
   api.store[project] = { $path: project, $files: [photo, film] }
@@ -86,6 +89,7 @@ test('pictures are shown in the size that paper needs; what it can’t play beco
   expect(book.querySelector('._isqrcode a')!.getAttribute('href')).toBe(
     `${location.origin}/_previewmedia?path_to_meta=${film.$path}`,
   )
+  expect(book.querySelector('.mediaSourceCredits')!.textContent).toBe('Zoé & Tom')
 })
 
 test('readers, who don’t hold the project, find its medias beside the text', () => {

@@ -25,9 +25,9 @@ export function makeQREmbedForQR({ media, alt }: { media: FileRecord; alt?: stri
     code(address, 'QR code for media'),
     '<div class="mediaInfos">',
     headline && line('mediaDuration', headline),
-    // Captions are stored as markup, of which the sanitiser leaves what is safe.
+    // Both are stored as markup, of which the sanitiser leaves what is safe.
     `<div class="mediaSourceCaption">${caption ?? ''}</div>`,
-    line('mediaSourceCredits', $credits),
+    `<div class="mediaSourceCredits">${$credits ?? ''}</div>`,
     '</div>',
     thumb && `<div class="_thumbnail"><img${attributes({ src: thumb, alt: alt ?? '' })} /></div>`,
   ]

@@ -13,12 +13,24 @@ test.each([
     '## Hens\n\nlay\n\n- red\n- brown\n\neggs',
   ],
   ['<ol><li data-list="ordered">a</li><li>b</li></ol>', '1. a\n1. b'],
+  [
+    '<p>Eggs</p><table><tbody><tr><td>hen</td><td>a|b</td></tr><tr><td>Berta</td><td>2*3*4</td></tr></tbody></table>',
+    'Eggs\n\n| hen | a\\|b\n|---|---|\n| Berta | 2\\*3\\*4',
+  ],
+  [
+    '<div class="ql-code-block-container"><div class="ql-code-block">for hen:</div><div class="ql-code-block">  feed()</div></div><div class="u-warning">Wash!</div>',
+    '    for hen:\n      feed()\n\nWash!',
+  ],
   ['only words', 'only words'],
 ])('%s as markdown', (markup, text) => expect(turnHtmlToMarkdown(markup)).toBe(text))
 
 test('picked medias become shortcodes in a row or below each other', () => {
   const medias = [
-    { meta_filename_in_project: 'cat.jpg.meta.txt', $type: 'image', caption: '<p>Le chat</p><p>dort</p>' },
+    {
+      meta_filename_in_project: 'cat.jpg.meta.txt',
+      $type: 'image',
+      caption: '<p>Le chat</p><ul><li>dort</li></ul>',
+    },
     { meta_filename: 'doc.pdf.meta.txt', $type: 'pdf' },
     { meta_filename: 'text', $type: 'text', $content: '<p>words</p>' },
   ] as const

@@ -1,32 +1,50 @@
 import type { FileRecord, SourceMedia } from '#common/records.ts'
 import { markupOf } from '@/text/stored-markup.ts'
 
-const BLOCKS = 'p, h1, h2, h3, h4, h5, h6, li, blockquote, pre'
+/** What the editor shows as a line of its own. */
+const LINES = 'p, h1, h2, h3, h4, h5, h6, li, blockquote, pre, tr, .ql-code-block, .u-warning'
+const CODE = '    '
+const ROW = '| '
 
-/** The words of a formatted text, with its headings, list items and links as markdown writes them. */
-export function turnHtmlToMarkdown(markup: string): string {
+/** The words of a formatted text, line by line, and what markdown writes before each. */
+function linesOf(markup: string): { sign: string; words: string }[] {
   // Nothing in it runs or loads.
   const { body } = new DOMParser().parseFromString(markupOf(markup), 'text/html')
   for (const link of body.querySelectorAll<HTMLAnchorElement>('a[href]'))
     link.replaceWith(`[${link.textContent}](${link.getAttribute('href')})`)
-  const blocks = [...body.querySelectorAll(BLOCKS)].filter((block) => !block.querySelector(BLOCKS))
-  if (!blocks.length) return body.textContent.trim()
+  const lines = [...body.querySelectorAll(LINES)].filter((line) => !line.querySelector(LINES))
+  if (!lines.length) return [{ sign: '', words: wordsOf(body) }]
+  return lines.map((line) => {
+    const sign = signOf(line)
+    if (sign === CODE) return { sign, words: line.textContent.trimEnd().replaceAll('\n', `\n${CODE}`) }
+    const cells = sign === ROW && [...line.children].map((cell) => wordsOf(cell).replaceAll('|', '\\|'))
+    return { sign, words: cells ? cells.join(' | ') : wordsOf(line) }
+  })
+}
+
+/** A star between letters or numbers would vanish, and slant what follows. */
+const wordsOf = (line: Element) => line.textContent.trim().replaceAll('*', '\\*')
+
+/** The words of a formatted text, with its headings, lists, tables and links as markdown writes them. */
+export function turnHtmlToMarkdown(markup: string): string {
   let text = ''
   let former: string | undefined
-  for (const block of blocks) {
-    const sign = signOf(block)
+  for (const { sign, words } of linesOf(markup)) {
     // A line that follows one of another kind would become part of it.
     if (former !== undefined) text += former === sign ? '\n' : '\n\n'
-    text += sign + block.textContent.trim()
+    text += sign + words
+    if (sign === ROW && former !== sign) text += `\n|${'---|'.repeat(words.split(' | ').length)}`
     former = sign
   }
   return text
 }
 
-function signOf(block: Element) {
-  if (/^H\d$/.test(block.tagName)) return `${'#'.repeat(Number(block.tagName[1]))} `
-  if (block.closest('blockquote')) return '> '
-  const item = block.closest('li')
+function signOf(line: Element) {
+  if (line.matches('tr')) return ROW
+  if (line.matches('pre, .ql-code-block')) return CODE
+  if (/^H\d$/.test(line.tagName)) return `${'#'.repeat(Number(line.tagName[1]))} `
+  if (line.closest('blockquote')) return '> '
+  const item = line.closest('li')
   if (!item) return ''
   return item.closest('ol') && item.getAttribute('data-list') !== 'bullet' ? '1. ' : '- '
 }
@@ -47,7 +65,8 @@ function textOf({ $type = 'other', $content = '', caption = '', content_type, ..
   if (!PLAYED.includes($type)) throw new Error(`Unknown media type: ${$type}`)
   const { meta_filename, meta_filename_in_project } = reference
   const source = meta_filename_in_project ? `../${meta_filename_in_project}` : `./${meta_filename}`
-  const words = turnHtmlToMarkdown(caption).trim().replace(/\n+/g, ' · ')
+  const lines = linesOf(caption).map(({ words }) => words)
+  const words = lines.join('\n').trim().replace(/\n+/g, ' · ')
   return `(${$type}: ${source}${words && ` caption: ${quoted(words)}`})`
 }
 
