@@ -346,11 +346,12 @@ test('a photo stays with its record when that was emptied or cut off, as by a fu
   }
 })
 
-test('nobody gets the name of a photo whose record came first from a backup', async () => {
-  await writeFile(getPathToUserContent(inFolder('a.txt.meta.txt')), '"$media_filename" = "a.txt"\n')
-  const { meta } = await add('a.txt', 'ours')
-  await writeFile(getPathToUserContent(inFolder('a.txt')), 'of the backup')
-  expect(await textOf(inFolder(meta.$media_filename!))).toBe('ours')
+test('nobody gets the name of a photo whose record came first from a backup, on any disk', async () => {
+  for (const name of ['a.txt', 'B.TXT']) {
+    await writeFile(getPathToUserContent(inFolder(`${name}.meta.txt`)), `"$media_filename" = "${name}"\n`)
+    const { meta } = await add(name.toLowerCase(), 'ours')
+    expect(meta.$media_filename).toBe(name.toLowerCase().replace('.', '-1.'))
+  }
 })
 
 test('a record that is copied stands for no text that others add later', async () => {

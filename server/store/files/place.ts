@@ -56,9 +56,9 @@ async function firstFreeName({
     const name = n === 0 ? wished : numbered(wished, n)
     const full_path = path.join(folder, name)
     // the disk is asked as well: Windows also knows `class-party.mp4` as `CLASS-~1.MP4`
+    const is_there = isArriving(full_path) || existsSync(full_path)
     // a record may have come before its media, from a backup or a sync program that would then replace this one
-    const is_there = existsSync(full_path) || existsSync(`${full_path}.meta.txt`)
-    const is_taken = taken.has(caseless(name)) || isArriving(full_path) || is_there
+    const is_taken = is_there || [name, `${name}.meta.txt`].some((name) => taken.has(caseless(name)))
     if (isAllowed(name) && !is_taken) return name
   }
 }
