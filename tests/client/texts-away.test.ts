@@ -3,7 +3,7 @@ import path from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { parentPath } from '../../common/paths.ts'
+import { lastSegment, parentPath } from '../../common/paths.ts'
 import { visit } from '../support/browser.ts'
 import { useClass } from '../support/class.ts'
 import { addTask, beginToWrite, textOn, useText, words, writeNote } from '../support/text.ts'
@@ -176,6 +176,28 @@ test('words of a screen that was left go along with their project, and to nobody
   wire.mend()
   await eventually(() => stored(text.replace('here', 'there'))).toBe('The sea. It is deep.')
   expect([await textOn(friend), await stored(text)]).toEqual(['The sea.', 'The sea.'])
+  wire.remove()
+})
+
+test('words for a project that was removed go to none that took its address, also once its writer opens that', async () => {
+  const wire = await layWire(here.server.url)
+  const project = await here.makeProject()
+  const slug = lastSegment(project)
+  await addTask(here, project)
+  const page = await writeNote(here, project, story.ana, wire.url)
+  wire.cut()
+  await page.keyboard.type(' It is deep.')
+  await here.admin.delete(project)
+  await here.makeProject({ title: `New ${slug}`, requested_slug: slug })
+  const text = await addTask(here, project)
+  for (const address of ['/', `/+class/${slug}`])
+    await page.evaluate(
+      `history.pushState({}, '', '${address}'), dispatchEvent(new PopStateEvent('popstate', { state: {} }))`,
+    )
+  wire.mend()
+  await page.getByRole('heading', { name: `New ${slug}` }).waitFor()
+  await page.getByRole('dialog').getByText('It is deep.').waitFor()
+  expect(await stored(text)).toBe('The sea.')
   wire.remove()
 })
 

@@ -41,7 +41,7 @@ export interface HubEvents {
   /** `is_hidden`: it moved to where this person may not see it. */
   'folder.removed': { path: ContentPath; moved_to?: ContentPath; is_hidden?: boolean }
   /** The same of one that no screen shows, so that whichever opens at the path means another. */
-  'folder.left': { path: ContentPath; moved_to?: ContentPath }
+  'folder.left': { path: ContentPath; moved_to?: ContentPath; is_hidden?: boolean }
   'file.created': { meta: FileRecord }
 
   'task.started': { task_id: string; instructions: Record<string, unknown> }

@@ -3,10 +3,14 @@ import type { ContentPath } from '#common/records.ts'
 import { hub } from '../hub.ts'
 
 /** Every folder that went or closed while this page was open, perhaps with somebody at work in it. */
-const departures: { from: ContentPath; to?: ContentPath }[] = []
+const departures: { from: ContentPath; to: ContentPath; is_gone: boolean }[] = []
 for (const event of ['folder.removed', 'folder.left'] as const)
-  hub.on(event, ({ path: from, moved_to: to }) => void departures.push({ from, to }))
-hub.on('folder.closed', ({ path: from }) => void departures.push({ from }))
+  hub.on(event, ({ path: from, moved_to, is_hidden }) => {
+    // No folder has that name: whichever takes the place gets nothing that was meant for the removed one.
+    const nowhere = is_hidden ? from : `${from}~removed`
+    departures.push({ from, to: moved_to ?? nowhere, is_gone: !moved_to })
+  })
+hub.on('folder.closed', ({ path: from }) => void departures.push({ from, to: from, is_gone: true }))
 
 /**
  * Tells from now on where something is that lies at the path, for what outlasts the screen on which it was made: another
@@ -16,9 +20,9 @@ export function followPath(path: ContentPath) {
   const start = departures.length
   const now = () =>
     departures.slice(start).reduce(
-      (now, { from, to }) => {
+      (now, { from, to, is_gone }) => {
         if (!isWithin(now.path, from)) return now
-        return to ? { ...now, path: movedAlong(now.path, from, to) } : { ...now, is_gone: true }
+        return { path: movedAlong(now.path, from, to), is_gone: now.is_gone || is_gone }
       },
       { path, is_gone: false },
     )

@@ -137,8 +137,9 @@ export function createFolderStore({
         // a login that has ended: what waits for the next one belongs to the folder that was here
         if (!former || is_shown || !isMissing(codeOf(error))) throw error
         const moved = movedIn(error)
-        if (moved) forgetWithin(moved.path_to_folder)
-        else await lookFor(former.path)
+        if (!moved) await lookFor(former.path)
+        // unless whoever asked for something else in it was faster
+        else if (isKnown(former)) (moved.moved_to ? forgetWithin : goneFrom)(moved.path_to_folder)
         if (isKnown(former)) throw error
         current.meanwhile = []
         return fetchAnew()
@@ -233,8 +234,12 @@ export function createFolderStore({
         fetched.delete(path)
       })
     }
-    if (is_former) hub.emit('folder.left', { path, moved_to })
-    else hub.emit('folder.removed', { path, moved_to, ...(moved && !moved_to && { is_hidden: true }) })
+    const is_hidden = moved && !moved_to
+    hub.emit(is_former ? 'folder.left' : 'folder.removed', {
+      path,
+      moved_to,
+      ...(is_hidden && { is_hidden }),
+    })
   }
 
   /** Finds out where a folder went before anybody hears that it is gone. */

@@ -238,36 +238,42 @@ it('opens the folder that took a path, and tells what waits for the former one w
   await expect.poll(() => told).toEqual([{ path: project, moved_to }])
 })
 
-it('opens what was made anew, with its space, where a folder was removed while no screen showed it', async () => {
-  const { api, hub, answers, departures } = await connected()
-  const list = `${project}/publications`
-  const rooms = ['spaces/s', project, list]
-  /** Refuses whoever means a former one. */
-  const offer = (title: string, heard: number) => {
-    departures.count = heard
-    for (const $path of rooms)
-      answers[`GET ${$path}`] = () =>
-        (api.knownFolder($path)?.heard ?? heard) < heard
-          ? new Refusal(404, 'not_found')
-          : $path === list
-            ? []
-            : { $path, title }
-  }
-  const open = () => {
-    for (const room of rooms) api.join({ room })
-    const folders = ['spaces/s', project].map((path) => api.getFolder({ path }))
-    return Promise.all([...folders, api.getFolders({ path: list })])
-  }
-  offer('Old', 0)
-  await open()
-  for (const room of rooms) api.leave({ room })
+it.each([
+  ['was removed', {}],
+  ['moved out of sight', { moved: { path_to_folder: 'spaces/s', heard: 1 } }],
+])(
+  'opens what was made anew, with its space, where a folder %s while no screen showed it',
+  async (_how, why) => {
+    const { api, hub, answers, departures } = await connected()
+    const list = `${project}/publications`
+    const rooms = ['spaces/s', project, list]
+    /** Refuses whoever means a former one. */
+    const offer = (title: string, heard: number) => {
+      departures.count = heard
+      for (const $path of rooms)
+        answers[`GET ${$path}`] = () =>
+          (api.knownFolder($path)?.heard ?? heard) < heard
+            ? new Refusal(404, 'not_found', why)
+            : $path === list
+              ? []
+              : { $path, title }
+    }
+    const open = () => {
+      for (const room of rooms) api.join({ room })
+      const folders = ['spaces/s', project].map((path) => api.getFolder({ path }))
+      return Promise.all([...folders, api.getFolders({ path: list })])
+    }
+    offer('Old', 0)
+    await open()
+    for (const room of rooms) api.leave({ room })
 
-  const left: string[] = []
-  hub.on('folder.left', ({ path }) => left.push(path))
-  offer('New', 1)
-  expect(await open()).toMatchObject([{ title: 'New' }, { title: 'New' }, []])
-  expect(left).toContain('spaces/s')
-})
+    const left: string[] = []
+    hub.on('folder.left', ({ path, is_hidden }) => is_hidden || left.push(path))
+    offer('New', 1)
+    expect(await open()).toMatchObject([{ title: 'New' }, { title: 'New' }, []])
+    expect(left).toContain('spaces/s')
+  },
+)
 
 it('tells a page that still shows a folder which has moved nothing of the one that took its path', async () => {
   const stories = `${project}/publications`
