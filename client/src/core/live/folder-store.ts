@@ -246,10 +246,10 @@ export function createFolderStore({
   async function lookFor(folder: ContentPath) {
     const heard = known.get(folder)
     await fetch(folder).catch((error) => {
-      if (!isMissing(codeOf(error)) || movedIn(error)) return
-      if (known.get(folder) === heard) goneFrom(folder)
+      if (!isMissing(codeOf(error))) return
       // it may be another one that was read there meanwhile
-      else if (known.has(folder)) return lookFor(folder)
+      if (known.get(folder) !== heard) return known.has(folder) ? lookFor(folder) : undefined
+      if (!movedIn(error)) goneFrom(folder)
     })
   }
 
@@ -263,7 +263,11 @@ export function createFolderStore({
       if (place !== -1) list!.splice(place, 1)
     })
     const held = [...Object.keys(store), ...known.keys(), ...fetches.keys()]
-    if (held.some((path) => isWithin(path, key))) await lookFor(key)
+    if (!held.some((path) => isWithin(path, key))) return
+    await lookFor(key)
+    if (!(key in store) || left.has(key)) return
+    // it has come back: this page didn't hear what changed while it was elsewhere
+    for (const path of Object.keys(store)) if (isWithin(path, key)) refresh(path).catch(() => {})
   }
 
   return {

@@ -238,6 +238,21 @@ it('opens the folder that took a path, and tells what waits for the former one w
   await expect.poll(() => told).toEqual([{ path: project, moved_to }])
 })
 
+it('shows what changed in a project and its lists while it was elsewhere for a moment', async () => {
+  const list = `${project}/publications`
+  const book = { $path: `${list}/book` }
+  const { api, socket, answers } = await connected({
+    [`GET ${project}`]: { $path: project },
+    [`GET ${list}`]: [],
+  })
+  for (const room of [project, list]) api.join({ room })
+  const [shown, books] = [await api.getFolder({ path: project }), await api.getFolders({ path: list })]
+  answers[`GET ${project}`] = { $path: project, $files: [photo] }
+  answers[`GET ${list}`] = [book]
+  socket.receive('folderRemoved', { path_to_folder: project })
+  await expect.poll(() => [shown.$files, books]).toEqual([[photo], [book]])
+})
+
 it.each([
   ['was removed', {}],
   ['moved out of sight', { moved: { path_to_folder: 'spaces/s', heard: 1 } }],
