@@ -135,9 +135,15 @@ test.each(['page', 'next page'])(
   },
 )
 
-test.each(['page', 'slow page', 'next page'])(
-  'words that wait for a login on the %s go along with their project, and not into another at its address',
-  async (where) => {
+test.each([
+  ['page', 'along with their project'],
+  ['slow page', 'along with their project'],
+  ['next page', 'along with their project'],
+  ['slow page', 'back to their writer, whose right has ended'],
+])(
+  'words that wait for a login on the %s go %s, and not into another project at its address',
+  async (where, whither) => {
+    const is_hidden = whither.startsWith('back')
     const fields = { $status: 'private', $admins: ['authors/admin', 'authors/ana'] }
     const project = await here.makeProject(fields)
     const text = await addTask(here, project)
@@ -162,23 +168,31 @@ test.each(['page', 'slow page', 'next page'])(
     if (where === 'slow page')
       await page.route(`**/_api2/${project}`, async (route) => {
         const response = await route.fetch()
-        await page.waitForFunction(() => localStorage.getItem('tokenpath'))
-        await wait(300)
+        if (!route.request().headers().authorization?.includes('ana')) {
+          await page.waitForFunction(() => localStorage.getItem('tokenpath'))
+          await wait(300)
+        }
         await route.fulfill({ response })
       })
     const move = { path_to_destination_type: 'spaces/there/projects', remove_source: true }
     await here.admin.post(`${project}/_copy`, move)
+    if (is_hidden) await here.admin.patch(project.replace('class', 'there'), { $admins: ['authors/admin'] })
     expect(await here.makeProject({ ...fields, requested_slug: lastSegment(project) })).toBe(project)
     await addTask(here, project)
     wire.mend()
-    if (where !== 'next page') {
+    if (is_hidden) {
+      await password.fill('secret')
+      await page.keyboard.press('Enter')
+      await page.getByRole('dialog').getByText('The sea. It is deep.').waitFor()
+    } else if (where !== 'next page') {
       await logInAgain(page)
     } else {
       await page.goto(`${wire.url}/_api2/authors`)
       await logIn(page, await login(here.server.url, 'authors/ana', 'secret'))
       await page.goto(address)
     }
-    await expect.poll(() => stored(text.replace('class', 'there'))).toBe('The sea. It is deep.')
+    const end = is_hidden ? '' : ' It is deep.'
+    await expect.poll(() => stored(text.replace('class', 'there'))).toBe(`The sea.${end}`)
     expect(await stored(text)).toBe('The sea.')
     // the page may just be asking for something
     await page.unrouteAll({ behavior: 'ignoreErrors' })

@@ -40,8 +40,11 @@ export interface HubEvents {
   'folder.changed': { path: ContentPath }
   /** `is_hidden`: it moved to where this person may not see it. */
   'folder.removed': { path: ContentPath; moved_to?: ContentPath; is_hidden?: boolean }
-  /** The same of one that no screen shows, so that whichever opens at the path means another. */
-  'folder.left': { path: ContentPath; moved_to?: ContentPath; is_hidden?: boolean }
+  /**
+   * The same of one that no screen shows, so that whichever opens at the path means another. `heard`: this page may know
+   * another one there from now on, and had heard that much of the former one (`KnownFolder`).
+   */
+  'folder.left': { path: ContentPath; moved_to?: ContentPath; is_hidden?: boolean; heard?: number }
   'file.created': { meta: FileRecord }
 
   'task.started': { task_id: string; instructions: Record<string, unknown> }

@@ -1,11 +1,8 @@
 import type { Op } from 'quill'
-import { codeOf } from '#common/errors.ts'
 import type { KnownFolder } from '#common/notices.ts'
 import type { ContentPath } from '#common/records.ts'
-import { closings } from '#common/shared-texts.ts'
 import { api } from '@/core/api.ts'
 import { loadLate } from '@/core/page/late.ts'
-import { isMissing } from '@/core/telling/missing.ts'
 import { tellRefusal } from '@/core/telling/refused-texts.ts'
 import type { SaveFormat } from './stored-markup.ts'
 
@@ -54,11 +51,6 @@ export async function storeWaitingTexts() {
   for (const key of keys) {
     const text: WaitingText | null = JSON.parse(localStorage.getItem(key) ?? 'null')
     if (!text || text.writer !== api.tokenpath.token_path) continue
-    const path = await api
-      .findPlace(text)
-      .catch((error) => (isMissing(codeOf(error)) ? undefined : text.path))
-    // another window may have begun with it
-    if (localStorage.getItem(key) === null) continue
     localStorage.removeItem(key)
     const nothing = () => {}
     const refuse = (code: number) => {
@@ -67,7 +59,6 @@ export async function storeWaitingTexts() {
     }
     const session = createSession(document.createElement('div'), {
       ...text,
-      path: path ?? text.path,
       placeholder: '',
       pickEmoji: nothing,
       onInput: nothing,
@@ -75,10 +66,6 @@ export async function storeWaitingTexts() {
       onLocked: nothing,
       onRefused: refuse,
     })
-    if (path === undefined) {
-      refuse(closings.removed)
-      continue
-    }
     await Promise.resolve(session.join()).catch(nothing)
     await session.end()
   }

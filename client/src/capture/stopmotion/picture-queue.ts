@@ -92,7 +92,7 @@ function createQueue(first_path: ContentPath) {
   }
 
   async function makeFolder() {
-    const path = pathNow()
+    const path = await pathNow.found()
     const findArrived = () =>
       readNow(path).then(
         () => ({ new_folder_slug: lastSegment(path) }),
@@ -111,7 +111,7 @@ function createQueue(first_path: ContentPath) {
     const isTaken = (meta_filename: string) => arrived.has(meta_filename)
     const upload = createUpload({
       file,
-      path: pathNow(),
+      path: await pathNow.found(),
       additional_meta: { $origin: 'capture' },
       isTaken,
       is_quiet: true,
@@ -119,10 +119,10 @@ function createQueue(first_path: ContentPath) {
     const m = (unlisted.value ??= await upload.send())
     arrived.add(m)
     await inTurn(pathNow(), async () => {
-      known ??= { images_list: (await readNow(pathNow(), {})).images_list }
+      known ??= { images_list: (await readNow(await pathNow.found(), {})).images_list }
       const add = insertBefore({ m, d: 1 })
       known = await changeMeta({
-        path: pathNow,
+        path: pathNow.found,
         known,
         change(stored) {
           const next = add(readList(stored))

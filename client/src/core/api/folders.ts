@@ -1,7 +1,7 @@
 import { markFields } from '#common/field-marks.ts'
 import type { ListChange } from '#common/list-changes.ts'
 import type { KnownFolder } from '#common/notices.ts'
-import { parentPath, ROOT } from '#common/paths.ts'
+import { movedAlong, ROOT } from '#common/paths.ts'
 import type { LeftMedias } from '#common/publications.ts'
 import type { Bin, ContentPath, Fields, FolderRecord } from '#common/records.ts'
 import { apart_header } from '#common/shared-texts.ts'
@@ -48,12 +48,11 @@ export function folderRequests({ http, hub, login, store, ask, answered }: Conte
       return ask(http.get<FolderRecord>(address(path), { params, patience }))
     },
 
-    /** Where something is by now, in the folder that another page knew. */
-    async findPlace({ path, known }: { path: ContentPath; known?: KnownFolder }): Promise<ContentPath> {
-      const folder = path.endsWith('.meta.txt') ? parentPath(path) : path
+    /** Where something is by now, in a folder that was known here, or on another page, before. */
+    async findPlace({ path, known }: { path: ContentPath; known: KnownFolder }): Promise<ContentPath> {
       const options = { params: { no_files: true }, known, patience: {} }
-      const { $path } = await ask(http.get<FolderRecord>(address(folder), options))
-      return $path + path.slice(folder.length)
+      const { $path } = await ask(http.get<FolderRecord>(address(known.path), options))
+      return movedAlong(path, known.path, $path)
     },
 
     /** The store's own list of the folders of one type. */

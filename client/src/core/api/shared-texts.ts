@@ -1,3 +1,4 @@
+import type { KnownFolder } from '#common/notices.ts'
 import { fileOfSharedText, heard_query, polled_path, relay_path, relay_query } from '#common/shared-texts.ts'
 import type { Context } from './context.ts'
 import { PolledSocket } from './polled-socket.ts'
@@ -8,9 +9,9 @@ export function sharedTextRequests({ http, login }: Context) {
      * The way to everybody who edits the same text, also by requests. Browsers add no headers to a web socket, so the
      * login is its protocol.
      */
-    openSharedText(id: string, by_requests = false): WebSocket {
+    openSharedText(id: string, by_requests = false, lost?: KnownFolder): WebSocket {
       const path = fileOfSharedText(id) ?? ''
-      const known = http.knownFolder(path)
+      const known = lost ?? http.knownFolder(path)
       if (by_requests) {
         const query = { [relay_query]: path, ...(known && { [heard_query]: String(known.heard) }) }
         const extraHeaders = { Authorization: login.authorization() }

@@ -1,41 +1,50 @@
 import { isWithin, movedAlong } from '#common/paths.ts'
+import type { KnownFolder } from '#common/notices.ts'
 import type { ContentPath } from '#common/records.ts'
-import { hub } from '../hub.ts'
+import { api } from '../api.ts'
+import { hub, type HubEvents } from '../hub.ts'
 
 /** Every folder that went or closed while this page was open, perhaps with somebody at work in it. */
-const departures: { from: ContentPath; to: ContentPath; is_gone: boolean }[] = []
-for (const event of ['folder.removed', 'folder.left'] as const)
-  hub.on(event, ({ path: from, moved_to, is_hidden }) => {
-    // No folder has that name: whichever takes the place gets nothing that was meant for the removed one.
-    const nowhere = is_hidden ? from : `${from}~removed`
-    departures.push({ from, to: moved_to ?? nowhere, is_gone: !moved_to })
-  })
-hub.on('folder.closed', ({ path: from }) => void departures.push({ from, to: from, is_gone: true }))
+const departures: HubEvents['folder.left'][] = []
+for (const event of ['folder.removed', 'folder.left', 'folder.closed'] as const)
+  hub.on(event, (departure) => void departures.push(departure))
 
 /**
  * Tells from now on where something is that lies at the path, for what outlasts the screen on which it was made: another
  * folder may get the path meanwhile. It `isGone` once its folder was removed, or closed to this person.
+ *
+ * Once this page may know another folder there, the former one is `lost`, and only the server can say where it is. So
+ * whatever is sent goes to the place that is `found`, which fails for a folder that was removed.
  */
-export function followPath(path: ContentPath) {
-  const start = departures.length
+export function followPath(path: ContentPath, lost?: KnownFolder) {
+  let start = departures.length
   const now = () =>
-    departures.slice(start).reduce(
-      (now, { from, to, is_gone }) => {
-        if (!isWithin(now.path, from)) return now
-        return { path: movedAlong(now.path, from, to), is_gone: now.is_gone || is_gone }
+    departures.slice(start).reduce<{ path: ContentPath; lost?: KnownFolder; is_gone: boolean }>(
+      (now, { path: from, moved_to, heard }) => {
+        if (now.lost || !isWithin(now.path, from)) return now
+        if (moved_to) return { ...now, path: movedAlong(now.path, from, moved_to) }
+        return { ...now, is_gone: true, lost: heard === undefined ? undefined : { path: from, heard } }
       },
-      { path, is_gone: false },
+      { path, lost, is_gone: false },
     )
-  return Object.assign(() => now().path, { isGone: () => now().is_gone })
+  async function found(): Promise<ContentPath> {
+    const { path: last, lost: known } = now()
+    if (!known) return last
+    path = await api.findPlace({ path: last, known })
+    lost = undefined
+    start = departures.length
+    return path
+  }
+  return Object.assign(() => now().path, { isGone: () => now().is_gone, lost: () => now().lost, found })
 }
 
 export type Followed = ReturnType<typeof followPath>
 
 /** Makes one thing for each path, which is found at the path's new place once its folder has moved. */
-export function onePerPath<Made extends { pathNow: () => ContentPath }>(make: (path: ContentPath) => Made) {
+export function onePerPath<Made extends { pathNow: Followed }>(make: (path: ContentPath) => Made) {
   const all: Made[] = []
   return function at(path: ContentPath): Made {
-    const known = all.find((one) => one.pathNow() === path)
+    const known = all.find(({ pathNow }) => pathNow() === path && !pathNow.lost())
     if (known) return known
     const made = make(path)
     all.push(made)

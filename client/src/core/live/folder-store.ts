@@ -157,8 +157,12 @@ export function createFolderStore({
   const isKnown = ({ path, heard }: KnownFolder) => known.get(path) === heard
 
   function forgetWithin(folder: ContentPath) {
-    for (const keys of [known, left])
-      for (const key of keys.keys()) if (isWithin(key, folder)) keys.delete(key)
+    for (const key of left) if (isWithin(key, folder)) left.delete(key)
+    for (const [path, heard] of known)
+      if (isWithin(path, folder)) {
+        known.delete(path)
+        hub.emit('folder.left', { path, heard })
+      }
   }
 
   /** What this page held was removed while it didn't hear of it, or made private. */

@@ -230,7 +230,13 @@ it('opens the folder that took a path, and tells what waits for the former one w
   const refusals = [new Refusal(404, 'not_found', { moved })]
   answers[`GET ${project}`] = () => refusals.shift() ?? { $path: project, title: 'New' }
   expect((await api.getFolder({ path: project })).title).toBe('New')
-  expect([told, told_those_who_send]).toEqual([[], [{ path: project, moved_to }]])
+  expect([told, told_those_who_send]).toEqual([
+    [],
+    [
+      { path: project, moved_to },
+      { path: project, heard: 0 },
+    ],
+  ])
 
   // Whoever has it open hears of a move once it is known where to.
   refusals.push(new Refusal(404, 'not_found', { moved }))

@@ -1,4 +1,3 @@
-import { toValue, type MaybeRefOrGetter } from 'vue'
 import { codeOf } from '#common/errors.ts'
 import { parentPath } from '#common/paths.ts'
 import type { ContentPath, Fields, FileRecord, FolderRecord } from '#common/records.ts'
@@ -21,26 +20,27 @@ export async function changeMeta({
   isApart,
   patience,
 }: {
-  /** Asked for at each request: its folder may have moved since the last one. */
-  path: MaybeRefOrGetter<ContentPath>
+  /** Asked for at each request where its folder may move meanwhile. */
+  path: ContentPath | (() => Promise<ContentPath>)
   known: Fields
   change: (stored: Fields) => Fields | undefined | Promise<Fields | undefined>
   /** Whether those who write the same text don't have it from here. */
   isApart?: () => boolean
   patience?: Patience
 }): Promise<Fields> {
+  const place = typeof path === 'string' ? () => path : path
   let stored = known
   for (let attempt = 1; ; attempt++) {
     const new_meta = await change(stored)
     if (!new_meta) return stored
     try {
-      await api.updateMeta({ path: toValue(path), new_meta, known: stored, is_apart: isApart?.(), patience })
+      await api.updateMeta({ path: await place(), new_meta, known: stored, is_apart: isApart?.(), patience })
       return { ...stored, ...new_meta }
     } catch (error) {
       if (codeOf(error) !== 'changed_meanwhile' || attempt === MOST_ATTEMPTS) throw error
       // of thirty who all try again at once, one succeeds: most of the work would be for nothing
       if (attempt > 1) await wait(Math.random() * 100 * attempt)
-      const record = await readNow(toValue(path), patience)
+      const record = await readNow(await place(), patience)
       stored = Object.fromEntries(Object.keys(known).map((name) => [name, record[name]]))
     }
   }

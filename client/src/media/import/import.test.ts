@@ -60,6 +60,7 @@ test('files of one name go one after another, each with its own fields', async (
     additional_meta: { $origin: 'collect' },
   })
   queue.run()
+  await flushPromises()
   expect(calls).toHaveLength(1)
   calls[0]!.answer('image')
   await flushPromises()
@@ -74,6 +75,7 @@ test('skipping the file on its way starts the next, and hiding one passes none o
   const { calls, names } = server()
   const queue = queueOf({ files: ['a', 'b', 'c', 'd'].map((name) => photo(name)), path })
   queue.run()
+  await flushPromises()
   queue.remove(queue.uploads.value[0]!)
   await flushPromises()
   calls[1]!.answer()
@@ -92,6 +94,7 @@ test('what is on its way when its project moves goes on there, though its page h
   const { calls, names } = server()
   const queue = queueOf({ files: [photo('a'), photo('b')], path })
   queue.run()
+  await flushPromises()
   const moved_to = 'spaces/c/projects/b'
   hub.emit('folder.removed', { path, moved_to })
   scope.stop()
@@ -103,6 +106,7 @@ test('what is on its way when its project moves goes on there, though its page h
   // Another project may have its former name by now.
   scope = effectScope()
   queueOf({ files: [photo('c')], path }).run()
+  await flushPromises()
   expect(vi.mocked(api.uploadFile).mock.lastCall![0].path).toBe(path)
   calls[1]!.answer()
   await flushPromises()
@@ -111,6 +115,7 @@ test('what is on its way when its project moves goes on there, though its page h
 test('a login that ends closes the page of a private project, but stops no file', async () => {
   const { calls, names } = server()
   queueOf({ files: [photo('a'), photo('b')], path }).run()
+  await flushPromises()
   scope.stop()
   calls[0]!.answer()
   await flushPromises()
@@ -126,6 +131,7 @@ test('a photo bears the name of whoever chose it, though somebody else has logge
   for (const $path of people) api.store[$path] = { $path } as FolderRecord
   api.tokenpath.token_path = people[0]!
   queueOf({ files: [photo('a'), photo('b')], path }).run()
+  await flushPromises()
   api.tokenpath.token_path = people[1]!
   calls[0]!.answer()
   await flushPromises()
@@ -141,6 +147,7 @@ test('a refused file waits for its own retry while the queue goes on', async () 
   const { calls, names } = server()
   const queue = queueOf({ files: [photo('a'), photo('b')], path })
   queue.run()
+  await flushPromises()
   calls[0]!.fail('file_size_limit_exceeded')
   await flushPromises()
   expect(toasts.map(({ delay }) => delay)).toEqual([6000])
@@ -148,6 +155,7 @@ test('a refused file waits for its own retry while the queue goes on', async () 
   await flushPromises()
   expect(names()).toEqual(['a', 'b'])
   queue.retry(queue.uploads.value[0]!)
+  await flushPromises()
   calls[2]!.answer()
   await flushPromises()
   expect(queue.left_to_send.value).toBe(0)
@@ -163,6 +171,7 @@ test('a file whose answer got lost is found, unless it came by another upload', 
   vi.spyOn(api, 'getFolder').mockImplementation(async () => ({ $path: path, $files: files as FileRecord[] }))
   const queue = queueOf({ files: [photo('a', 5), photo('b', 6), photo('a', 5)], path })
   queue.run()
+  await flushPromises()
   calls[0]!.patience!.onWait!()
   expect(queue.uploads.value[0]!.status).toBe('waiting')
   const found = { meta_filename: 'a.meta.txt' }
@@ -179,9 +188,11 @@ test('a file that is tried again while there is no connection is left to its ret
   const { calls, names } = server()
   const queue = queueOf({ files: [photo('a'), photo('b')], path })
   queue.run()
+  await flushPromises()
   calls[0]!.fail('failed_to_save_file')
   await flushPromises()
   queue.retry(queue.uploads.value[0]!)
+  await flushPromises()
   calls[2]!.patience!.onWait!()
   calls[1]!.answer()
   await flushPromises()

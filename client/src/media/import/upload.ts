@@ -56,7 +56,7 @@ export function createUpload({
     upload.percentage = 0
     try {
       const { uploaded_meta } = await api.uploadFile({
-        path: pathNow(),
+        path: await pathNow.found(),
         filename: file.name,
         file,
         additional_meta: {

@@ -41,7 +41,8 @@ function createQueue(first_path: ContentPath) {
   }
 
   async function send(sent: readonly DrawingChange[]) {
-    await api.changeList({ path: pathNow(), field: 'map_geom_features', changes: sent, patience: {} })
+    const path = await pathNow.found()
+    await api.changeList({ path, field: 'map_geom_features', changes: sent, patience: {} })
     changes.value = changes.value.slice(sent.length)
   }
 

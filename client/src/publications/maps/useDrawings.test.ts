@@ -50,6 +50,34 @@ test('a drawing that was made while its project moved goes on there', async () =
   expect(changeList.mock.lastCall?.[0].path).toBe(`${moved_to}/publications/map/view`)
 })
 
+test('what is drawn in a project goes with it, and what is drawn in the next one at its address stays there', async () => {
+  const [path, moved_to] = ['class/projects/pond', 'school/projects/pond'].map(
+    (pond) => `${pond}/publications/map/view`,
+  )
+  const open = () => effectScope().run(() => useDrawings(() => ({ $path: path })))!
+  const findPlace = vi.spyOn(api, 'findPlace').mockResolvedValue(moved_to!)
+  let answer = () => {}
+  const answered = new Promise<void>((resolve) => (answer = resolve))
+  const changeList = vi.spyOn(api, 'changeList').mockReset().mockReturnValueOnce(answered).mockResolvedValue()
+  const { change } = open()
+  change([['early', line('early')]])
+  await settle()
+  change([['late', line('late')]])
+  const known = { path: 'class/projects/pond', heard: 3 }
+  hub.emit('folder.left', known)
+  open().change([['next', line('next')]])
+  await settle()
+  answer()
+  await settle()
+  const sent = changeList.mock.calls.map(([{ path, changes }]) => [path, changes.map(([id]) => id).join()])
+  expect(sent).toEqual([
+    [path, 'early'],
+    [path, 'next'],
+    [moved_to, 'late'],
+  ])
+  expect(findPlace.mock.calls).toEqual([[{ path, known }]])
+})
+
 test('a drawing that is refused for good is given up with one message', async () => {
   toasts.length = 0
   const changeList = vi.spyOn(api, 'changeList').mockClear().mockRejectedValue({ code: 'not_allowed' })

@@ -1,6 +1,7 @@
 import { Delta, type Op } from 'quill'
 import { computed } from 'vue'
 import { inTurn } from '#common/in-turn.ts'
+import type { KnownFolder } from '#common/notices.ts'
 import type { ContentPath } from '#common/records.ts'
 import { sharedTextId } from '#common/shared-texts.ts'
 import { api } from '@/core/api.ts'
@@ -20,6 +21,8 @@ export interface SessionOptions {
   /** What a former page had in common with the others before it wrote what they lack. */
   agreed?: Op[]
   path?: ContentPath
+  /** The folder that is meant there, where another page has read it. */
+  known?: KnownFolder
   field: string
   sharedb_id?: string
   is_collaborative: boolean
@@ -80,7 +83,7 @@ export function createSession(host: HTMLElement, options: SessionOptions) {
     options.is_collaborative && idNow()
       ? new SharedText(quill, {
           id: idNow,
-          open: (id, by_requests) => api.openSharedText(id, by_requests),
+          open: (id, by_requests) => api.openSharedText(id, by_requests, saver?.pathNow.lost()),
           login: () => api.tokenpath.token,
           isOnline: () => api.connected,
           isTaken: () => saver?.is_taken ?? false,
@@ -98,7 +101,7 @@ export function createSession(host: HTMLElement, options: SessionOptions) {
 
   const hasOwnWords = () => (saver ? saver.is_unsaved : editor.write() !== known)
 
-  const readText = async () => String((await readNow(saver!.path))[field] ?? '')
+  const readText = async () => String((await readNow(await saver!.pathNow.found()))[field] ?? '')
 
   async function readStored() {
     if (!saver) return undefined

@@ -2,11 +2,10 @@ import { useDebounceFn } from '@vueuse/core'
 import { ref } from 'vue'
 import { codeOf, type ErrorCode } from '#common/errors.ts'
 import { inTurn } from '#common/in-turn.ts'
-import type { ContentPath } from '#common/records.ts'
 import { closings } from '#common/shared-texts.ts'
 import { api } from '@/core/api.ts'
 import { refusals_of_password } from '@/core/api/login.ts'
-import { followPath } from '@/core/folders/follow-path.ts'
+import { followPath, type Followed } from '@/core/folders/follow-path.ts'
 import { hub } from '@/core/hub.ts'
 import { holdPage } from '@/core/page/hold-page.ts'
 import { saveBeforeReload } from '@/core/page/late.ts'
@@ -17,7 +16,7 @@ import { forgetText, isTaken, keepText, type WaitingText } from '../waiting-text
 
 interface Options extends Pick<
   WaitingText,
-  'path' | 'field' | 'formats' | 'save_format' | 'is_collaborative'
+  'path' | 'known' | 'field' | 'formats' | 'save_format' | 'is_collaborative'
 > {
   /** The text as it stands in the editor. */
   write: () => string
@@ -79,7 +78,7 @@ export class TextSaver {
   private readonly writer = api.tokenpath.token_path
   /** Visitors may not write here, or not any more. */
   private needs_login = false
-  private readonly pathNow: () => ContentPath
+  readonly pathNow: Followed
   private readonly letGo = [
     // whoever logs in after somebody else isn't asked about their words
     holdPage(() => this.would_get_lost && (this.is_writer_here || !api.tokenpath.token)),
@@ -94,7 +93,7 @@ export class TextSaver {
 
   constructor(options: Options) {
     this.options = options
-    this.pathNow = followPath(options.path)
+    this.pathNow = followPath(options.path, options.known)
     hub.on('socketio.connect', this.goOn)
     window.addEventListener('pagehide', this.leave)
     document.addEventListener('visibilitychange', this.leave)
@@ -122,7 +121,8 @@ export class TextSaver {
   }
 
   private get would_get_lost() {
-    const is_sure = this.options.isCurrent() && this.status.value !== 'saving' && !this.failures
+    const has_trouble = this.status.value === 'saving' || this.failures || this.pathNow.lost()
+    const is_sure = this.options.isCurrent() && !has_trouble
     return this.is_unsaved && (!is_sure || this.options.write().length > MOST_SENT_ON_LEAVE)
   }
 
@@ -167,8 +167,10 @@ export class TextSaver {
     const { field, write, takeIn, isApart } = this.options
     if (!this.is_writer_here) throw { code: 'no_token_submitted' }
     let sent = ''
+    // others write where it is now
+    await this.pathNow.found()
     await changeMeta({
-      path: this.pathNow,
+      path: this.pathNow.found,
       known: { [field]: this.known },
       isApart,
       change: async (stored) => {
@@ -227,7 +229,7 @@ export class TextSaver {
     const { field, formats, save_format, is_collaborative } = this.options
     const { path, known: stored, writer } = this
     const [text, agreed] = [this.options.write(), this.options.agreed()]
-    const now = { path, known: api.knownFolder(path), text, stored, agreed, writer }
+    const now = { path, known: this.pathNow.lost() ?? api.knownFolder(path), text, stored, agreed, writer }
     keepText(this.id, { ...now, field, formats, save_format, is_collaborative })
   }
 
@@ -240,6 +242,6 @@ export class TextSaver {
     const { field, write, isCurrent, isApart } = this.options
     const known = isCurrent() ? {} : { [field]: this.known }
     const change = { path: this.path, new_meta: { [field]: write() }, known, is_apart: isApart() }
-    if (this.is_writer_here) api.updateMetaOnLeave(change)
+    if (this.is_writer_here && !this.pathNow.lost()) api.updateMetaOnLeave(change)
   }
 }
