@@ -741,9 +741,12 @@ describe('writers', () => {
     expect(await writer.closed).toBe(4403)
 
     await store(`${project}/meta.txt`, `"$contributors" = ["${ana}"]`)
-    const another = connect(by_ana)
-    await admission(another)
-    notices.emit('folderLeft', 'spaces/s')
-    expect(await another.closed).toBe(4404)
+    // a folder that somebody renamed by hand has left without a word
+    for (const event of ['folderLeft', 'folderArrives'] as const) {
+      const another = connect(by_ana)
+      await admission(another)
+      notices.emit(event, 'spaces/s')
+      expect(await another.closed).toBe(4404)
+    }
   })
 })

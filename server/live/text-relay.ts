@@ -272,6 +272,8 @@ export function serverRTC(server: Server) {
     if (to) texts.move(from, to)
     else texts.forgetWithin(from)
   })
+  // people also rename a folder by hand, and whoever stayed would bring its text into that of the next one
+  notices.on('folderArrives', endAt)
   notices.on('textComes', (path_to_meta, text) => texts.noteComing(sharedTextId(path_to_meta), text))
   notices.on('textStored', (path_to_meta, text, is_shared) => {
     const id = sharedTextId(path_to_meta)

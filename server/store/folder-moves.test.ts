@@ -374,6 +374,11 @@ test('what somebody had of a folder ends before another one comes to its address
     `${moved} arrives`,
     `${trip} has left for ${moved}`,
   ])
+
+  const key_there = keyOf(binOf(moved))
+  await rename(getPathToUserContent(moved), getPathToUserContent(`${moved} of last year`))
+  expect(await make('spaces/other/projects', 'Trip!')).toBe('trip')
+  expect(isKeyOf(binOf(moved), key_there)).toBe(false)
 })
 
 test('a file that is deleted for good while its project moves is in neither place', async () => {

@@ -162,13 +162,6 @@ function firstAfter(heard: number, in_order: Departure[]): Departure | undefined
   return in_order[start]
 }
 
-/** How many folders have left a path and the places around it: by this, whoever knew one there tells it from the next. */
-export function countDepartures(path: ContentPath): number {
-  const names = path.split('/', most_places)
-  const around = names.map((_name, place) => names.slice(0, place + 1).join('/'))
-  return around.reduce((count, from) => count + (departures.get(from)?.length ?? 0), 0)
-}
-
 export const hasLeftSince = (path: ContentPath, heard: number) => nextDeparture(path, heard) !== undefined
 
 /** Where something is that somebody knows at the path who has heard that much; nothing when it was removed. */
