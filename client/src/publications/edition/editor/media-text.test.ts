@@ -21,6 +21,7 @@ test.each([
     '<div class="ql-code-block-container"><div class="ql-code-block">for hen:</div><div class="ql-code-block">  feed()</div></div><div class="u-warning">Wash!</div>',
     '    for hen:\n      feed()\n\nWash!',
   ],
+  ['<p>I &lt;3 maths: a&lt;b and c&gt;d in {1, 2}</p>', 'I <3 maths: a\\<b and c>d in \\{1, 2}'],
   ['only words', 'only words'],
 ])('%s as markdown', (markup, text) => expect(turnHtmlToMarkdown(markup)).toBe(text))
 

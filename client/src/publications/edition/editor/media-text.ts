@@ -22,8 +22,8 @@ function linesOf(markup: string): { sign: string; words: string }[] {
   })
 }
 
-/** A star between letters or numbers would vanish, and slant what follows. */
-const wordsOf = (line: Element) => line.textContent.trim().replaceAll('*', '\\*')
+/** Markdown would swallow the stars of "2*3*4", and the words between the signs of "a<b and c>d" and "{1, 2}". */
+const wordsOf = (line: Element) => line.textContent.trim().replace(/[*{]|<(?=[a-z/!?])/gi, '\\$&')
 
 /** The words of a formatted text, with its headings, lists, tables and links as markdown writes them. */
 export function turnHtmlToMarkdown(markup: string): string {
