@@ -1,6 +1,6 @@
 import { markFields } from '#common/field-marks.ts'
 import type { ListChange } from '#common/list-changes.ts'
-import type { KnownFolder } from '#common/notices.ts'
+import { heard_header, type KnownFolder } from '#common/notices.ts'
 import { movedAlong, ROOT } from '#common/paths.ts'
 import type { LeftMedias } from '#common/publications.ts'
 import type { Bin, ContentPath, Fields, FolderRecord } from '#common/records.ts'
@@ -51,8 +51,9 @@ export function folderRequests({ http, hub, login, store, ask, answered }: Conte
     /** Where something is by now, in a folder that was known here, or on another page, before. */
     async findPlace({ path, known }: { path: ContentPath; known: KnownFolder }): Promise<ContentPath> {
       const options = { params: { no_files: true }, known, patience: {} }
-      const { $path } = await ask(http.get<FolderRecord>(address(known.path), options))
-      return movedAlong(path, known.path, $path)
+      const { data, headers } = await answered(http.get<FolderRecord>(address(known.path), options))
+      store.know({ path: data.$path, heard: Number(headers[heard_header]) })
+      return movedAlong(path, known.path, data.$path)
     },
 
     /** The store's own list of the folders of one type. */

@@ -147,10 +147,11 @@ export function createFolderStore({
     }
   }
 
+  const knownFromTheInsideOut = () => [...known].toSorted(([one], [other]) => other.length - one.length)
+
   /** The innermost folder around an address that this page has read. */
   function knownFolder(address: string): KnownFolder | undefined {
-    const around = [...known].filter(([path]) => isWithin(address, path))
-    const [path, heard] = around.toSorted(([one], [other]) => other.length - one.length)[0] ?? []
+    const [path, heard] = knownFromTheInsideOut().find(([path]) => isWithin(address, path)) ?? []
     return path === undefined ? undefined : { path, heard: heard! }
   }
 
@@ -158,7 +159,8 @@ export function createFolderStore({
 
   function forgetWithin(folder: ContentPath) {
     for (const key of left) if (isWithin(key, folder)) left.delete(key)
-    for (const [path, heard] of known)
+    // who follows something asks for the innermost: it may have left a folder around it that is still there
+    for (const [path, heard] of knownFromTheInsideOut())
       if (isWithin(path, folder)) {
         known.delete(path)
         hub.emit('folder.left', { path, heard })
@@ -278,6 +280,11 @@ export function createFolderStore({
     store,
 
     knownFolder,
+
+    /** What is still to be sent was found there: another folder may take the place before it is. */
+    know({ path, heard }: KnownFolder) {
+      if (!known.has(path)) known.set(path, heard)
+    },
 
     async readFolder(path: ContentPath): Promise<FolderRecord> {
       const key = keyOf(path)

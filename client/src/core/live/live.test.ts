@@ -244,6 +244,26 @@ it('opens the folder that took a path, and tells what waits for the former one w
   await expect.poll(() => told).toEqual([{ path: project, moved_to }])
 })
 
+it('asks for the project that was meant when its space goes, and knows it again where it was found', async () => {
+  const space = { $path: 'spaces/s' }
+  const { api, hub, answers, departures, socket } = await connected({ [`GET ${space.$path}`]: space })
+  answers[`GET ${project}`] = { $path: project }
+  for (const path of [space.$path, project]) {
+    await api.getFolder({ path })
+    departures.count++
+  }
+  const lost: unknown[] = []
+  hub.on('folder.left', (left) => lost.push(left))
+  answers[`GET ${space.$path}`] = new Refusal(404, 'not_found')
+  socket.receive('folderRemoved', { path_to_folder: space.$path })
+  const known = { path: project, heard: 1 }
+  await expect.poll(() => lost[0]).toEqual(known)
+
+  const words = `${project}/words.txt.meta.txt`
+  expect(await api.findPlace({ path: words, known })).toBe(words)
+  expect(api.knownFolder(words)).toEqual({ path: project, heard: 2 })
+})
+
 it('shows what changed in a project and its lists while it was elsewhere for a moment', async () => {
   const list = `${project}/publications`
   const book = { $path: `${list}/book` }
