@@ -51,6 +51,18 @@ test('whoever opens thousands of connections keeps nobody waiting, and loses the
   for (const one of crowd) one.destroy()
 })
 
+test('a class that comes back at once waits for nobody who always brings the next one', async () => {
+  let is_over = false
+  const bring = (one: unknown) =>
+    (one as Connection).remoteAddress === '203.0.113.5' && !is_over && connect('203.0.113.5')
+  server.on('connection', bring)
+  const tablets = Array.from({ length: 30 }, () => connect('203.0.113.4'))
+  connect('203.0.113.5')
+  await vi.waitFor(() => expect(begun).toEqual(expect.arrayContaining(tablets)))
+  is_over = true
+  server.off('connection', bring)
+})
+
 test('connections that end before their turn are forgotten, also while others come on and on', async () => {
   const came: WeakRef<Connection>[] = []
   let newest: Connection[] = []

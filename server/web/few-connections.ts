@@ -30,7 +30,7 @@ export function fewConnections<Any extends Server>(server: Any): Any {
   async function begin() {
     is_beginning = true
     while (waiting.size > 0)
-      for (const [household, beside] of waiting) {
+      for (const [household, beside] of [...waiting]) {
         // behind thousands that somebody opens at the same address, nobody's turn would come
         const newest = beside.pop()!
         if (beside.length === 0) waiting.delete(household)
