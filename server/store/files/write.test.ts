@@ -4,6 +4,7 @@ import { CodedError } from '#common/errors.ts'
 import type { EntryChange } from '#common/list-changes.ts'
 import type { ChangeNotices } from '#common/notices.ts'
 import { notices } from '../../notices.ts'
+import { workFor } from '../disk/queues.ts'
 import { changeList, readFileMeta, removeFile } from '../file.ts'
 import { createFolder } from '../folder.ts'
 import { getPathToMeta } from '../paths.ts'
@@ -77,6 +78,19 @@ test.each([
   expect(await drawn()).toEqual(['a'])
   // once each, and not each time after the whole view was written out anew
   expect(admit.mock.calls.length).toBeLessThan(400)
+})
+
+test('a class draws together while somebody elsewhere sends what a view has no room for', async () => {
+  const odd = (id: string, signs: number) => draw(id, { id, type: ',0='.repeat(signs) })
+  await odd('full', 4990)
+  const told = vi.spyOn(notices, 'emit').mockClear()
+  const ids = Array.from({ length: 30 }, (_, place) => `line-${place}`)
+  const strange = ids.map((id) => workFor(['elsewhere'], () => odd(`odd-${id}`, 100)))
+  const outcomes = Promise.allSettled(strange)
+  await Promise.all(ids.map((id) => workFor(['school', id], () => draw(id))))
+  for (const outcome of await outcomes) expect(outcome).toMatchObject({ reason: { code: 'record_too_long' } })
+  expect(await drawn()).toEqual(['full', ...ids])
+  expect(told.mock.calls.length).toBeLessThan(5)
 })
 
 test('a view holds all the lines that a class draws by hand in a morning', async () => {

@@ -7,6 +7,7 @@ import { dev } from '../../log/dev-log.ts'
 import { notices } from '../../notices.ts'
 import { runtime } from '../../runtime.ts'
 import { writeWhole } from '../disk/aside.ts'
+import { lineNow } from '../disk/queues.ts'
 import { isRemoved } from '../disk/removed.ts'
 import { giveWay, readSmallText } from '../disk/slices.ts'
 import { heardNow } from '../folders/departures.ts'
@@ -127,10 +128,16 @@ async function updateTextContent({
   await writeWhole(full_path, $content)
 }
 
-/** What waits for its turn, and with what else it is written. */
-const waiting = new Set<
-  ListChange & Pick<Change, 'admit'> & PromiseWithResolvers<Fields> & { group: unknown }
->()
+interface Wish extends ListChange, Pick<Change, 'admit'>, PromiseWithResolvers<Fields> {
+  /** What else may be written with it: all that comes for the same list, or what comes of the same household. */
+  all: string
+  near: string
+  /** With what it is written. */
+  group: unknown
+}
+
+/** What waits for its turn. */
+const waiting = new Set<Wish>()
 
 /**
  * Changes entries of a file's list. A long one takes its time to be written, and a whole class may draw on one map: so the
@@ -142,8 +149,11 @@ export async function changeList(change: Omit<Change, 'data'> & ListChange): Pro
   // in lists of names, each would become a record
   if (field !== 'map_geom_features' || !schemaItemOf(path_to_meta).$files?.fields?.[field])
     throw new CodedError('field_not_in_schema', `${field} is no list of drawings`)
-  const group = JSON.stringify([path_to_meta, field, heardNow()])
-  const own = { ...change, group: group as unknown, ...Promise.withResolvers<Fields>() }
+  const all = JSON.stringify([path_to_meta, field, heardNow()])
+  const near = `${all} ${lineNow()[0]}`
+  const are_parted = [...waiting].some((one) => one.all === all && one.group !== all)
+  const group = are_parted ? near : all
+  const own: Wish = { ...change, all, near, group, ...Promise.withResolvers<Fields>() }
   waiting.add(own)
 
   async function demandOwn({ changes, admit }: ListChange & Pick<Change, 'admit'>) {
@@ -152,10 +162,10 @@ export async function changeList(change: Omit<Change, 'data'> & ListChange): Pro
     await writtenOut({ [field]: changes.map(([, fields]) => fields) })
   }
 
-  async function write(): Promise<void> {
-    if (!waiting.has(own)) return
+  async function write(first: Wish): Promise<void> {
+    if (!waiting.has(first)) return
     const stored = await readFileMeta(path_to_meta)
-    const together = [...waiting].filter(({ group }) => group === own.group)
+    const together = [...waiting].filter(({ group }) => group === first.group)
     for (const one of together) waiting.delete(one)
     try {
       const changes = together.flatMap(({ changes }) => changes)
@@ -174,17 +184,26 @@ export async function changeList(change: Omit<Change, 'data'> & ListChange): Pro
       })
       for (const { resolve } of together) resolve(changed_data)
     } catch (error) {
-      if (together.length === 1) throw error
+      if (together.length === 1) return first.reject(error)
       // Whoever may no longer draw here, or brought what can't be stored by itself, hears so first. If that was all, the others
-      // are stored together, or else each in their own turn: to look for hundreds of them would take minutes.
+      // are stored together. Or else the view has no room for some: households part for as long as any of these wait, and in
+      // that of those each takes their own turn. To look for hundreds of them would take minutes.
       const others: typeof together = []
       for (const one of together) await demandOwn(one).then(() => others.push(one), one.reject)
       const are_fewer = others.length < together.length
-      for (const one of others) waiting.add(Object.assign(one, { group: are_fewer ? others : one }))
-      return write()
+      const are_near = others.every(({ near }) => near === own.near)
+      for (const one of others) one.group = are_fewer ? others : are_near ? one : one.near
+      // what came meanwhile may change the same drawings
+      const later = [...waiting]
+      waiting.clear()
+      for (const one of [...others, ...later]) waiting.add(one)
+      return write(first)
     }
   }
-  changeInPlace(path_to_meta, write).catch((error) => {
+  // once its own is written, what came of the same household since then would wait behind the turns of all in it
+  const isNext = (one: Wish) => one.near === own.near && one.group !== one
+  const next = () => (waiting.has(own) ? own : [...waiting].find(isNext))
+  changeInPlace(path_to_meta, () => write(next() ?? own)).catch((error) => {
     waiting.delete(own)
     own.reject(error)
   })
