@@ -1,9 +1,11 @@
+import { until } from '@vueuse/core'
 import { reactive, ref, shallowRef } from 'vue'
 import { codeOf } from '#common/errors.ts'
 import type { ContentPath } from '#common/records.ts'
 import { api } from '@/core/api.ts'
 import { followPath, onePerPath } from '@/core/folders/follow-path.ts'
 import { holdPage } from '@/core/page/hold-page.ts'
+import { saveBeforeReload } from '@/core/page/late.ts'
 import { isFinal } from '@/core/telling/missing.ts'
 import { tellOnce } from '@/core/telling/tell-failure.ts'
 import type { DrawingChange } from '@/map/shapes/drawings.ts'
@@ -17,6 +19,8 @@ function createQueue(first_path: ContentPath) {
   const changes = shallowRef<readonly DrawingChange[]>([])
   const is_saving = ref(false)
   let release: (() => void) | undefined
+  // A busy server takes seconds; one that is out of reach keeps nobody from logging out.
+  saveBeforeReload(() => until(is_saving).toBe(false, { timeout: 5000 }))
 
   function add(act: readonly DrawingChange[]) {
     changes.value = [...changes.value, ...act]

@@ -4,6 +4,7 @@ import { changedList } from '#common/list-changes.ts'
 import type { Drawing, SectionRecord } from '#common/publications.ts'
 import { api } from '@/core/api.ts'
 import { hub } from '@/core/hub.ts'
+import { storeWords } from '@/core/page/late.ts'
 import { toasts } from '@/core/telling/toasts.ts'
 import { settle } from '@/kit/test-page.ts'
 import { useDrawings } from './useDrawings.ts'
@@ -76,6 +77,21 @@ test('what is drawn in a project goes with it, and what is drawn in the next one
     [moved_to, 'late'],
   ])
   expect(findPlace.mock.calls).toEqual([[{ path, known }]])
+})
+
+test('whoever logs out waits for the drawings that are on their way', async () => {
+  let answer = () => {}
+  const answered = new Promise<void>((resolve) => (answer = resolve))
+  vi.spyOn(api, 'changeList').mockReset().mockReturnValueOnce(answered)
+  const { change } = effectScope().run(() => useDrawings(() => ({ $path: 'class/projects/bell/view' })))!
+  change([['last', line('last')]])
+  const leave = vi.fn()
+  storeWords().then(leave)
+  await settle()
+  expect(leave).not.toHaveBeenCalled()
+  answer()
+  await settle()
+  expect(leave).toHaveBeenCalled()
 })
 
 test('a drawing that is refused for good is given up with one message', async () => {
