@@ -1,3 +1,4 @@
+import { until } from '@vueuse/core'
 import { reactive, ref, shallowRef, watch } from 'vue'
 import { codeOf } from '#common/errors.ts'
 import { inTurn } from '#common/in-turn.ts'
@@ -8,6 +9,7 @@ import { followPath, onePerPath } from '@/core/folders/follow-path.ts'
 import { hub } from '@/core/hub.ts'
 import { t } from '@/core/i18n/index.ts'
 import { holdPage } from '@/core/page/hold-page.ts'
+import { saveBeforeReload } from '@/core/page/late.ts'
 import { explain } from '@/core/telling/explain.ts'
 import { isFinal } from '@/core/telling/missing.ts'
 import { toast } from '@/core/telling/toasts.ts'
@@ -51,6 +53,8 @@ function createQueue(first_path: ContentPath) {
   const unlisted = ref<string>()
   let known: Fields | undefined
   let release: (() => void) | undefined
+  // A slow line takes seconds; without one, nobody is kept from logging out.
+  saveBeforeReload(() => until(is_running).toBe(false, { timeout: 5000 }))
 
   function add(picture: Blob) {
     const now = Date.now()
