@@ -178,6 +178,17 @@ test('nothing is made of a folder that went to where whoever asked has no right'
   await expect(task.start()).rejects.toThrow('not allowed')
 })
 
+test('no film shows what is in another project that went elsewhere', async () => {
+  const path_to_folder = 'spaces/atelier/projects/secrets'
+  await createFolder({ path_to_type: 'spaces/atelier/projects', data: { requested_slug: 'secrets' } })
+  const path = await addMedia('walk.mp4', (to) => film(to, ...picture('64x64', 30, 1)), path_to_folder)
+  const instructions = { ...trim, base_media_path: path }
+  const task = new Exporter({ path_to_folder: project, folder_to_export_to: project, instructions })
+  await createFolder({ path_to_type: 'spaces', data: { requested_slug: 'hidden' } })
+  await moveFolder({ path_to_folder, path_to_destination_type: 'spaces/hidden/projects' })
+  await expect(task.start()).rejects.toThrow('No such file')
+})
+
 test.each([{ recipe: 'webpage' }, { recipe: 'stopmotion_animation', field: 'images_list' }])(
   'no $recipe shows who took the address of the folder that was meant',
   async (instructions) => {

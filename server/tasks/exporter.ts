@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { codeOf, type ErrorCode, type ErrorRecord } from '#common/errors.ts'
 import { basename, dirname } from 'node:path'
 import type { TaskEnd } from '#common/notices.ts'
-import { joinPath } from '#common/paths.ts'
+import { folderLine, isWithin, joinPath } from '#common/paths.ts'
 import type { ContentPath, Fields, FileRecord } from '#common/records.ts'
 import { dev } from '../log/dev-log.ts'
 import { copyAllThumbsForFile, fullPathTo } from '../media/thumbs/thumb-files.ts'
@@ -124,10 +124,16 @@ export class Exporter {
     return JSON.parse(this.#instructions, (_name, value) => as(value))
   }
 
-  /** Where a folder or media of the project lies by now, if the text names one. */
+  /**
+   * Where a folder or media of the project lies by now, if the text names one. Others may have gone to where whoever asked may
+   * not look.
+   */
   #now(text: string): string {
     const path = text.replace(/^\//, '')
-    return text.slice(0, text.length - path.length) + (this.#folders.pathNow(path) ?? path)
+    const [folder_now, path_now] = [this.path_to_folder, path].map(this.#folders.pathNow)
+    const project = folder_now && folderLine(folder_now).at(-2)
+    if (!project || !path_now || !isWithin(path_now, project)) return text
+    return text.slice(0, text.length - path.length) + path_now
   }
 
   #job(work_folder: string) {

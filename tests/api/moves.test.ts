@@ -1,5 +1,6 @@
+import { execFileSync } from 'node:child_process'
 import { existsSync } from 'node:fs'
-import { mkdir, readdir, readFile, rm, writeFile } from 'node:fs/promises'
+import { link, mkdir, readdir, readFile, rm, writeFile } from 'node:fs/promises'
 import path from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import sharp from 'sharp'
@@ -289,6 +290,33 @@ test('whoever stays where their project was reads nothing of the next one there'
   expect(await received).toBe('cut off')
   expect((await copying).body.copy_folder_path).toBe(copy)
   expect(await window.next(1)).toEqual([{ name: 'roomClosed', notice: { room: copy } }])
+  await server.stop()
+})
+
+test('a copy that waits follows no project to where whoever wanted it may not look', async () => {
+  const { server, teacher, from, to, move } = await prepare()
+  const ben = await signUp(server.url, 'ben')
+  await teacher.post('spaces/old/projects/_create', {
+    title: 'Own',
+    requested_slug: 'own',
+    $admins: 'everyone',
+  })
+  await teacher.upload(`${from}/_upload`, 'notes.txt', 'once')
+  // it is read only once somebody writes into it
+  const pipe = path.join(server.folder, 'pipe')
+  execFileSync('mkfifo', [pipe])
+  await rm(path.join(server.content, from, 'notes.txt'))
+  await link(pipe, path.join(server.content, from, 'notes.txt'))
+  const own = 'spaces/old/projects/own'
+  const copying = ben.post(`${from}/notes.txt.meta.txt/_copy`, { path_to_destination_folder: own })
+  await wait(500)
+  await teacher.patch('spaces/new', { $status: 'private' })
+  await move()
+  await rm(path.join(server.content, to, 'notes.txt'))
+  await writeFile(path.join(server.content, to, 'notes.txt'), 'a secret')
+  await writeFile(pipe, '')
+  expect((await copying).status).toBe(404)
+  expect((await ben.get(own)).body.$files).toEqual([])
   await server.stop()
 })
 

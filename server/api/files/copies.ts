@@ -2,9 +2,10 @@ import { CodedError, codeOf, unless } from '#common/errors.ts'
 import { joinPath } from '#common/paths.ts'
 import type { ContentPath } from '#common/records.ts'
 import { storeOpenTexts } from '../../live/text-relay.ts'
-import { admits, may } from '../../rights/allow.ts'
+import { admits, may, mayOpen } from '../../rights/allow.ts'
 import type { Caller } from '../../rights/credentials.ts'
 import { admitsChange, demandOpenTopic } from '../../rights/messages.ts'
+import { Refusal } from '../../rights/refusal.ts'
 import { own_fields } from '../../rights/shown.ts'
 import * as store from '../../store/file.ts'
 import { followFolders, type Followed } from '../../store/folder.ts'
@@ -80,6 +81,11 @@ export const copyFile = action({
         async admit(path_to_destination_folder) {
           await admits('contribute', caller)(path_to_destination_folder)
           await demandOpenTopic(path_to_folder, caller.person)
+          // whoever knows the address of a file may read it, but not everybody may follow it to where its project went
+          const source = folders.pathNow(path_to_folder)
+          const has_moved = source && source !== path_to_folder
+          if (has_moved && !(await mayOpen({ path_to_folder: source, person: caller.person })))
+            throw new Refusal(404, 'not_found', `${path_to_meta} has left`)
         },
       })
     const remove = (copied: string) =>
