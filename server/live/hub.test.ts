@@ -234,7 +234,7 @@ describe('rooms', () => {
     }
     await tell(project)
     notices.emit('userLeft', 'somebody')
-    await arrival()
+    await expect.poll(() => all.at(-1)!.heard.length).toBe(2)
     expect(all.map(({ heard }) => heard.length)).toEqual([0, 0, 2])
   })
 
