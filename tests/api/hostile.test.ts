@@ -271,8 +271,8 @@ it('whoever removes a hundred projects keeps nobody else from removing one', asy
 })
 
 it('an account from an archive takes no more room than a profile', async () => {
-  const archiveOf = async (names: string[], text = 'x') => {
-    const archive = new ZipArchive({ store: true })
+  const archiveOf = async (names: string[], text = 'x', store = true) => {
+    const archive = new ZipArchive({ store })
     archive.append('name = "Trap"\n', { name: 'meta.txt' })
     for (const name of names) archive.append(text, { name })
     void archive.finalize()
@@ -286,7 +286,8 @@ it('an account from an archive takes no more room than a profile', async () => {
 
   const many = await archiveOf(Array.from({ length: 6000 }, (_, n) => `${n}`))
   const records = await archiveOf(['a.meta.txt', 'b.meta.txt'], `caption = "${'a'.repeat(150_000)}"`)
-  for (const archive of [many, records])
+  const empty = await archiveOf(['portrait.jpeg'], ' '.repeat(10_000_000), false)
+  for (const archive of [many, records, empty])
     expect((await stranger.upload('authors/_import', 'many.zip', archive)).body.code).toBe(
       'imported_folder_not_valid',
     )

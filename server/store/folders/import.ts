@@ -69,7 +69,9 @@ export async function importFolder({
     const longest = isOpenToVisitors(path_to_type) ? longest_records : Infinity
     const { top, room } = await survey(entriesOf(archive, largest / block), longest)
     const { size } = await stat(archive)
-    if (room > Math.min(largest, largest_profile * MO + most_unfolded * size))
+    // thousands of empty portraits would fill the disk
+    const little = isOpenToVisitors(path_to_type) ? 1 : largest_profile
+    if (room > Math.min(largest, little * MO + most_unfolded * size))
       throw new CodedError('imported_folder_not_valid', 'Imported folder would take too much room')
     const name = top ?? path.parse(form.originalFilename).name
     const people = await getFolderSlugs(ACCOUNTS)
