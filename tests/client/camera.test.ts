@@ -227,6 +227,26 @@ test.each([
   await mediaOf(project)
 })
 
+test('a photo is by whoever took it, though somebody else logs in on the tablet before it is saved', async () => {
+  const project = await here.makeProject()
+  const names = [fresh('mia'), fresh('ben')] as const
+  const [mia] = await Promise.all(names.map((name) => signUp(here.server.url, name)))
+  const page = await here.visit(addressOf(project, { type: 'capture' }), mia, phone)
+  await press(page, 'Take a photo')
+  await page.getByRole('button', { name: 'Save', exact: true }).waitFor()
+  await page.getByRole('banner').getByTitle(names[0]).tap()
+  await press(page, 'log out')
+  await page.getByRole('banner').getByRole('button', { name: 'Login' }).tap()
+  await page.getByLabel('Name or nickname').fill(names[1])
+  await page.getByRole('dialog').getByRole('button', { name: names[1] }).tap()
+  await page.getByLabel('Password', { exact: true }).fill('secret')
+  await page.keyboard.press('Enter')
+  await page.getByRole('banner').getByTitle(names[1]).waitFor()
+  await page.getByRole('dialog').waitFor({ state: 'detached' })
+  await press(page, 'Save')
+  expect((await mediaOf(project)).$authors).toEqual([mia!.credentials.token_path])
+})
+
 test('a photo waits for its decision while another window logs out and in again', async () => {
   const project = await here.makeProject()
   const mia = await signUp(here.server.url, fresh('mia'))

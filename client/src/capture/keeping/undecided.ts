@@ -25,12 +25,13 @@ export function holdCapture() {
 export const hasCaptures = () => held > 0
 
 /** Captures that are neither saved nor dropped. */
-const undecided = new Map<CapturedItem, { release: () => void; since: number }>()
+const undecided = new Map<CapturedItem, { release: () => void; since: number; by: ContentPath }>()
 
 export const awaitDecision = (item: CapturedItem) =>
-  undecided.set(item, { release: holdCapture(), since: Date.now() })
+  undecided.set(item, { release: holdCapture(), since: Date.now(), by: api.tokenpath.token_path })
 
 export const takenAt = (item: CapturedItem) => undecided.get(item)?.since
+export const takenBy = (item: CapturedItem) => undecided.get(item)?.by
 
 export function settle(item: CapturedItem) {
   undecided.get(item)?.release()

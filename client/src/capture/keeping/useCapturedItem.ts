@@ -9,7 +9,7 @@ import { createUpload, type Upload } from '@/media/import/upload.ts'
 import type { CaptureMode } from '../modes.ts'
 import { capture_location } from './capture-location.ts'
 import { uniqueName, type CapturedItem } from './captured-item.ts'
-import { awaitDecision, isLeft, leave, settle, takeLeft, takenAt, waiting } from './undecided.ts'
+import { awaitDecision, isLeft, leave, settle, takeLeft, takenAt, takenBy, waiting } from './undecided.ts'
 
 interface Options {
   path: () => ContentPath | undefined
@@ -66,6 +66,7 @@ export function useCapturedItem(options: Options) {
     const path = options.path()
     if (!item || !path || upload.value) return
     const { rawData, type } = item
+    const author = takenBy(item)
     const own = createUpload({
       file: new File([rawData], uniqueName(item), { type: rawData.type, lastModified: takenAt(item) }),
       path,
@@ -73,6 +74,8 @@ export function useCapturedItem(options: Options) {
         fav,
         $origin: options.origin(),
         $type: type === 'svg' ? 'image' : type,
+        // on a shared tablet, somebody else may have logged in since
+        ...(author && { $authors: [author] }),
         ...(capture_location.value && { $location: capture_location.value }),
       },
       isTaken: (meta_filename) => saved.has(meta_filename),

@@ -60,9 +60,9 @@ export function createUpload({
         filename: file.name,
         file,
         additional_meta: {
+          ...(sender && { $authors: [sender] }),
           ...additional_meta,
           ...(file.lastModified && { $date_created: file.lastModified }),
-          ...(sender && { $authors: [sender] }),
         },
         abort_signal: signal,
         onProgress({ loaded, total }) {
