@@ -177,6 +177,26 @@ test('what was typed a moment before its writer logs out is stored', async () =>
   await expect.poll(stored).toContain('Hot')
 })
 
+test('whoever loads the page is nobody while the last words of a logout still wait for the line', async () => {
+  const name = fresh('kim')
+  const kim = await signUp(here.server.url, name)
+  const { address, stored } = await makePage('<p>Soup</p>', [kim.credentials.token_path!])
+  const page = await here.visit(address, kim)
+  await page.getByRole('button', { name: 'Edit' }).last().click()
+  await page.locator('.ql-editor:focus').waitFor()
+  await page.keyboard.type('Hot ')
+  let goOn = () => {}
+  const line_is_back = new Promise<void>((resolve) => (goOn = resolve))
+  const waits = page.waitForRequest((request) => request.method() === 'PATCH')
+  await page.route('**/_api2/pages/**', (route) => line_is_back.then(() => route.continue()))
+  await page.getByRole('banner').getByTitle(name).click()
+  await page.getByRole('button', { name: 'log out' }).click()
+  await waits
+  await expect.poll(() => page.evaluate(() => localStorage.getItem('tokenpath'))).toBeNull()
+  goOn()
+  await expect.poll(stored).toContain('Hot')
+})
+
 test('whoever logs out while the server can’t hear it leaves nothing private on the page', async () => {
   const name = fresh('ivo')
   const ivo = await signUp(here.server.url, name)

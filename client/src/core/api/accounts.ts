@@ -1,6 +1,7 @@
 import type { ContentPath } from '#common/records.ts'
 import { codeOf } from '#common/errors.ts'
 import { app_infos } from '../page/app-infos.ts'
+import { storeWork } from '../page/late.ts'
 import { address, type Context } from './context.ts'
 import { refusals_of_password, refusals_of_token } from './login.ts'
 import { headerText, storedToken, type TokenPath } from './stored-login.ts'
@@ -84,6 +85,10 @@ export function accountRequests({ http, hub, login, store, ask, answered }: Cont
 
     async logoutFromFolder() {
       const { token, token_path } = login.tokenpath
+      // at once: whoever takes the tablet next may load the page while the last words still wait for the line
+      login.forgetToken()
+      // later, only their writer could store them, and only on this device
+      await storeWork()
       login.resetToken()
       await ask(http.post(`${address(token_path)}/_logout`, { token }))
     },

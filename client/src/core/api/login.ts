@@ -31,10 +31,15 @@ export function createLogin({ hub }: { hub: Hub }) {
     has_ended: false,
   })
 
-  /** Forgets a login that ended. Another tab may have kept a newer one, which stays. */
+  /** The next page begins without this login. Another tab may have kept a newer one, which stays. */
+  function forgetToken({ token } = login.tokenpath) {
+    if (storedToken()?.token === token) localStorage.removeItem('tokenpath')
+  }
+
+  /** Forgets a login that ended. */
   function resetToken(ended = login.tokenpath) {
     login.tokenpath = { token: '', token_path: '' }
-    if (storedToken()?.token === ended.token) localStorage.removeItem('tokenpath')
+    forgetToken(ended)
   }
 
   function know(password: string) {
@@ -72,6 +77,7 @@ export function createLogin({ hub }: { hub: Hub }) {
     /** The password of the instance, which the server has taken. */
     know,
     end,
+    forgetToken,
     resetToken,
     keepToken(tokenpath: TokenPath) {
       login.tokenpath = tokenpath

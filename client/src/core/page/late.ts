@@ -21,14 +21,14 @@ export async function loadLate<Part>(load: () => Promise<Part>): Promise<Part> {
 
 const savers = new Set<() => Promise<unknown>>()
 
-/** Has unsaved words stored before the page is loaded again; answers with the way to stop that. */
+/** Has unsaved work stored before somebody logs out or the page is loaded again; answers with the way to stop that. */
 export function saveBeforeReload(save: () => Promise<unknown>) {
   savers.add(save)
   return () => void savers.delete(save)
 }
 
-/** Has all unsaved words of the page stored. */
-export async function storeWords() {
+/** Has all unsaved work of the page stored. */
+export async function storeWork() {
   const settle = () => Promise.allSettled([...savers].map((save) => save()))
   await settle()
   // somebody may still be reading what could not be stored
@@ -37,7 +37,7 @@ export async function storeWords() {
 
 /** Loads the page again, or another one as a whole: browsers don't ask again for a part that they missed. */
 export async function loadPageAnew(address?: string) {
-  await storeWords()
+  await storeWork()
   if (address === undefined) location.reload()
   else location.assign(address)
 }
