@@ -4,7 +4,7 @@ import { changedList } from '#common/list-changes.ts'
 import type { Drawing, SectionRecord } from '#common/publications.ts'
 import { api } from '@/core/api.ts'
 import { hub } from '@/core/hub.ts'
-import { storeWords } from '@/core/page/late.ts'
+import { storeWork } from '@/core/page/late.ts'
 import { toasts } from '@/core/telling/toasts.ts'
 import { settle } from '@/kit/test-page.ts'
 import { useDrawings } from './useDrawings.ts'
@@ -86,7 +86,7 @@ test('whoever logs out waits for the drawings that are on their way', async () =
   const { change } = effectScope().run(() => useDrawings(() => ({ $path: 'class/projects/bell/view' })))!
   change([['last', line('last')]])
   const leave = vi.fn()
-  storeWords().then(leave)
+  storeWork().then(leave)
   await settle()
   expect(leave).not.toHaveBeenCalled()
   answer()
