@@ -8,6 +8,7 @@ import { api } from '@/core/api.ts'
 import { followPath, onePerPath } from '@/core/folders/follow-path.ts'
 import { hub } from '@/core/hub.ts'
 import { t } from '@/core/i18n/index.ts'
+import { holdPage } from '@/core/page/hold-page.ts'
 import { saveBeforeReload } from '@/core/page/late.ts'
 import { explain } from '@/core/telling/explain.ts'
 import { isFinal } from '@/core/telling/missing.ts'
@@ -15,7 +16,6 @@ import { toast } from '@/core/telling/toasts.ts'
 import { getRandomString } from '@/core/values/strings.ts'
 import { changeMeta, readNow } from '@/kit/saving/change-meta.ts'
 import { createUpload } from '@/media/import/upload.ts'
-import { holdCapture } from '../keeping/undecided.ts'
 import { insertBefore, readList, writeList } from './images-list.ts'
 
 /** Pictures whose animation is gone or closed to this person. They stay with the page until they get another place. */
@@ -24,7 +24,7 @@ let releaseThem: (() => void) | undefined
 
 function keepWithoutPlace(pictures: File[]) {
   without_place.value = [...without_place.value, ...pictures]
-  releaseThem ??= holdCapture()
+  releaseThem ??= holdPage()
   toast.error(t('pictures_without_place', { count: pictures.length }), { delay: 8000 })
 }
 
@@ -63,7 +63,7 @@ function createQueue(first_path: ContentPath) {
 
   function addFiles(files: File[]) {
     waiting.value = [...waiting.value, ...files]
-    release ??= holdCapture()
+    release ??= holdPage()
     run()
   }
 

@@ -23,7 +23,7 @@ function linesOf(markup: string): { sign: string; words: string }[] {
 }
 
 /** Markdown would swallow the stars of "2*3*4", and the words between the signs of "a<b and c>d" and "{1, 2}". */
-const wordsOf = (line: Element) => line.textContent.trim().replace(/[*{]|<(?=[a-z/!?])/gi, '\\$&')
+const wordsOf = (line: Element) => line.textContent.trim().replace(/[\\*{]|<(?=[a-z/!?])/gi, '\\$&')
 
 /** The words of a formatted text, with its headings, lists, tables and links as markdown writes them. */
 export function turnHtmlToMarkdown(markup: string): string {
@@ -57,7 +57,10 @@ const PLAYED = ['image', 'video', 'audio', 'pdf']
 
 /** What to write into a text so that it shows these medias, in a row or one after the other. */
 export function makeStringFromMedias(medias: readonly PickedMedia[], on_new_line: boolean): string {
-  return medias.length ? `${medias.map(textOf).join(on_new_line ? '\n\n' : ' ')}\n\n` : ''
+  // a photo on the last line of a text would show that as it is typed, or become a part of its table or code
+  const gap = ({ $type }: PickedMedia) => (on_new_line || $type === 'text' ? '\n\n' : ' ')
+  const text = medias.map((media) => textOf(media) + gap(media)).join('')
+  return text && `${text.trimEnd()}\n\n`
 }
 
 function textOf({ $type = 'other', $content = '', caption = '', content_type, ...reference }: PickedMedia) {
