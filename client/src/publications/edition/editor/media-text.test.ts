@@ -22,6 +22,7 @@ test.each([
     '    for hen:\n      feed()\n\nWash!',
   ],
   ['<p>I &lt;3 maths: a&lt;b and c&gt;d in {1, 2}</p>', 'I <3 maths: a\\<b and c>d in \\{1, 2}'],
+  ['<p>C:\\{x}</p>', 'C:\\\\\\{x}'],
   ['only words', 'only words'],
 ])('%s as markdown', (markup, text) => expect(turnHtmlToMarkdown(markup)).toBe(text))
 
@@ -38,6 +39,8 @@ test('picked medias become shortcodes in a row or below each other', () => {
   const [cat, doc] = ['(image: ../cat.jpg.meta.txt caption: Le chat · dort)', '(pdf: ./doc.pdf.meta.txt)']
   expect(makeStringFromMedias(medias, false)).toBe(`${cat} ${doc} words\n\n`)
   expect(makeStringFromMedias(medias, true)).toBe(`${cat}\n\n${doc}\n\nwords\n\n`)
+  // on the line of a photo, its signs would be shown as they are typed
+  expect(makeStringFromMedias([medias[2], medias[0]], false)).toBe(`words\n\n${cat}\n\n`)
 })
 
 test.each([
