@@ -21,9 +21,11 @@ export function followPath(path: ContentPath, lost?: KnownFolder) {
   const now = () =>
     departures.slice(start).reduce<{ path: ContentPath; lost?: KnownFolder; is_gone: boolean }>(
       (now, { path: from, moved_to, heard }) => {
-        if (now.lost || !isWithin(now.path, from)) return now
-        if (moved_to) return { ...now, path: movedAlong(now.path, from, moved_to) }
-        return { ...now, is_gone: true, lost: heard === undefined ? undefined : { path: from, heard } }
+        if (!isWithin(now.path, from)) return now
+        // it may well be there still
+        if (heard !== undefined) return { ...now, lost: now.lost ?? { path: from, heard } }
+        if (!moved_to) return { ...now, is_gone: true }
+        return now.lost ? now : { ...now, path: movedAlong(now.path, from, moved_to) }
       },
       { path, lost, is_gone: false },
     )
