@@ -43,13 +43,23 @@ test('what can’t be stored keeps nobody else’s drawing from it', async () =>
     throw new CodedError('not_allowed')
   }
   const endless = { id: 'endless', coords: Array(300_001).fill('') }
-  const acts = [draw('a'), draw('b', undefined, refuse), draw('c'), draw('endless', endless), draw('d')]
+  // each would be written with all names that lead to it: a few letters can make megabytes
+  const nested = { id: 'nested', coords: [{}] }
+  const acts = [
+    draw('a'),
+    draw('b', undefined, refuse),
+    draw('c'),
+    draw('endless', endless),
+    draw('nested', nested),
+    draw('d'),
+  ]
   const outcomes = await Promise.allSettled(acts)
   expect(outcomes.map((outcome) => (outcome.status === 'rejected' ? outcome.reason.code : 'ok'))).toEqual([
     'ok',
     'not_allowed',
     'ok',
     'record_too_long',
+    'field_not_in_schema',
     'ok',
   ])
   expect(await drawn()).toEqual(['a', 'c', 'd'])

@@ -136,6 +136,9 @@ interface Wish extends ListChange, Pick<Change, 'admit'>, PromiseWithResolvers<F
   group: unknown
 }
 
+const isPlain = (value: unknown): boolean =>
+  Array.isArray(value) ? value.every(isPlain) : typeof value !== 'object' || value === null
+
 /** What waits for its turn. */
 const waiting = new Set<Wish>()
 
@@ -149,6 +152,9 @@ export async function changeList(change: Omit<Change, 'data'> & ListChange): Pro
   // in lists of names, each would become a record
   if (field !== 'map_geom_features' || !schemaItemOf(path_to_meta).$files?.fields?.[field])
     throw new CodedError('field_not_in_schema', `${field} is no list of drawings`)
+  // a few kilobytes of them would make megabytes, and everybody who draws here would wait while they are written out
+  if (change.changes.some(([, fields]) => !Object.values(fields ?? {}).every(isPlain)))
+    throw new CodedError('field_not_in_schema', 'A drawing holds no records')
   const all = JSON.stringify([path_to_meta, field, heardNow()])
   const near = `${all} ${lineNow()[0]}`
   const are_parted = [...waiting].some((one) => one.all === all && one.group !== all)
