@@ -1,3 +1,4 @@
+import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { lastSegment } from '../../common/paths.ts'
 import type { Fields } from '../../common/records.ts'
@@ -164,33 +165,36 @@ test('a login that ends in one window ends in all, which offer it again and lose
   expect(await stored()).toContain('of the day')
 })
 
-test('what was typed a moment before its writer logs out is stored', async () => {
-  const name = fresh('uma')
-  const uma = await signUp(here.server.url, name)
-  const { address, stored } = await makePage('<p>Soup</p>', [uma.credentials.token_path!])
-  const page = await here.visit(address, uma)
+/** Somebody who has typed a word a moment ago. */
+async function typeAs(wish: string) {
+  const name = fresh(wish)
+  const writer = await signUp(here.server.url, name)
+  const { address, stored } = await makePage('<p>Soup</p>', [writer.credentials.token_path!])
+  const page = await here.visit(address, writer)
   await page.getByRole('button', { name: 'Edit' }).last().click()
   await page.locator('.ql-editor:focus').waitFor()
   await page.keyboard.type('Hot ')
+  return { name, page, stored }
+}
+
+async function logOut(page: Page, name: string) {
   await page.getByRole('banner').getByTitle(name).click()
   await page.getByRole('button', { name: 'log out' }).click()
+}
+
+test('what was typed a moment before its writer logs out is stored', async () => {
+  const { name, page, stored } = await typeAs('uma')
+  await logOut(page, name)
   await expect.poll(stored).toContain('Hot')
 })
 
 test('whoever loads the page is nobody while the last words of a logout still wait for the line', async () => {
-  const name = fresh('kim')
-  const kim = await signUp(here.server.url, name)
-  const { address, stored } = await makePage('<p>Soup</p>', [kim.credentials.token_path!])
-  const page = await here.visit(address, kim)
-  await page.getByRole('button', { name: 'Edit' }).last().click()
-  await page.locator('.ql-editor:focus').waitFor()
-  await page.keyboard.type('Hot ')
+  const { name, page, stored } = await typeAs('kim')
   let goOn = () => {}
   const line_is_back = new Promise<void>((resolve) => (goOn = resolve))
   const waits = page.waitForRequest((request) => request.method() === 'PATCH')
   await page.route('**/_api2/pages/**', (route) => line_is_back.then(() => route.continue()))
-  await page.getByRole('banner').getByTitle(name).click()
-  await page.getByRole('button', { name: 'log out' }).click()
+  await logOut(page, name)
   await waits
   await expect.poll(() => page.evaluate(() => localStorage.getItem('tokenpath'))).toBeNull()
   goOn()
@@ -203,8 +207,7 @@ test('whoever logs out while the server can’t hear it leaves nothing private o
   const { address } = await makeProject({ $status: 'private', $admins: [ivo.credentials.token_path!] })
   const page = await here.visit(address, ivo)
   await page.route('**/_logout', (route) => route.abort())
-  await page.getByRole('banner').getByTitle(name).click()
-  await page.getByRole('button', { name: 'log out' }).click()
+  await logOut(page, name)
   await page.getByText('This project is private').waitFor()
 })
 
