@@ -57,6 +57,20 @@ test.each([
   expect(await pass(text, save_format)).toBe(written),
 )
 
+test.each([
+  ['24. December', '<p>24. December</p>'],
+  ['1. Eggs', `<ol>${item('ordered', 'Eggs')}</ol>`],
+])('%s is typed as it is meant', async (typed, written) => {
+  await page.evaluate(`(() => {
+    document.body.innerHTML = '<div></div>'
+    window.editor = tested.createEditor(document.querySelector('div'), { save_format: 'html', placeholder: '' })
+    editor.quill.enable()
+    editor.quill.focus()
+  })()`)
+  await page.keyboard.type(typed)
+  expect(await page.evaluate('editor.write()')).toBe(written)
+})
+
 const grid = (...rows: string[]) =>
   `<table><tbody>${rows
     .map((row, place) => [...row].map((cell) => `<td data-row="${row}${place}">${cell}</td>`).join(''))

@@ -4,7 +4,7 @@ import type { SaveFormat } from '../stored-markup.ts'
 import type { CardEditable } from './card-editable.ts'
 import './editor.css'
 import { keptFormats } from './formats.ts'
-import { besideTableKeys, emptyingKeys, enterKey, tabKey, type EnterHandler } from './keys.ts'
+import { besideTableKeys, emptyingKeys, enterKey, listKeys, tabKey, type EnterHandler } from './keys.ts'
 import { equipTooltip, keepEscape } from './link-tooltip.ts'
 import { keepPickersInView } from './pickers.ts'
 import { LOAD } from './shared-text.ts'
@@ -44,6 +44,7 @@ export function createEditor(
       keyboard: {
         bindings: {
           enter: enterKey(onEnter),
+          ...listKeys,
           ...emptyingKeys,
           ...besideTableKeys,
           ...(is_short && { tab: tabKey }),

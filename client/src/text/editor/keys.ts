@@ -50,6 +50,9 @@ export function enterKey(onEnter?: EnterHandler) {
 /** In short texts such as captions, Tab goes on to the next field; in long ones it indents. */
 export const tabKey = { key: 'Tab', handler: () => true }
 
+/** Where any number began a list, "24. December" would become "1. December". */
+export const listKeys = { 'list autofill': { prefix: /^\s*?(1\.|-|\*|\[ ?\]|\[x\])$/ } }
+
 /** Without these, a text that began with a table would keep an empty cell for ever. */
 export const emptyingKeys = {
   emptied: {

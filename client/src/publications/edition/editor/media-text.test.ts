@@ -19,9 +19,14 @@ test.each([
   ],
   [
     '<div class="ql-code-block-container"><div class="ql-code-block">for hen:</div><div class="ql-code-block">  feed()</div></div><div class="u-warning">Wash!</div>',
-    '    for hen:\n      feed()\n\nWash!',
+    '```\nfor hen:\n  feed()\n```\n\nWash!',
   ],
   ['<p>I &lt;3 maths: a&lt;b and c&gt;d in {1, 2}</p>', 'I <3 maths: a\\<b and c>d in \\{1, 2}'],
+  // markdown would hide the first line, and count on from 24
+  [
+    '<p>[Anna]: Hello</p><p>24. May</p><p>31. May</p><p>- she said</p>',
+    '[Anna\\]: Hello\n24\\. May\n31\\. May\n\\- she said',
+  ],
   ['<p>C:\\{x}</p>', 'C:\\\\\\{x}'],
   ['only words', 'only words'],
 ])('%s as markdown', (markup, text) => expect(turnHtmlToMarkdown(markup)).toBe(text))

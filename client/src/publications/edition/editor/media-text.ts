@@ -2,8 +2,10 @@ import type { FileRecord, SourceMedia } from '#common/records.ts'
 import { markupOf } from '@/text/stored-markup.ts'
 
 /** What the editor shows as a line of its own. */
-const LINES = 'p, h1, h2, h3, h4, h5, h6, li, blockquote, pre, tr, .ql-code-block, .u-warning'
-const CODE = '    '
+const LINES = 'p, h1, h2, h3, h4, h5, h6, li, blockquote, pre, tr, .ql-code-block-container, .u-warning'
+/** It stands before and behind a program: with blanks before each line, that would become part of a list above it. */
+const FENCE = '```'
+const CODE = `${FENCE}\n`
 const ROW = '| '
 
 /** The words of a formatted text, line by line, and what markdown writes before each. */
@@ -12,18 +14,26 @@ function linesOf(markup: string): { sign: string; words: string }[] {
   const { body } = new DOMParser().parseFromString(markupOf(markup), 'text/html')
   for (const link of body.querySelectorAll<HTMLAnchorElement>('a[href]'))
     link.replaceWith(`[${link.textContent}](${link.getAttribute('href')})`)
+  for (const line of body.querySelectorAll('.ql-code-block')) line.append('\n')
   const lines = [...body.querySelectorAll(LINES)].filter((line) => !line.querySelector(LINES))
   if (!lines.length) return [{ sign: '', words: wordsOf(body) }]
   return lines.map((line) => {
     const sign = signOf(line)
-    if (sign === CODE) return { sign, words: line.textContent.trimEnd().replaceAll('\n', `\n${CODE}`) }
+    if (sign === CODE) return { sign, words: line.textContent.trimEnd() }
     const cells = sign === ROW && [...line.children].map((cell) => wordsOf(cell).replaceAll('|', '\\|'))
     return { sign, words: cells ? cells.join(' | ') : wordsOf(line) }
   })
 }
 
-/** Markdown would swallow the stars of "2*3*4", and the words between the signs of "a<b and c>d" and "{1, 2}". */
-const wordsOf = (line: Element) => line.textContent.trim().replace(/[\\*{]|<(?=[a-z/!?])/gi, '\\$&')
+/**
+ * Markdown would swallow the stars of "2*3*4", and the words between the signs of "a<b and c>d" and "{1, 2}". Of lines that
+ * begin like its own, it would hide "[Anna]: Hello", and number "24. December" and "31. December" one after the other.
+ */
+const wordsOf = (line: Element) =>
+  line.textContent
+    .trim()
+    .replace(/[\\*{`]|<(?=[a-z/!?])|\](?=:)|^[-+=#>]/gi, '\\$&')
+    .replace(/^(\d+)(?=[.)])/, '$1\\')
 
 /** The words of a formatted text, with its headings, lists, tables and links as markdown writes them. */
 export function turnHtmlToMarkdown(markup: string): string {
@@ -33,6 +43,7 @@ export function turnHtmlToMarkdown(markup: string): string {
     // A line that follows one of another kind would become part of it.
     if (former !== undefined) text += former === sign ? '\n' : '\n\n'
     text += sign + words
+    if (sign === CODE) text += `\n${FENCE}`
     if (sign === ROW && former !== sign) text += `\n|${'---|'.repeat(words.split(' | ').length)}`
     former = sign
   }
@@ -41,7 +52,7 @@ export function turnHtmlToMarkdown(markup: string): string {
 
 function signOf(line: Element) {
   if (line.matches('tr')) return ROW
-  if (line.matches('pre, .ql-code-block')) return CODE
+  if (line.matches('pre, .ql-code-block-container')) return CODE
   if (/^H\d$/.test(line.tagName)) return `${'#'.repeat(Number(line.tagName[1]))} `
   if (line.closest('blockquote')) return '> '
   const item = line.closest('li')
