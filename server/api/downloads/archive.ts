@@ -54,8 +54,8 @@ export async function sendArchive(entries: AsyncIterable<Entry>, response: Respo
     // also closed when the client hangs up in its middle, or before its beginning
     await add(name, pieces).finally(() => pieces.destroy() && file.destroy())
   }
-  await archive.finalize()
-  await sent
+  // whoever hangs up now would keep the end of the archive waiting for ever
+  await Promise.all([archive.finalize(), sent])
 }
 
 /** Each piece is counted through, and thousands may begin a download at once: nobody else would be heard for a minute. */

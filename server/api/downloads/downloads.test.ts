@@ -2,6 +2,7 @@ import { mkdir, writeFile } from 'node:fs/promises'
 import path from 'node:path'
 import { PassThrough } from 'node:stream'
 import { setImmediate as nextRound, setTimeout as pause } from 'node:timers/promises'
+import { ZipArchive } from 'archiver'
 import type { Response } from 'express'
 import { expect, test, vi } from 'vitest'
 import { journal } from '../../log/journal.ts'
@@ -32,6 +33,17 @@ test('of an archive that nobody reads, one long text is in memory', async () => 
   expect(edit.mock.calls.length).toBeLessThan(4)
   response.destroy()
   await sent
+})
+
+test('an archive whose reader hangs up just before its end is over', async () => {
+  const full_path = getPathToUserContent('photo.jpg')
+  await writeFile(full_path, Buffer.alloc(90_000))
+  const finalize = vi.spyOn(ZipArchive.prototype, 'finalize')
+  const response = Object.assign(new PassThrough(), { flushHeaders() {} })
+  const sent = sendArchive(many(full_path), response as unknown as Response, async () => undefined)
+  await expect.poll(() => finalize.mock.calls.length).toBe(1)
+  response.destroy()
+  await expect(sent).rejects.toThrow('Premature close')
 })
 
 test('others have their turn between the long records of archives', async () => {
