@@ -92,6 +92,16 @@ test('pictures are shown in the size that paper needs; what it can’t play beco
   expect(book.querySelector('.mediaSourceCredits')!.textContent).toBe('Zoé & Tom')
 })
 
+test('the days of a diary are those that were written, and items that all begin with a 1 are counted', () => {
+  const { draw } = makeBook([{ text: '3. May\n\n7. May\n\n---\n\n1. red\n1. brown' }])
+  expect([...draw().querySelectorAll('li')].map((item) => item.getAttribute('value'))).toEqual([
+    '3',
+    '7',
+    null,
+    null,
+  ])
+})
+
 test('readers, who don’t hold the project, find its medias beside the text', () => {
   delete api.store[project]
   const source_medias = [

@@ -40,6 +40,13 @@ parser.renderer.rules.image = (tokens, place, options, env, renderer) => {
   return renderMedia(figure, contextOf(env)).html
 }
 
+/** "3. May" and "7. May" are no third and fourth item; only those that all begin with a 1 are counted. */
+parser.renderer.rules.list_item_open = (tokens, place, options, _env, renderer) => {
+  const item = tokens[place]!
+  if (item.info && item.info !== '1') item.attrSet('value', item.info)
+  return renderer.renderToken(tokens, place, options)
+}
+
 /** The markup of a text that was written in the markdown of books. */
 export const parseMarkdown = (text: string, context: TextContext): string =>
   sanitizeText(parser.render(text, { context }))
