@@ -38,17 +38,22 @@ const most_signs: [sign: RegExp, most: number][] = [
   ],
 ]
 
-/** A few kilobytes of an archive have room for millions of values, and everybody would wait while they are read. */
-function demandFew(text: string) {
-  for (const [sign, most] of most_signs)
-    if (text.length > most && holdsMore(most, sign, text))
-      throw new CodedError('record_too_long', `More than ${most} values are not read`)
-}
+/** Of the bytes and of each kind of sign that a record may have, the part that a text takes. */
+export const sharesOf = (text: string) => [
+  Buffer.byteLength(text) / LARGEST_META,
+  ...most_signs.map(([sign, most]) => countUpTo(most, sign, text) / most),
+]
 
-function holdsMore(most: number, sign: RegExp, text: string) {
+function countUpTo(most: number, sign: RegExp, text: string) {
   let count = 0
   for (sign.lastIndex = 0; count < most && sign.test(text);) count++
-  return count === most
+  return count
+}
+
+/** A few kilobytes of an archive have room for millions of values, and everybody would wait while they are read. */
+function demandFew(text: string) {
+  if (sharesOf(text).some((share) => share >= 1))
+    throw new CodedError('record_too_long', 'A record with so many values is not read')
 }
 
 /** Twice as many as a request may bring: what an archive brings must be no harder to show. */
@@ -101,6 +106,9 @@ function sizeAt(full_path: string) {
     return 0
   }
 }
+
+export const sharesAt = (full_path: string) =>
+  aloneAt(full_path, async () => sharesOf(await readMetaText(full_path)))
 
 /** What the meta file at a place holds. That of a photo may be empty, or cut off. */
 export const readFields = (full_path: string): Promise<Fields> =>
@@ -193,7 +201,6 @@ export function storedLength(value: unknown, names = 0): number {
 export function toToml(meta: Fields): string {
   const text = stringify(storable(meta))
   // A meta file that can't be read back would lose its folder: fail while the old one still stands.
-  if (Buffer.byteLength(text) > LARGEST_META) throw tooLarge()
   demandFew(text)
   return text
 }

@@ -90,17 +90,21 @@ test.each([
   expect(admit.mock.calls.length).toBeLessThan(400)
 })
 
-test('a class draws together while somebody elsewhere sends what a view has no room for', async () => {
+test('a class draws together while somebody among them sends what a view has no room for', async () => {
   const odd = (id: string, signs: number) => draw(id, { id, type: ',0='.repeat(signs) })
   await odd('full', 4990)
   const told = vi.spyOn(notices, 'emit').mockClear()
   const ids = Array.from({ length: 30 }, (_, place) => `line-${place}`)
-  const strange = ids.map((id) => workFor(['elsewhere'], () => odd(`odd-${id}`, 100)))
+  const inSchool = (id: string, work: () => Promise<unknown>) => workFor(['school', id], work)
+  const strange = ids.map((id) => inSchool(`odd-${id}`, () => odd(`odd-${id}`, 100)))
   const outcomes = Promise.allSettled(strange)
-  await Promise.all(ids.map((id) => workFor(['school', id], () => draw(id))))
+  await Promise.all(ids.map((id) => inSchool(id, () => draw(id))))
   for (const outcome of await outcomes) expect(outcome).toMatchObject({ reason: { code: 'record_too_long' } })
   expect(await drawn()).toEqual(['full', ...ids])
   expect(told.mock.calls.length).toBeLessThan(5)
+  // what makes room is stored also then
+  await Promise.all([draw('full', null), ...ids.map((id) => odd(`odd-${id}`, 4990).catch(() => {}))])
+  expect(await drawn()).not.toContain('full')
 })
 
 test('a view holds all the lines that a class draws by hand in a morning', async () => {

@@ -7,13 +7,12 @@ import { dev } from '../../log/dev-log.ts'
 import { notices } from '../../notices.ts'
 import { runtime } from '../../runtime.ts'
 import { writeWhole } from '../disk/aside.ts'
-import { lineNow } from '../disk/queues.ts'
 import { isRemoved } from '../disk/removed.ts'
-import { giveWay, readSmallText } from '../disk/slices.ts'
+import { readSmallText } from '../disk/slices.ts'
 import { heardNow } from '../folders/departures.ts'
 import { demandShortRecord } from '../folders/fields.ts'
-import { changeInPlace } from '../folders/follow.ts'
-import { storeContent, writtenOut } from '../meta-file.ts'
+import { changeInPlace, followFolders } from '../folders/follow.ts'
+import { sharesAt, sharesOf, storeContent, writtenOut } from '../meta-file.ts'
 import { getPathToMedia, getPathToMeta } from '../paths.ts'
 import { changedFields, demandKnown, protectPassword, validateMeta } from '../records/fields.ts'
 import { forgetFile } from '../records/forget.ts'
@@ -129,11 +128,10 @@ async function updateTextContent({
 }
 
 interface Wish extends ListChange, Pick<Change, 'admit'>, PromiseWithResolvers<Fields> {
-  /** What else may be written with it: all that comes for the same list, or what comes of the same household. */
-  all: string
-  near: string
-  /** With what it is written. */
-  group: unknown
+  /** What is written together: all that comes for the same list. */
+  list: string
+  /** The room that it takes there. */
+  shares: number[]
 }
 
 const isPlain = (value: unknown): boolean =>
@@ -155,24 +153,15 @@ export async function changeList(change: Omit<Change, 'data'> & ListChange): Pro
   // a few kilobytes of them would make megabytes, and everybody who draws here would wait while they are written out
   if (change.changes.some(([, fields]) => !Object.values(fields ?? {}).every(isPlain)))
     throw new CodedError('field_not_in_schema', 'A drawing holds no records')
-  const all = JSON.stringify([path_to_meta, field, heardNow()])
-  const near = `${all} ${lineNow()[0]}`
-  const are_parted = [...waiting].some((one) => one.all === all && one.group !== all)
-  const group = are_parted ? near : all
-  const own: Wish = { ...change, all, near, group, ...Promise.withResolvers<Fields>() }
+  const { demandThere } = followFolders()
+  // nobody waits for what can't be stored by itself
+  const shares = sharesOf(await writtenOut({ [field]: change.changes.map(([, fields]) => fields) }))
+  demandThere(path_to_meta)
+  const list = JSON.stringify([path_to_meta, field, heardNow()])
+  const own: Wish = { ...change, list, shares, ...Promise.withResolvers<Fields>() }
   waiting.add(own)
 
-  async function demandOwn({ changes, admit }: ListChange & Pick<Change, 'admit'>) {
-    await giveWay()
-    await admit?.(path_to_folder)
-    await writtenOut({ [field]: changes.map(([, fields]) => fields) })
-  }
-
-  async function write(first: Wish): Promise<void> {
-    if (!waiting.has(first)) return
-    const stored = await readFileMeta(path_to_meta)
-    const together = [...waiting].filter(({ group }) => group === first.group)
-    for (const one of together) waiting.delete(one)
+  async function write(stored: FileRecord, together: Wish[]): Promise<void> {
     try {
       const changes = together.flatMap(({ changes }) => changes)
       const meta = { ...stored, [field]: changedList(stored[field], changes) }
@@ -190,26 +179,39 @@ export async function changeList(change: Omit<Change, 'data'> & ListChange): Pro
       })
       for (const { resolve } of together) resolve(changed_data)
     } catch (error) {
-      if (together.length === 1) return first.reject(error)
-      // Whoever may no longer draw here, or brought what can't be stored by itself, hears so first. If that was all, the others
-      // are stored together. Or else the view has no room for some: households part for as long as any of these wait, and in
-      // that of those each takes their own turn. To look for hundreds of them would take minutes.
-      const others: typeof together = []
-      for (const one of together) await demandOwn(one).then(() => others.push(one), one.reject)
-      const are_fewer = others.length < together.length
-      const are_near = others.every(({ near }) => near === own.near)
-      for (const one of others) one.group = are_fewer ? others : are_near ? one : one.near
-      // what came meanwhile may change the same drawings
-      const later = [...waiting]
-      waiting.clear()
-      for (const one of [...others, ...later]) waiting.add(one)
-      return write(first)
+      // to try hundreds one by one would take minutes
+      const others = await thoseWithRoom(together).catch(() => together)
+      if (others.length < together.length) return write(stored, others)
+      for (const { reject } of together) reject(error)
     }
   }
-  // once its own is written, what came of the same household since then would wait behind the turns of all in it
-  const isNext = (one: Wish) => one.near === own.near && one.group !== one
-  const next = () => (waiting.has(own) ? own : [...waiting].find(isNext))
-  changeInPlace(path_to_meta, () => write(next() ?? own)).catch((error) => {
+
+  /** Refuses whoever may no longer draw here, or finds no room. */
+  async function thoseWithRoom(together: Wish[]) {
+    let taken = await sharesAt(getPathToMeta(path_to_meta))
+    const others: Wish[] = []
+    for (const one of together) {
+      const sum = taken.map((share, kind) => share + one.shares[kind]!)
+      try {
+        await one.admit?.(path_to_folder)
+        if (one.changes.some(([, fields]) => fields) && sum.some((share) => share >= 1))
+          throw new CodedError('record_too_long', `${path_to_meta} has no room for more drawings`)
+        taken = sum
+        others.push(one)
+      } catch (error) {
+        one.reject(error)
+      }
+    }
+    return others
+  }
+
+  changeInPlace(path_to_meta, async () => {
+    if (!waiting.has(own)) return
+    const stored = await readFileMeta(path_to_meta)
+    const together = [...waiting].filter(({ list }) => list === own.list)
+    for (const one of together) waiting.delete(one)
+    await write(stored, together)
+  }).catch((error) => {
     waiting.delete(own)
     own.reject(error)
   })
