@@ -126,6 +126,21 @@ test('the last word that a phone composes stays, and so does what others save an
   await eventually(stored).toBe('Look! The sea. It is so deep. It is cold.')
 })
 
+test('what a friend wrote is stored, too, while a phone rests in the middle of a word', async () => {
+  const [phone, friend] = [await edit(), await edit(story.ana)]
+  await friend.route('**/_api2/**', (route) =>
+    route.request().method() === 'PATCH' ? route.abort() : route.continue(),
+  )
+  const device = await phone.context().newCDPSession(phone)
+  await phone.keyboard.type(' It is')
+  await device.send('Input.imeSetComposition', { text: ' de', selectionStart: 3, selectionEnd: 3 })
+  await friend.keyboard.press('Control+Home')
+  await friend.keyboard.type('Look! ')
+  await eventually(stored).toBe('Look! The sea. It is')
+  await device.send('Input.insertText', { text: ' deep.' })
+  await eventually(stored).toBe('Look! The sea. It is deep.')
+})
+
 test('friends who write a note keep their words in order when somebody puts a line across the page', async () => {
   const project = await here.makeProject()
   const note = await addTask(here, project)

@@ -1,4 +1,4 @@
-import Quill from 'quill'
+import Quill, { type Delta } from 'quill'
 import { default_formats } from '#common/shared-texts.ts'
 import type { SaveFormat } from '../stored-markup.ts'
 import type { CardEditable } from './card-editable.ts'
@@ -31,12 +31,13 @@ export function createEditor(
   const toolbar = makeToolbar(formats)
   const area = document.createElement('div')
   host.append(toolbar, area)
+  const kept = keptFormats(formats)
   const has_table = formats.includes('table')
   const is_short = !formats.includes('list') && save_format === 'html'
   const quill = new Quill(area, {
     theme: 'snow',
     readOnly: true,
-    formats: keptFormats(formats),
+    formats: kept,
     placeholder: options.placeholder,
     bounds: area,
     modules: {
@@ -103,6 +104,13 @@ export function createEditor(
     tooltip,
     read: (text: string) => readText(quill, text, save_format),
     write: () => writeText(quill, save_format),
+
+    /** How these contents are stored, which the editor doesn't show. */
+    writeAs(contents: Delta) {
+      const other = new Quill(document.createElement('div'), { formats: kept, modules: { table: has_table } })
+      other.setContents(contents)
+      return writeText(other, save_format)
+    },
     load: (text: string) => quill.setContents(readText(quill, text, save_format), LOAD),
 
     /** Puts the cursor behind the last word. */

@@ -59,6 +59,7 @@ export function createSession(host: HTMLElement, options: SessionOptions) {
           ...options,
           path,
           write: editor.write,
+          newer: () => shared?.newer && editor.writeAs(shared.newer),
           endWord,
           takeIn,
           isCurrent: () => shared?.is_current ?? false,
@@ -212,7 +213,7 @@ export function createSession(host: HTMLElement, options: SessionOptions) {
         }
         known = editor.write()
       } else if (shared) {
-        if (await shared.isInTouch()) saver.learn(stored)
+        if ((await shared.isInTouch()) && !shared.newer) saver.learn(stored)
       } else if (stored !== saver.known) catchUp()
     },
 

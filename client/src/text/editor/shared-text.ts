@@ -127,6 +127,11 @@ export class SharedText {
     return Boolean(this.doc?.subscribed && !this.doc.hasWritePending() && !this.held.length())
   }
 
+  /** The text with what others wrote while somebody composes a word here: their words wait for its end. */
+  get newer(): Delta | undefined {
+    return !this.is_over && this.doc && this.held.length() ? new Delta(this.doc.data) : undefined
+  }
+
   /** Whether the others lack something that was done here. */
   get is_held_back() {
     return !this.is_over && this.agreed !== undefined

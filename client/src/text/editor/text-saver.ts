@@ -20,6 +20,8 @@ interface Options extends Pick<
 > {
   /** The text as it stands in the editor. */
   write: () => string
+  /** The text with what others wrote, while that isn't in the editor; nothing when it is. */
+  newer: () => string | undefined
   /**
    * Ends the word that somebody composes: phones leave the last one open. Until then others don't have it, and what they
    * write isn't here.
@@ -164,9 +166,9 @@ export class TextSaver {
   }
 
   private async store() {
-    const { field, write, takeIn, isApart } = this.options
+    const { field, write, newer, takeIn, isApart } = this.options
     if (!this.is_writer_here) throw { code: 'no_token_submitted' }
-    let sent = ''
+    let shown: string | undefined
     // others write where it is now
     await this.pathNow.found()
     await changeMeta({
@@ -176,11 +178,14 @@ export class TextSaver {
       change: async (stored) => {
         const theirs = String(stored[field] ?? '')
         if (!(await takeIn(theirs))) throw { code: 'ERR_NETWORK' }
-        sent = write()
+        const text = newer()
+        shown = text === undefined ? write() : undefined
+        const sent = text ?? shown
         return sent === theirs ? undefined : { [field]: sent }
       },
     })
-    this.learn(sent)
+    // what the editor doesn't show would seem to be removed there
+    if (shown !== undefined) this.learn(shown)
   }
 
   private fail(code: ErrorCode) {
