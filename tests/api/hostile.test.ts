@@ -80,6 +80,20 @@ describe('a name that leads elsewhere', () => {
     for (const [what, send] of requests) expect([400, 403], what).toContain((await send()).status)
     expect(await everything()).toEqual(before)
   })
+
+  it('beside a drawing leaves the map that it names alone', async () => {
+    const maps = `${project}/publications`
+    const { body } = await admin.post(`${maps}/_create`, { title: fresh('Map'), template: 'cartography' })
+    const upload = () => admin.post(`${maps}/${body.new_folder_slug}/_upload`, { module_type: 'view' })
+    const [own, other] = [
+      (await upload()).body.uploaded_meta.$path,
+      (await upload()).body.uploaded_meta.$path,
+    ]
+    const drawing = { field: 'map_geom_features', changes: [['a', { id: 'a', type: 'Point' }]] }
+    await admin.patch(own, { changed_list: { ...drawing, path_to_meta: other } })
+    expect((await admin.get(own)).body.map_geom_features).toHaveLength(1)
+    expect((await admin.get(other)).body.map_geom_features).toBeUndefined()
+  })
 })
 
 it('pages of other sites read what a visitor may, and change nothing', async () => {

@@ -92,7 +92,8 @@ export const updateFile = action({
     if (body.$media_filename) demandShort(call)
     const admit = admitsChange(path_to_meta, caller)
     if (isListChange(body.changed_list)) {
-      const changed_data = await store.changeList({ path_to_meta, ...body.changed_list, admit })
+      const { field, changes } = body.changed_list
+      const changed_data = await store.changeList({ path_to_meta, field, changes, admit })
       return { answer: { status: 'ok', changed_data, path_to_meta } }
     }
     // Pages that were open before an update don't say it: unlike scripts, browsers name the origin of a change.
