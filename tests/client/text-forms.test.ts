@@ -57,6 +57,16 @@ test.each([
   expect(await pass(text, save_format)).toBe(written),
 )
 
+test('thousands of medias without a name stop the page once', async () => {
+  let alerts = 0
+  page.on('dialog', (alert) => {
+    alerts++
+    return alert.accept()
+  })
+  expect(await pass('<figure class="ql-mediacard">a</figure>'.repeat(3), 'html')).toBe('<p>a</p>'.repeat(3))
+  expect(alerts).toBe(1)
+})
+
 test.each([
   ['24. December', '<p>24. December</p>'],
   ['1. Eggs', `<ol>${item('ordered', 'Eggs')}</ol>`],

@@ -13,6 +13,9 @@ interface Card {
   alt?: string
 }
 
+/** A text may hold thousands without a name, and each alert stops the page. */
+let is_told = false
+
 /** A media of the folder inside a text. */
 export class MediaCard extends BlockEmbed {
   static override blotName = 'media'
@@ -42,7 +45,9 @@ export class MediaCard extends BlockEmbed {
     if (!figure.classList.contains(this.className)) return undefined
     const { type, meta_filename } = figure.dataset as Partial<Card>
     if (!type || !meta_filename) {
-      alert(`Missing type or meta_filename : type = ${type} and meta_filename = ${meta_filename}`)
+      if (!is_told)
+        alert(`Missing type or meta_filename : type = ${type} and meta_filename = ${meta_filename}`)
+      is_told = true
       return undefined
     }
     const media = figure.querySelector(tags[type] ?? 'none')
