@@ -38,10 +38,10 @@ const most_signs: [sign: RegExp, most: number][] = [
   ],
 ]
 
-/** Of the bytes and of each kind of sign that a record may have, the part that a text takes. */
-export const sharesOf = (text: string) => [
-  Buffer.byteLength(text) / LARGEST_META,
-  ...most_signs.map(([sign, most]) => countUpTo(most, sign, text) / most),
+/** How many bytes a text has, and how many of each of these. */
+export const signsIn = (text: string) => [
+  Buffer.byteLength(text),
+  ...most_signs.map(([sign, most]) => countUpTo(most, sign, text)),
 ]
 
 function countUpTo(most: number, sign: RegExp, text: string) {
@@ -51,8 +51,8 @@ function countUpTo(most: number, sign: RegExp, text: string) {
 }
 
 /** A few kilobytes of an archive have room for millions of values, and everybody would wait while they are read. */
-function demandFew(text: string) {
-  if (sharesOf(text).some((share) => share >= 1))
+export function demandFew([bytes, ...signs]: number[]) {
+  if (bytes! >= LARGEST_META || signs.some((count, kind) => count >= most_signs[kind]![1]))
     throw new CodedError('record_too_long', 'A record with so many values is not read')
 }
 
@@ -60,7 +60,7 @@ function demandFew(text: string) {
 const most_levels = 200
 
 export function parseMeta(text: string): Fields {
-  demandFew(text)
+  demandFew(signsIn(text))
   return copy(parse(text) as Fields, most_levels, isOdd)
 }
 
@@ -107,8 +107,8 @@ function sizeAt(full_path: string) {
   }
 }
 
-export const sharesAt = (full_path: string) =>
-  aloneAt(full_path, async () => sharesOf(await readMetaText(full_path)))
+export const signsAt = (full_path: string) =>
+  aloneAt(full_path, async () => signsIn(await readMetaText(full_path)))
 
 /** What the meta file at a place holds. That of a photo may be empty, or cut off. */
 export const readFields = (full_path: string): Promise<Fields> =>
@@ -201,6 +201,6 @@ export function storedLength(value: unknown, names = 0): number {
 export function toToml(meta: Fields): string {
   const text = stringify(storable(meta))
   // A meta file that can't be read back would lose its folder: fail while the old one still stands.
-  demandFew(text)
+  demandFew(signsIn(text))
   return text
 }

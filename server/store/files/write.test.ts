@@ -107,6 +107,20 @@ test('a class draws together while somebody among them sends what a view has no 
   expect(await drawn()).not.toContain('full')
 })
 
+test('of what a class draws on a view that is almost full, all that has room is stored', async () => {
+  const odd = (id: string, type: string) => draw(id, { id, type })
+  await odd('full', ',0='.repeat(4990))
+  const ids = Array.from({ length: 30 }, (_, place) => `${place}`)
+  await Promise.allSettled(ids.flatMap((id) => [odd(`odd-${id}`, ',0='), odd(`line-${id}`, 'LineString')]))
+  const stored = await drawn()
+  expect(stored.filter((id) => id.startsWith('odd'))).toHaveLength(9)
+  expect(stored.filter((id) => id.startsWith('line'))).toHaveLength(30)
+  // the same of what every drawing takes
+  await odd('lines', '='.repeat(194_500))
+  await Promise.allSettled(ids.flatMap((id) => [odd(`a-${id}`, 'Point'), odd(`b-${id}`, 'Point')]))
+  expect((await drawn()).length).toBeGreaterThan(stored.length + 35)
+})
+
 test('a view holds all the lines that a class draws by hand in a morning', async () => {
   const coords = Array.from({ length: 200_000 }, (_, place) => [place / 1e6, 45.5])
   await draw('line', { id: 'line', type: 'LineString', coords })

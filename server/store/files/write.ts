@@ -12,7 +12,7 @@ import { readSmallText } from '../disk/slices.ts'
 import { heardNow } from '../folders/departures.ts'
 import { demandShortRecord } from '../folders/fields.ts'
 import { changeInPlace, followFolders } from '../folders/follow.ts'
-import { sharesAt, sharesOf, storeContent, writtenOut } from '../meta-file.ts'
+import { demandFew, signsAt, signsIn, storeContent, writtenOut } from '../meta-file.ts'
 import { getPathToMedia, getPathToMeta } from '../paths.ts'
 import { changedFields, demandKnown, protectPassword, validateMeta } from '../records/fields.ts'
 import { forgetFile } from '../records/forget.ts'
@@ -130,8 +130,8 @@ async function updateTextContent({
 interface Wish extends ListChange, Pick<Change, 'admit'>, PromiseWithResolvers<Fields> {
   /** What is written together: all that comes for the same list. */
   list: string
-  /** The room that it takes there. */
-  shares: number[]
+  /** What it adds to the record's text. */
+  signs: number[]
 }
 
 const isPlain = (value: unknown): boolean =>
@@ -155,10 +155,11 @@ export async function changeList(change: Omit<Change, 'data'> & ListChange): Pro
     throw new CodedError('field_not_in_schema', 'A drawing holds no records')
   const { demandThere } = followFolders()
   // nobody waits for what can't be stored by itself
-  const shares = sharesOf(await writtenOut({ [field]: change.changes.map(([, fields]) => fields) }))
+  const text = await writtenOut({ [field]: change.changes.map(([, fields]) => fields) })
   demandThere(path_to_meta)
   const list = JSON.stringify([path_to_meta, field, heardNow()])
-  const own: Wish = { ...change, list, shares, ...Promise.withResolvers<Fields>() }
+  // an empty line parts it from the drawing before
+  const own: Wish = { ...change, list, signs: signsIn(`\n${text}`), ...Promise.withResolvers<Fields>() }
   waiting.add(own)
 
   async function write(stored: FileRecord, together: Wish[]): Promise<void> {
@@ -188,14 +189,13 @@ export async function changeList(change: Omit<Change, 'data'> & ListChange): Pro
 
   /** Refuses whoever may no longer draw here, or finds no room. */
   async function thoseWithRoom(together: Wish[]) {
-    let taken = await sharesAt(getPathToMeta(path_to_meta))
+    let taken = await signsAt(getPathToMeta(path_to_meta))
     const others: Wish[] = []
     for (const one of together) {
-      const sum = taken.map((share, kind) => share + one.shares[kind]!)
+      const sum = taken.map((count, kind) => count + one.signs[kind]!)
       try {
         await one.admit?.(path_to_folder)
-        if (one.changes.some(([, fields]) => fields) && sum.some((share) => share >= 1))
-          throw new CodedError('record_too_long', `${path_to_meta} has no room for more drawings`)
+        if (one.changes.some(([, fields]) => fields)) demandFew(sum)
         taken = sum
         others.push(one)
       } catch (error) {
