@@ -5,7 +5,7 @@ import type { EntryChange } from '#common/list-changes.ts'
 import type { ChangeNotices } from '#common/notices.ts'
 import { notices } from '../../notices.ts'
 import { workFor } from '../disk/queues.ts'
-import { changeList, readFileMeta, removeFile } from '../file.ts'
+import { changeList, readFileMeta, removeFile, updateFile } from '../file.ts'
 import { createFolder } from '../folder.ts'
 import { getPathToMeta } from '../paths.ts'
 import { useTestContent } from '../testing/setup.ts'
@@ -105,6 +105,19 @@ test('a class draws together while somebody among them sends what a view has no 
   // what makes room is stored also then
   await Promise.all([draw('full', null), ...ids.map((id) => odd(`odd-${id}`, 4990).catch(() => {}))])
   expect(await drawn()).not.toContain('full')
+})
+
+test('whoever draws on a view doesn’t wait for all who change its title', async () => {
+  let titles = 0
+  const rename = async (section_title: string) => {
+    await workFor(['school', section_title], () => updateFile({ path_to_meta, data: { section_title } }))
+    titles++
+  }
+  const renamed = Promise.all(Array.from({ length: 30 }, (_, place) => rename(`${place}`)))
+  await workFor(['school', 'ada'], () => draw('a'))
+  expect(titles).toBeLessThan(5)
+  await renamed
+  expect(await drawn()).toEqual(['a'])
 })
 
 test('of what a class draws on a view that is almost full, all that has room is stored', async () => {

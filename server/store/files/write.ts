@@ -41,7 +41,11 @@ export async function updateFile(change: Change): Promise<Fields> {
   const { path_to_meta } = change
   const data = await protectPassword(change.data ?? {})
   // a folder that moves takes along what was saved; what comes later fails here, and its sender follows
-  const changed = await changeInPlace(path_to_meta, () => changeFile({ ...change, data }))
+  const changed = await changeInPlace(path_to_meta, async () => {
+    // who changes the title of a long map without a pause, with thirty accounts, keeps no class from drawing on it
+    await storeDrawings(path_to_meta)
+    return changeFile({ ...change, data })
+  })
   const answer: Fields = data.$media_filename ? await getFile({ path_to_meta }) : changed
   return data.$content === undefined ? answer : { ...answer, $content: data.$content }
 }
@@ -140,13 +144,14 @@ const isPlain = (value: unknown): boolean =>
 /** What waits for its turn. */
 const waiting = new Set<Wish>()
 
+const listOf = (path_to_meta: ContentPath) => JSON.stringify([path_to_meta, heardNow()])
+
 /**
  * Changes entries of a file's list. A long one takes its time to be written, and a whole class may draw on one map: so the
  * first whose turn comes writes what all others have brought until then.
  */
 export async function changeList(change: Omit<Change, 'data'> & ListChange): Promise<Fields> {
   const { path_to_meta, field } = change
-  const path_to_folder = parentPath(path_to_meta)
   // in lists of names, each would become a record
   if (field !== 'map_geom_features' || !schemaItemOf(path_to_meta).$files?.fields?.[field])
     throw new CodedError('field_not_in_schema', `${field} is no list of drawings`)
@@ -157,63 +162,69 @@ export async function changeList(change: Omit<Change, 'data'> & ListChange): Pro
   // nobody waits for what can't be stored by itself
   const text = await writtenOut({ [field]: change.changes.map(([, fields]) => fields) })
   demandThere(path_to_meta)
-  const list = JSON.stringify([path_to_meta, field, heardNow()])
+  const list = listOf(path_to_meta)
   // an empty line parts it from the drawing before
   const own: Wish = { ...change, list, signs: signsIn(`\n${text}`), ...Promise.withResolvers<Fields>() }
   waiting.add(own)
-
-  async function write(stored: FileRecord, together: Wish[]): Promise<void> {
-    try {
-      const changes = together.flatMap(({ changes }) => changes)
-      const meta = { ...stored, [field]: changedList(stored[field], changes) }
-      demandShortRecord(path_to_folder, meta, stored)
-      await saveFileMeta(path_to_meta, meta, async () => {
-        for (const { admit } of together) await admit?.(path_to_folder)
-      })
-      const changed_data = { $date_modified: meta.$date_modified }
-      // told in the same turn, since a later change may be of the same entry
-      notices.emit('fileUpdated', path_to_folder, {
-        path_to_folder,
-        path_to_meta,
-        changed_data,
-        changed_list: { field, changes },
-      })
-      for (const { resolve } of together) resolve(changed_data)
-    } catch (error) {
-      // to try hundreds one by one would take minutes
-      const others = await thoseWithRoom(together).catch(() => together)
-      if (others.length < together.length) return write(stored, others)
-      for (const { reject } of together) reject(error)
-    }
-  }
-
-  /** Refuses whoever may no longer draw here, or finds no room. */
-  async function thoseWithRoom(together: Wish[]) {
-    let taken = await signsAt(getPathToMeta(path_to_meta))
-    const others: Wish[] = []
-    for (const one of together) {
-      const sum = taken.map((count, kind) => count + one.signs[kind]!)
-      try {
-        await one.admit?.(path_to_folder)
-        if (one.changes.some(([, fields]) => fields)) demandFew(sum)
-        taken = sum
-        others.push(one)
-      } catch (error) {
-        one.reject(error)
-      }
-    }
-    return others
-  }
-
-  changeInPlace(path_to_meta, async () => {
-    if (!waiting.has(own)) return
-    const stored = await readFileMeta(path_to_meta)
-    const together = [...waiting].filter(({ list }) => list === own.list)
-    for (const one of together) waiting.delete(one)
-    await write(stored, together)
-  }).catch((error) => {
+  changeInPlace(path_to_meta, () => storeDrawings(path_to_meta, list)).catch((error) => {
     waiting.delete(own)
     own.reject(error)
   })
   return own.promise
+}
+
+/** Stores what everybody has drawn on a file until now; to be called in its turn. */
+async function storeDrawings(path_to_meta: ContentPath, list = listOf(path_to_meta)) {
+  const isHere = (one: Wish) => one.list === list
+  if (![...waiting].some(isHere)) return
+  const stored = await readFileMeta(path_to_meta)
+  const together = [...waiting].filter(isHere)
+  for (const one of together) waiting.delete(one)
+  await storeTogether(path_to_meta, stored, together)
+}
+
+async function storeTogether(path_to_meta: ContentPath, stored: FileRecord, together: Wish[]): Promise<void> {
+  const path_to_folder = parentPath(path_to_meta)
+  const field = 'map_geom_features'
+  try {
+    const changes = together.flatMap(({ changes }) => changes)
+    const meta = { ...stored, [field]: changedList((stored as Fields)[field], changes) }
+    demandShortRecord(path_to_folder, meta, stored)
+    await saveFileMeta(path_to_meta, meta, async () => {
+      for (const { admit } of together) await admit?.(path_to_folder)
+    })
+    const changed_data = { $date_modified: meta.$date_modified }
+    // told in the same turn, since a later change may be of the same entry
+    notices.emit('fileUpdated', path_to_folder, {
+      path_to_folder,
+      path_to_meta,
+      changed_data,
+      changed_list: { field, changes },
+    })
+    for (const { resolve } of together) resolve(changed_data)
+  } catch (error) {
+    // to try hundreds one by one would take minutes
+    const others = await thoseWithRoom(path_to_meta, together).catch(() => together)
+    if (others.length > 0 && others.length < together.length)
+      return storeTogether(path_to_meta, stored, others)
+    for (const { reject } of together) reject(error)
+  }
+}
+
+/** Refuses whoever may no longer draw here, or finds no room. */
+async function thoseWithRoom(path_to_meta: ContentPath, together: Wish[]) {
+  let taken = await signsAt(getPathToMeta(path_to_meta))
+  const others: Wish[] = []
+  for (const one of together) {
+    const sum = taken.map((count, kind) => count + one.signs[kind]!)
+    try {
+      await one.admit?.(parentPath(path_to_meta))
+      if (one.changes.some(([, fields]) => fields)) demandFew(sum)
+      taken = sum
+      others.push(one)
+    } catch (error) {
+      one.reject(error)
+    }
+  }
+  return others
 }
