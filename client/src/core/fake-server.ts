@@ -1,5 +1,11 @@
 import mitt from 'mitt'
-import { heard_header, read_at_header, type Presence, type SocketHandshake } from '#common/notices.ts'
+import {
+  heard_header,
+  known_folder_header,
+  read_at_header,
+  type Presence,
+  type SocketHandshake,
+} from '#common/notices.ts'
 import type { Sender } from './api/browser-sender.ts'
 import { createHttp } from './api/http.ts'
 import { createApi } from './api.ts'
@@ -28,7 +34,8 @@ export function fakeServer(answers: Record<string, unknown> = {}) {
     const data = is_file ? asked : JSON.parse(JSON.stringify(asked))
     requests.push({ name, data, authorization: headers.Authorization! })
     const answer = name in answers ? answers[name] : new Refusal(404, 'not_found')
-    const found = await (typeof answer === 'function' ? answer(data) : answer)
+    const known = JSON.parse(decodeURIComponent(headers[known_folder_header] ?? 'null'))
+    const found = await (typeof answer === 'function' ? answer(data, known) : answer)
     if (found instanceof Refusal) return { status: found.status, headers: {}, data: found.body }
     return {
       status: 200,

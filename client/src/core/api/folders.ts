@@ -52,7 +52,7 @@ export function folderRequests({ http, hub, login, store, ask, answered }: Conte
     async findPlace({ path, known }: { path: ContentPath; known: KnownFolder }): Promise<ContentPath> {
       const options = { params: { no_files: true }, known, patience: {} }
       const { data, headers } = await answered(http.get<FolderRecord>(address(known.path), options))
-      store.know({ path: data.$path, heard: Number(headers[heard_header]) })
+      await store.know({ path: data.$path, heard: Number(headers[heard_header]) })
       return movedAlong(path, known.path, data.$path)
     },
 

@@ -178,7 +178,7 @@ export function createHttp({ base_url, send }: { base_url: string; send: Sender 
 /** The request as it is meant once the folder has moved that its address names; nothing when it names another one. */
 function sentAfter(
   request: HttpRequest,
-  { path_to_folder: from, moved_to: to }: Moved['moved'],
+  { path_to_folder: from, moved_to: to, heard }: Moved['moved'],
 ): HttpRequest | undefined {
   if (!to || !isAt(request.url, from)) return undefined
   // in another project, a publication would show others of the same names
@@ -194,7 +194,8 @@ function sentAfter(
   const { url, data } = request
   return {
     ...request,
-    known: undefined,
+    // this page may have known another one there
+    known: { path: to, heard },
     url: along(url),
     data: isFile(data) ? data : data && withPaths(JSON.stringify(data)),
   }

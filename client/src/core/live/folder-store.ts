@@ -248,15 +248,19 @@ export function createFolderStore({
     })
   }
 
-  /** Finds out where a folder went before anybody hears that it is gone. */
-  async function lookFor(folder: ContentPath) {
+  /** Finds out where a folder went before anybody hears that it is gone. Tells whether it is surely still there. */
+  async function lookFor(folder: ContentPath): Promise<boolean> {
     const heard = known.get(folder)
-    await fetch(folder).catch((error) => {
-      if (!isMissing(codeOf(error))) return
+    try {
+      await fetch(folder)
+      return true
+    } catch (error) {
+      if (!isMissing(codeOf(error))) return false
       // it may be another one that was read there meanwhile
-      if (known.get(folder) !== heard) return known.has(folder) ? lookFor(folder) : undefined
+      if (known.get(folder) !== heard) return known.has(folder) && lookFor(folder)
       if (!movedIn(error)) goneFrom(folder)
-    })
+      return false
+    }
   }
 
   /** Only for whoever had read it, or something in it, or is about to: the answer may be older. */
@@ -282,8 +286,11 @@ export function createFolderStore({
     knownFolder,
 
     /** What is still to be sent was found there: another folder may take the place before it is. */
-    know({ path, heard }: KnownFolder) {
-      if (!known.has(path)) known.set(path, heard)
+    async know({ path, heard }: KnownFolder) {
+      const known_before = known.get(path) ?? heard
+      // this page may have known another one there, which its screens follow first
+      if (known_before < heard && !(await lookFor(path))) forgetWithin(path)
+      known.set(path, Math.max(heard, known.get(path) ?? 0))
     },
 
     async readFolder(path: ContentPath): Promise<FolderRecord> {

@@ -1,4 +1,5 @@
 import { beforeEach, describe, expect, it, vi } from 'vitest'
+import type { KnownFolder } from '#common/notices.ts'
 import type { FolderRecord } from '#common/records.ts'
 import { fakeServer, Refusal } from '../fake-server.ts'
 import { explain } from '../telling/explain.ts'
@@ -262,6 +263,23 @@ it('asks for the project that was meant when its space goes, and knows it again 
   const words = `${project}/words.txt.meta.txt`
   expect(await api.findPlace({ path: words, known })).toBe(words)
   expect(api.knownFolder(words)).toEqual({ path: project, heard: 2 })
+})
+
+it('finds a project where this page had known another one, and means that one there from then on', async () => {
+  const [before, elsewhere] = ['spaces/t/projects/p', 'spaces/u/projects/p']
+  const { api, answers, departures } = await connected({ [`GET ${project}`]: { $path: project } })
+  await api.getFolder({ path: project })
+  const heard = (departures.count = 2)
+  const refuse = (path_to_folder: string, moved_to: string) =>
+    new Refusal(404, 'not_found', { moved: { path_to_folder, moved_to, heard } })
+  answers[`GET ${before}`] = refuse(before, project)
+  answers[`GET ${project}`] = (_data: unknown, known: KnownFolder) =>
+    known.heard < heard ? refuse(project, elsewhere) : { $path: project }
+  answers[`GET ${elsewhere}`] = { $path: elsewhere }
+
+  const words = 'words.txt.meta.txt'
+  const found = await api.findPlace({ path: `${before}/${words}`, known: { path: before, heard: 0 } })
+  expect([found, api.knownFolder(found)]).toEqual([`${project}/${words}`, { path: project, heard }])
 })
 
 it('shows what changed in a project and its lists while it was elsewhere for a moment', async () => {
