@@ -1,3 +1,4 @@
+import { writeFileSync } from 'node:fs'
 import { mkdir, writeFile } from 'node:fs/promises'
 import path from 'node:path'
 import { PassThrough } from 'node:stream'
@@ -76,17 +77,39 @@ test('nobody waits for a long record of each of many accounts at their address',
   await Promise.all(all)
 })
 
-test('of downloads that nobody reads, those with thousands of names end first', async () => {
+/** Begins to download a folder of so many files. */
+async function downloadsOf(files: number) {
   const folder = getPathToUserContent('many')
   await mkdir(folder)
-  for (let n = 0; n < 300; n++) await writeFile(path.join(folder, String(n)), '')
-  const { unread: most } = allowed
-  allowed.unread = 200_000
-  const download = () => {
+  for (let n = 0; n < files; n++) writeFileSync(path.join(folder, String(n)), '')
+  return () => {
     const response = new PassThrough()
     const request = { socket: { remoteAddress: '192.0.2.1' }, headers: {} }
     return { response, names: filesIn({ request, response } as unknown as Call, folder) }
   }
+}
+
+test('others have their turn while somebody begins to download thousands of files', async () => {
+  const download = await downloadsOf(10_000)
+  const { response, names } = download()
+  let is_over = false
+  const begun = workFor(['school', 'eve'], () => names.next()).finally(() => (is_over = true))
+  let turns = 0
+  for (; !is_over; turns++) await workFor(['school', 'ben'], giveWay)
+  expect((await begun).done).toBe(false)
+  expect(turns).toBeGreaterThan(4)
+  response.destroy()
+  await names.return(undefined)
+
+  const left = download()
+  left.response.destroy()
+  expect((await left.names.next()).done).toBe(true)
+})
+
+test('of downloads that nobody reads, those with thousands of names end first', async () => {
+  const download = await downloadsOf(300)
+  const { unread: most } = allowed
+  allowed.unread = 30_000
   const [read, left, late] = [download(), download(), download()]
   for (const { names } of [read, left, late]) await names.next()
   read.response.emit('drain')

@@ -1,4 +1,5 @@
-import { existsSync, readdirSync } from 'node:fs'
+import { existsSync } from 'node:fs'
+import { opendir } from 'node:fs/promises'
 import path from 'node:path'
 import type { Response } from 'express'
 import { isWithin, lastSegment, ROOT } from '#common/paths.ts'
@@ -10,7 +11,7 @@ import { notices } from '../../notices.ts'
 import { demandVisit } from '../../rights/allow.ts'
 import { Refusal } from '../../rights/refusal.ts'
 import { readerOf } from '../../rights/shown.ts'
-import { lasting } from '../../store/disk/removed.ts'
+import { isOfServer, removedMedia } from '../../store/disk/removed.ts'
 import { giveWay } from '../../store/disk/slices.ts'
 import { readFileMeta } from '../../store/files/read.ts'
 import { fileOfFolder, getPathToFolder, getPathToMedia, getPathToType } from '../../store/paths.ts'
@@ -126,33 +127,49 @@ function download({ event, check, about, failure, prepare }: Download): Handler 
   }
 }
 
-/** Bytes. */
-const room_of_name = 400
+/** Bytes, besides its letters. */
+const room_of_name = 50
+/**
+ * More would keep everybody waiting, since somebody may begin hundreds of downloads. Most folders are listed at once: on some
+ * disks, what is saved meanwhile would be missing.
+ */
+const names_at_once = 2000
 
 export async function* filesIn(call: Call, folder: string, prefix = ''): AsyncGenerator<Entry> {
   const { request, response } = call
-  // at once, or what a thousand names take would count as nobody's work
-  await giveWay()
-  const entries = lasting(readdirSync(folder, { withFileTypes: true }))
+  /** Those of folders end with a slash. */
+  const names: string[] = []
+  let room = 0
   // thousands of names wait until somebody has read all files before them
-  const names: Unread = {
+  const waiting: Unread = {
     household: householdOf(request),
-    length: () => entries.length * room_of_name,
+    length: () => room,
     drop: () => response.destroy(),
   }
-  unread.add(names)
+  unread.add(waiting)
   // who has just taken a piece is last
-  const goLast = () => unread.delete(names) && unread.add(names)
+  const goLast = () => unread.delete(waiting) && unread.add(waiting)
   response.on('drain', goLast)
   try {
-    for (const entry of entries) {
-      const full_path = path.join(folder, entry.name)
-      if (entry.isDirectory()) yield* filesIn(call, full_path, `${prefix}${entry.name}/`)
-      else if (entry.isFile()) yield { name: prefix + entry.name, full_path }
+    await giveWay()
+    for await (const entry of await opendir(folder, { bufferSize: names_at_once })) {
+      // thousands may have left before their turn came
+      if (response.destroyed) return
+      if (entry.isDirectory()) names.push(`${entry.name}/`)
+      else if (entry.isFile()) names.push(entry.name)
+      room += room_of_name + entry.name.length
+      if (names.length % names_at_once === 0) await giveWay()
+    }
+    const removed = new Set(names.map(removedMedia))
+    for (const name of names) {
+      if (isOfServer(name) || removed.has(name)) continue
+      const full_path = path.join(folder, name)
+      if (name.endsWith('/')) yield* filesIn(call, full_path, prefix + name)
+      else yield { name: prefix + name, full_path }
     }
   } finally {
     response.off('drain', goLast)
-    unread.delete(names)
+    unread.delete(waiting)
   }
 }
 
