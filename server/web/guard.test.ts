@@ -1,4 +1,4 @@
-import { existsSync } from 'node:fs'
+import { existsSync, readdirSync } from 'node:fs'
 import { mkdir, writeFile } from 'node:fs/promises'
 import type { Request, Response } from 'express'
 import { expect, test, vi } from 'vitest'
@@ -6,11 +6,13 @@ import { getPathToUserContent } from '../store/paths.ts'
 import { makeTestContent } from '../store/testing/content.ts'
 import { guard, isInternal } from './guard.ts'
 
-/** As Windows does. */
+/** As Windows does, and Linux with a disk from there. */
 vi.mock('node:fs', async (load) => {
   const fs = await load<typeof import('node:fs')>()
-  const existsSync = vi.fn((path: string) => fs.existsSync(path.replace('TOKENS~1.JSO', 'tokens.json')))
-  return { ...fs, existsSync }
+  const onDisk = (path: string) => path.replace('TOKENS~1.JSO', 'tokens.json').replace('META.TXT', 'meta.txt')
+  const existsSync = vi.fn((path: string) => fs.existsSync(onDisk(path)))
+  const readdirSync = vi.fn(fs.readdirSync)
+  return { ...fs, existsSync, readdirSync, realpathSync: { native: (path: string) => path } }
 })
 
 test.for([
@@ -85,6 +87,10 @@ test('a text opens by the name that it was given, and nothing by one that the di
   const clean = await makeTestContent()
   for (const name of ['notes~1.txt', 'tokens.json']) await writeFile(getPathToUserContent(name), '')
   expect(['/notes~1.txt', '/TOKENS~1.JSO'].map(opens)).toEqual([true, false])
+  // there may be a hundred thousand others beside it
+  vi.mocked(readdirSync).mockClear()
+  expect(opens('/notes~1.txt')).toBe(true)
+  expect(readdirSync).not.toHaveBeenCalled()
   await clean()
 })
 

@@ -34,7 +34,7 @@ function realNameOf(full_path: string): string | undefined {
 const typesIn = ({ $folders = {} }: SchemaItem): string[] =>
   Object.entries($folders).flatMap(([type, item]) => [type, ...typesIn(item)])
 
-/** Windows opens `my-space` also as `MY-SPA~1`. */
+/** Windows opens `my-space` also as `MY-SPA~1`, and `class-party.mp4` as `CLASS-~1.MP4`. */
 const short_name = /~\d/
 
 /**
@@ -58,13 +58,23 @@ function namesOnDisk(full_path: string, asked: string[]): string[] {
 /** Names that were there, of folders that are read now: each of a thousand files would list all others. */
 const listed = new LRUCache<string, Set<string>>({ max: 100 })
 
+const placesOf = (full_path: string) =>
+  path.relative(runtime.pathToUserContent, full_path).normalize().split(path.sep)
+
+/** Whether somebody gave its name to what is there, and not the disk by itself. */
+export function isCalledSo(full_path: string): boolean {
+  if (!short_name.test(path.basename(full_path)) || isExact() || !existsSync(full_path)) return true
+  const asked = placesOf(full_path)
+  return namesOnDisk(full_path, asked).at(-1) === asked.at(-1)
+}
+
 /**
  * Refuses a file by another name than its own, as if it were missing. Windows and macOS would open it, but it would be
  * known under both: whoever changes the one would leave the other as it was.
  */
 export function demandOwnName(full_path: string) {
   if (isExact()) return
-  const asked = path.relative(runtime.pathToUserContent, full_path).normalize().split(path.sep)
+  const asked = placesOf(full_path)
   const real = namesOnDisk(full_path, asked)
   const isOther = (name: string, place: number) =>
     name !== real[place] && (asOpened(name) === asOpened(real[place] ?? '') || short_name.test(name))

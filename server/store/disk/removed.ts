@@ -1,8 +1,9 @@
-import { existsSync, readdirSync, type Dirent, type Stats } from 'node:fs'
+import { existsSync, type Dirent, type Stats } from 'node:fs'
 import { utimes } from 'node:fs/promises'
 import path from 'node:path'
 import { caseless } from '../records/names.ts'
 import { isAside } from './aside.ts'
+import { isCalledSo } from './own-name.ts'
 import { patiently, rename } from './patience.ts'
 
 /**
@@ -18,12 +19,9 @@ export const markOf = (full_path_to_media: string) =>
 export const removedMedia = (name: string) =>
   name.startsWith(REMOVED) ? name.slice(REMOVED.length) : undefined
 
-export function isRemoved(full_path: string): boolean {
-  if (existsSync(markOf(full_path))) return true
-  // Windows opens `class-party.mp4` also as `CLASS-~1.MP4`
-  const name = path.basename(full_path)
-  return /~\d/.test(name) && existsSync(full_path) && !readdirSync(path.dirname(full_path)).includes(name)
-}
+/** Nor is it shown by a name that only the disk knows. */
+export const isRemoved = (full_path: string): boolean =>
+  existsSync(markOf(full_path)) || !isCalledSo(full_path)
 
 /** Nobody is shown the media from now on. By its date it is known again, should another one have taken its place. */
 export async function closeBy(full_path_to_meta: string, full_path_to_media: string, { mtime }: Stats) {
