@@ -2,7 +2,8 @@ import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { lastSegment } from '../../common/paths.ts'
 import type { ContentPath, Fields } from '../../common/records.ts'
-import { useClass } from '../support/class.ts'
+import { fresh, signUp, type Visitor } from '../support/api.ts'
+import { addressOf, useClass } from '../support/class.ts'
 
 /** Devices without a line while their project moves or goes. */
 const here = useClass()
@@ -17,9 +18,11 @@ async function moveToNextYear(project: ContentPath, fields: Fields = {}) {
 }
 
 /** An animation with one picture on the server, and three more that wait on a tablet. */
-async function takePicturesOffline() {
-  const project = await here.makeProject()
-  const page = await here.openPanes(project, [{ type: 'capture', mode: 'stopmotion' }])
+async function takePicturesOffline(who?: Visitor) {
+  const $admins = who ? [who.credentials.token_path!] : 'everyone'
+  const project = await here.makeProject({ $admins })
+  const camera = addressOf(project, { type: 'capture', mode: 'stopmotion' })
+  const page = await here.visit(camera, who, { viewport: { width: 1100, height: 800 } })
   await press(page, 'Take a photo')
   await page.locator('._pictureTile:not(.is--waiting)').waitFor()
   await page.context().setOffline(true)
@@ -58,6 +61,26 @@ test('pictures whose animation was removed meanwhile are kept, and get a new one
   await page.getByRole('button', { name: 'Put them here' }).waitFor()
   await press(page, 'Put them here')
   await expect.poll(() => listed(project)).toBe(3)
+})
+
+test('pictures wait for the line when somebody logs out, and for the next login when their password changes', async () => {
+  const name = fresh('mia')
+  const mia = await signUp(here.server.url, name)
+  const [leaving, staying] = await Promise.all([takePicturesOffline(mia), takePicturesOffline(mia)])
+  const isLoadedAgain = [leaving, staying].map(({ page }) => page.waitForEvent('load'))
+  await leaving.page.getByRole('banner').getByTitle(name).click()
+  await press(leaving.page, 'log out')
+  await leaving.page.context().setOffline(false)
+  await isLoadedAgain[0]
+  expect(await listed(leaving.project)).toBe(4)
+
+  await here.admin.patch(mia.credentials.token_path!, { $password: 'better' })
+  await staying.page.context().setOffline(false)
+  const dialog = staying.page.getByRole('dialog', { name: 'You are no longer logged in' })
+  await dialog.getByLabel('Password', { exact: true }).fill('better')
+  await dialog.getByRole('button', { name: 'login' }).click()
+  await isLoadedAgain[1]
+  expect(await listed(staying.project)).toBe(4)
 })
 
 test('an animation begins without a line, and what is saved meanwhile waits in a corner', async () => {

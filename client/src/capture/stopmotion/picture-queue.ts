@@ -1,5 +1,5 @@
 import { until } from '@vueuse/core'
-import { reactive, ref, shallowRef, watch } from 'vue'
+import { reactive, ref, shallowRef } from 'vue'
 import { codeOf } from '#common/errors.ts'
 import { inTurn } from '#common/in-turn.ts'
 import { lastSegment, parentPath } from '#common/paths.ts'
@@ -9,13 +9,13 @@ import { followPath, onePerPath } from '@/core/folders/follow-path.ts'
 import { hub } from '@/core/hub.ts'
 import { t } from '@/core/i18n/index.ts'
 import { holdPage } from '@/core/page/hold-page.ts'
-import { saveBeforeReload } from '@/core/page/late.ts'
+import { keepSending } from '@/core/page/sending.ts'
 import { explain } from '@/core/telling/explain.ts'
 import { isFinal } from '@/core/telling/missing.ts'
 import { toast } from '@/core/telling/toasts.ts'
 import { getRandomString } from '@/core/values/strings.ts'
 import { changeMeta, readNow } from '@/kit/saving/change-meta.ts'
-import { createUpload } from '@/media/import/upload.ts'
+import { createUpload, type Upload } from '@/media/import/upload.ts'
 import { insertBefore, readList, writeList } from './images-list.ts'
 
 /** Pictures whose animation is gone or closed to this person. They stay with the page until they get another place. */
@@ -40,8 +40,7 @@ export function takeWithoutPlace(): File[] {
 /** Pictures of one animation on their way to the server. They are listed in the order in which they were taken. */
 function createQueue(first_path: ContentPath) {
   const pathNow = followPath(first_path)
-  const waiting = shallowRef<File[]>([])
-  const is_running = ref(false)
+  const waiting = shallowRef<Upload[]>([])
   /** The first picture could not be sent; the others wait behind it. */
   const is_stuck = ref(false)
   /** It was begun without a line, and its folder may not be there yet. */
@@ -52,9 +51,7 @@ function createQueue(first_path: ContentPath) {
   /** The one among them that isn't listed yet, as far as the server has answered. */
   const unlisted = ref<string>()
   let known: Fields | undefined
-  let release: (() => void) | undefined
-  // A slow line takes seconds; without one, nobody is kept from logging out.
-  saveBeforeReload(() => until(is_running).toBe(false, { timeout: 5000 }))
+  const { is_running, run } = keepSending(() => waiting.value.length > 0, sendAll)
 
   function add(picture: Blob) {
     const now = Date.now()
@@ -62,14 +59,16 @@ function createQueue(first_path: ContentPath) {
   }
 
   function addFiles(files: File[]) {
-    waiting.value = [...waiting.value, ...files]
-    release ??= holdPage()
+    const isTaken = (meta_filename: string) => arrived.has(meta_filename)
+    const additional_meta = { $origin: 'capture' }
+    const uploads = files.map((file) =>
+      createUpload({ file, path: pathNow(), additional_meta, isTaken, is_quiet: true }),
+    )
+    waiting.value = [...waiting.value, ...uploads]
     run()
   }
 
-  async function run() {
-    if (is_running.value) return
-    is_running.value = true
+  async function sendAll() {
     is_stuck.value = false
     while (waiting.value[0] && !is_stuck.value) {
       try {
@@ -82,17 +81,13 @@ function createQueue(first_path: ContentPath) {
           is_stuck.value = true
           toast.error(`${t('media_couldnt_be_sent')}\n${explain(code)}`)
         } else {
-          keepWithoutPlace(waiting.value)
+          keepWithoutPlace(waiting.value.map(({ file }) => file))
           waiting.value = []
           is_new.value = false
           unlisted.value = undefined
         }
       }
     }
-    is_running.value = false
-    if (waiting.value.length) return
-    release?.()
-    release = undefined
   }
 
   async function makeFolder() {
@@ -111,15 +106,7 @@ function createQueue(first_path: ContentPath) {
     hub.emit('folder.changed', { path: pathNow() })
   }
 
-  async function send(file: File) {
-    const isTaken = (meta_filename: string) => arrived.has(meta_filename)
-    const upload = createUpload({
-      file,
-      path: await pathNow.found(),
-      additional_meta: { $origin: 'capture' },
-      isTaken,
-      is_quiet: true,
-    })
+  async function send(upload: Upload) {
     const m = (unlisted.value ??= await upload.send())
     arrived.add(m)
     await inTurn(pathNow(), async () => {
@@ -140,8 +127,7 @@ function createQueue(first_path: ContentPath) {
 
   /** Resolves once nothing is on its way any more: whether all of it has arrived. */
   async function settled(): Promise<boolean> {
-    if (is_running.value)
-      await new Promise((resolve) => watch(is_running, resolve, { once: true, flush: 'sync' }))
+    await until(is_running).toBe(false)
     return waiting.value.length === 0
   }
 

@@ -43,7 +43,7 @@ export function useAnimation(path: () => ContentPath) {
       const file = files.value.get(entry.m)
       return file ? [{ ...entry, file }] : []
     }),
-    ...waiting.value.map((blob) => ({ m: blob.name, d: 1, blob })),
+    ...waiting.value.map(({ file }) => ({ m: file.name, d: 1, blob: file })),
   ])
 
   return {

@@ -1,4 +1,5 @@
 import { computed, onScopeDispose, reactive, ref } from 'vue'
+import { saveBeforeReload } from '@/core/page/late.ts'
 import { useWakeLock } from '@/core/page/wake-lock.ts'
 
 const TICK = 250
@@ -35,5 +36,7 @@ export function useTimelapse(take: () => void) {
 
   useWakeLock(() => is_lapsing.value)
   onScopeDispose(stop)
+  // a slow line would never be done with its pictures
+  onScopeDispose(saveBeforeReload(async () => stop()))
   return { timelapse, until_next_picture, is_lapsing, start, stop }
 }

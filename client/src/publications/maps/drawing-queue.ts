@@ -1,11 +1,9 @@
-import { until } from '@vueuse/core'
-import { reactive, ref, shallowRef } from 'vue'
+import { reactive, shallowRef } from 'vue'
 import { codeOf } from '#common/errors.ts'
 import type { ContentPath } from '#common/records.ts'
 import { api } from '@/core/api.ts'
 import { followPath, onePerPath } from '@/core/folders/follow-path.ts'
-import { holdPage } from '@/core/page/hold-page.ts'
-import { saveBeforeReload } from '@/core/page/late.ts'
+import { keepSending } from '@/core/page/sending.ts'
 import { isFinal } from '@/core/telling/missing.ts'
 import { tellOnce } from '@/core/telling/tell-failure.ts'
 import type { DrawingChange } from '@/map/shapes/drawings.ts'
@@ -17,31 +15,22 @@ import type { DrawingChange } from '@/map/shapes/drawings.ts'
 function createQueue(first_path: ContentPath) {
   const pathNow = followPath(first_path)
   const changes = shallowRef<readonly DrawingChange[]>([])
-  const is_saving = ref(false)
-  let release: (() => void) | undefined
-  // A busy server takes seconds; one that is out of reach keeps nobody from logging out.
-  saveBeforeReload(() => until(is_saving).toBe(false, { timeout: 5000 }))
+  const isWaiting = () => changes.value.length > 0
+  const { is_running: is_saving, run: save } = keepSending(isWaiting, sendAll)
 
   function add(act: readonly DrawingChange[]) {
     changes.value = [...changes.value, ...act]
     save()
   }
 
-  async function save() {
-    if (!changes.value.length || is_saving.value) return
-    is_saving.value = true
-    release ??= holdPage()
+  async function sendAll() {
     try {
-      while (changes.value.length) await send(changes.value)
+      while (isWaiting()) await send(changes.value)
     } catch (error) {
       tellOnce(error)
       // a full view has room again once somebody removes a drawing
       if (isFinal(codeOf(error)) && codeOf(error) !== 'record_too_long') changes.value = []
     }
-    is_saving.value = false
-    if (changes.value.length) return
-    release()
-    release = undefined
   }
 
   async function send(sent: readonly DrawingChange[]) {
