@@ -37,7 +37,7 @@ export function useShutter({
 }) {
   const enable_audio_recording_in_video = ref(true)
   const { recorded_kinds, is_recording, is_busy, is_paused, seconds, ...recording } = useRecording({
-    keep: ({ file, kind, preview }) => keep({ mode: kind, type: kind, rawData: file, preview }),
+    keep: ({ file, kind, ...recorded }) => keep({ mode: kind, type: kind, rawData: file, ...recorded }),
     takePreview: () => stage.value?.takeWave(),
   })
   // Another dialog may have taken the camera.

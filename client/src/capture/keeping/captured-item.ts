@@ -1,3 +1,4 @@
+import type { ContentPath } from '#common/records.ts'
 import { getRandomString } from '@/core/values/strings.ts'
 import type { CaptureMode } from '../modes.ts'
 
@@ -10,6 +11,8 @@ export interface CapturedItem {
   rawData: Blob
   /** For a sound, the address of a picture of it. */
   preview?: string
+  /** Who was logged in when it began. */
+  by?: ContentPath
 }
 
 const extensions: Record<string, string> = {

@@ -130,7 +130,7 @@ test('whoever logs in after somebody else gets no capture from a project closed 
   api.tokenpath.token_path = ''
   hub.emit('folder.closed', { path: 'class/diary', code: 'folder_private' })
   first.view.unmount()
-  first.keep(photo()) // a film ends after the login
+  first.keep({ ...photo(), by: 'authors/mia' }) // a film ends after the login
   api.tokenpath.token_path = 'authors/noa'
   expect(open({ path: 'class/river' }).media_to_validate.value).toBeUndefined()
   api.tokenpath.token_path = 'authors/mia'

@@ -25,13 +25,12 @@ export function holdCapture() {
 export const hasCaptures = () => held > 0
 
 /** Captures that are neither saved nor dropped. */
-const undecided = new Map<CapturedItem, { release: () => void; since: number; by: ContentPath }>()
+const undecided = new Map<CapturedItem, { release: () => void; since: number }>()
 
 export const awaitDecision = (item: CapturedItem) =>
-  undecided.set(item, { release: holdCapture(), since: Date.now(), by: api.tokenpath.token_path })
+  undecided.set(item, { release: holdCapture(), since: Date.now() })
 
 export const takenAt = (item: CapturedItem) => undecided.get(item)?.since
-export const takenBy = (item: CapturedItem) => undecided.get(item)?.by
 
 export function settle(item: CapturedItem) {
   undecided.get(item)?.release()
@@ -42,14 +41,12 @@ export function settle(item: CapturedItem) {
 export const waiting = shallowReactive(new Set<CapturedItem>())
 
 /** Those whose capture view has closed. They stay with the page until the next view of their project takes them. */
-const left = shallowReactive<
-  { pathNow: Followed; item: CapturedItem; maker: string; has_no_place: boolean }[]
->([])
+const left = shallowReactive<{ pathNow: Followed; item: CapturedItem; has_no_place: boolean }[]>([])
 
-export function leave(pathNow: Followed, item: CapturedItem, maker: string) {
+export function leave(pathNow: Followed, item: CapturedItem) {
   const folder = getFromCache(pathNow())
   const has_no_place = folder ? !canLoggedinContributeToFolder({ folder }) : pathNow.isGone()
-  left.push({ pathNow, item, maker, has_no_place })
+  left.push({ pathNow, item, has_no_place })
   if (has_no_place) toast.error(t('capture_has_no_place'), { delay: 8000 })
 }
 
@@ -59,10 +56,10 @@ export function leave(pathNow: Followed, item: CapturedItem, maker: string) {
  */
 const findPlace = (path: ContentPath, modes: CaptureMode[]) =>
   left.findIndex(
-    ({ pathNow, item, maker, has_no_place }) =>
+    ({ pathNow, item, has_no_place }) =>
       modes.includes(item.mode) &&
       (pathNow() === path ||
-        ((has_no_place || pathNow.isGone()) && ['', api.tokenpath.token_path].includes(maker))),
+        ((has_no_place || pathNow.isGone()) && (!item.by || item.by === api.tokenpath.token_path))),
   )
 
 export const isLeft = (path: ContentPath, modes: CaptureMode[]) => findPlace(path, modes) !== -1

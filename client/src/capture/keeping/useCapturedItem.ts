@@ -9,7 +9,7 @@ import { createUpload, type Upload } from '@/media/import/upload.ts'
 import type { CaptureMode } from '../modes.ts'
 import { capture_location } from './capture-location.ts'
 import { uniqueName, type CapturedItem } from './captured-item.ts'
-import { awaitDecision, isLeft, leave, settle, takeLeft, takenAt, takenBy, waiting } from './undecided.ts'
+import { awaitDecision, isLeft, leave, settle, takeLeft, takenAt, waiting } from './undecided.ts'
 
 interface Options {
   path: () => ContentPath | undefined
@@ -41,15 +41,13 @@ export function useCapturedItem(options: Options) {
   let is_closed = false
   /** The view stays with the path at which it was opened. */
   const pathNow = followPath(options.path() ?? '')
-  /** Their login may end before the film does. */
-  let maker = api.tokenpath.token_path
 
   function keep(item: CapturedItem) {
     const handOver = options.handOver()
     if (handOver) return handOver(item)
-    maker = api.tokenpath.token_path || maker
+    item.by ??= api.tokenpath.token_path
     awaitDecision(item)
-    if (is_closed) return leave(pathNow, item, maker)
+    if (is_closed) return leave(pathNow, item)
     has_failed.value = false
     media_to_validate.value = item
     if (!options.must_validate_media()) save()
@@ -65,8 +63,7 @@ export function useCapturedItem(options: Options) {
     const item = media_to_validate.value
     const path = options.path()
     if (!item || !path || upload.value) return
-    const { rawData, type } = item
-    const author = takenBy(item)
+    const { rawData, type, by } = item
     const own = createUpload({
       file: new File([rawData], uniqueName(item), { type: rawData.type, lastModified: takenAt(item) }),
       path,
@@ -75,7 +72,7 @@ export function useCapturedItem(options: Options) {
         $origin: options.origin(),
         $type: type === 'svg' ? 'image' : type,
         // on a shared tablet, somebody else may have logged in since
-        ...(author && { $authors: [author] }),
+        ...(by && { $authors: [by] }),
         ...(capture_location.value && { $location: capture_location.value }),
       },
       isTaken: (meta_filename) => saved.has(meta_filename),
@@ -95,7 +92,7 @@ export function useCapturedItem(options: Options) {
       options.insertMedia(meta_filename)
     } catch {
       // The upload has told why.
-      if (media_to_validate.value !== item) return leave(pathNow, item, maker)
+      if (media_to_validate.value !== item) return leave(pathNow, item)
       upload.value = undefined
       has_failed.value = true
       if (is_closed) leaveBehind()
@@ -110,7 +107,7 @@ export function useCapturedItem(options: Options) {
   }
 
   function leaveBehind() {
-    if (pathNow() && media_to_validate.value) leave(pathNow, media_to_validate.value, maker)
+    if (pathNow() && media_to_validate.value) leave(pathNow, media_to_validate.value)
     media_to_validate.value = undefined
   }
 

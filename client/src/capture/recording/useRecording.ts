@@ -1,4 +1,6 @@
 import { computed, onBeforeUnmount, ref, shallowRef } from 'vue'
+import type { ContentPath } from '#common/records.ts'
+import { api } from '@/core/api.ts'
 import { hub } from '@/core/hub.ts'
 import { t } from '@/core/i18n/index.ts'
 import { in_hand } from '@/core/page/in-hand.ts'
@@ -16,7 +18,7 @@ export function useRecording({
   keep,
   takePreview,
 }: {
-  keep: (recorded: { file: Blob; kind: RecordedKind; preview?: string }) => void
+  keep: (recorded: { file: Blob; kind: RecordedKind; preview?: string; by: ContentPath }) => void
   /** A picture of a sound, as it looks at its end. */
   takePreview: () => string | undefined
 }) {
@@ -45,6 +47,8 @@ export function useRecording({
     const release = holdCapture()
     in_hand.value++
     const current = recorder
+    // the film may outlast their login
+    const by = api.tokenpath.token_path
     const counter = setInterval(() => (seconds.value = Math.floor(current.elapsed() / TICK) / 10), TICK)
     // A finger that taps twice doesn't end it at once.
     is_busy.value = true
@@ -59,7 +63,7 @@ export function useRecording({
     recorded_kinds.value = undefined
     is_paused.value = is_busy.value = false
     hub.emit('capture.isRecordingStopped')
-    if (file) keep({ file, kind, preview })
+    if (file) keep({ file, kind, preview, by })
     else toast.error(t('nothing_was_recorded'))
     release()
     in_hand.value--
