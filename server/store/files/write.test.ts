@@ -120,6 +120,19 @@ test('whoever draws on a view doesn’t wait for all who change its title', asyn
   expect(await drawn()).toEqual(['a'])
 })
 
+test('whoever changes the title of a view doesn’t wait for all who draw on it', async () => {
+  const told = vi.spyOn(notices, 'emit').mockClear()
+  const drawAgain = async (id: string) => {
+    for (let n = 0; n < 20; n++) await workFor(['school', id], () => draw(`${id}-${n}`))
+  }
+  const drawing = Promise.all(Array.from({ length: 30 }, (_, place) => drawAgain(`${place}`)))
+  await vi.waitUntil(() => told.mock.calls.length > 0, { interval: 1 })
+  const data = { section_title: 'Our trip' }
+  await workFor(['school', 'ada'], () => updateFile({ path_to_meta, data }))
+  expect(told.mock.calls.length).toBeLessThan(5)
+  await drawing
+})
+
 test('of what a class draws on a view that is almost full, all that has room is stored', async () => {
   const odd = (id: string, type: string) => draw(id, { id, type })
   await odd('full', ',0='.repeat(4990))

@@ -166,7 +166,11 @@ export async function changeList(change: Omit<Change, 'data'> & ListChange): Pro
   // an empty line parts it from the drawing before
   const own: Wish = { ...change, list, signs: signsIn(`\n${text}`), ...Promise.withResolvers<Fields>() }
   waiting.add(own)
-  changeInPlace(path_to_meta, () => storeDrawings(path_to_meta, list)).catch((error) => {
+  const store = async () => {
+    // somebody else's turn may have brought it along
+    if (waiting.has(own)) await storeDrawings(path_to_meta, list)
+  }
+  changeInPlace(path_to_meta, store).catch((error) => {
     waiting.delete(own)
     own.reject(error)
   })
