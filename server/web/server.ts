@@ -97,7 +97,9 @@ function createServer(app: express.Express): http.Server {
   const options = loadHttpsOptions(settings, path.join(appRoot, 'server'))
   // all browsers know these; others take ten times as long, and strangers could have thousands of keys made
   const ecdhCurve = 'X25519:P-256'
-  return https.createServer({ ...options, ecdhCurve, ...connections }, app)
+  const server = https.createServer({ ...options, ecdhCurve, ...connections }, app)
+  // Node.js would keep some of those for ever that break off while their answer is written
+  return server.on('secureConnection', (socket) => socket.once('end', () => socket.setTimeout(60_000)))
 }
 
 /** Nobody asks anew who once let tresk use the camera: a page that it shows in a frame would have it, too. */
