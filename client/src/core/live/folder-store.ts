@@ -231,8 +231,12 @@ export function createFolderStore({
     const moved_to = moved?.moved_to
     if (moved_to) {
       for (const key of [...known.keys(), ...Object.keys(store)]) if (isWithin(key, path)) left.add(key)
-      forgetWithin(moved_to)
-      known.set(moved_to, moved.heard)
+      if (moved_to in store) know({ path: moved_to, heard: moved.heard })
+      else {
+        // no screen shows another one there, and whatever waits for that asks by itself
+        forgetWithin(moved_to)
+        known.set(moved_to, moved.heard)
+      }
     } else {
       if (!moved) forgetWithin(path)
       apply(path, () => {
@@ -263,6 +267,14 @@ export function createFolderStore({
     }
   }
 
+  /** A folder was found there, for which something is still to be sent: another one may take the place before it is. */
+  async function know({ path, heard }: KnownFolder) {
+    const known_before = known.get(path) ?? heard
+    // this page may have known another one there, which its screens follow first
+    if (known_before < heard && (left.has(path) || !(await lookFor(path)))) forgetWithin(path)
+    known.set(path, Math.max(heard, known.get(path) ?? 0))
+  }
+
   /** Only for whoever had read it, or something in it, or is about to: the answer may be older. */
   async function folderRemoved({ path_to_folder }: ChangeNotices['folderRemoved']) {
     const key = keyOf(path_to_folder)
@@ -285,13 +297,7 @@ export function createFolderStore({
 
     knownFolder,
 
-    /** What is still to be sent was found there: another folder may take the place before it is. */
-    async know({ path, heard }: KnownFolder) {
-      const known_before = known.get(path) ?? heard
-      // this page may have known another one there, which its screens follow first
-      if (known_before < heard && !(await lookFor(path))) forgetWithin(path)
-      known.set(path, Math.max(heard, known.get(path) ?? 0))
-    },
+    know,
 
     async readFolder(path: ContentPath): Promise<FolderRecord> {
       const key = keyOf(path)

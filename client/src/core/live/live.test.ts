@@ -265,21 +265,40 @@ it('asks for the project that was meant when its space goes, and knows it again 
   expect(api.knownFolder(words)).toEqual({ path: project, heard: 2 })
 })
 
-it('finds a project where this page had known another one, and means that one there from then on', async () => {
+describe('a project that took the address of another one, while this page heard nothing', () => {
   const [before, elsewhere] = ['spaces/t/projects/p', 'spaces/u/projects/p']
-  const { api, answers, departures } = await connected({ [`GET ${project}`]: { $path: project } })
-  await api.getFolder({ path: project })
-  const heard = (departures.count = 2)
-  const refuse = (path_to_folder: string, moved_to: string) =>
-    new Refusal(404, 'not_found', { moved: { path_to_folder, moved_to, heard } })
-  answers[`GET ${before}`] = refuse(before, project)
-  answers[`GET ${project}`] = (_data: unknown, known: KnownFolder) =>
-    known.heard < heard ? refuse(project, elsewhere) : { $path: project }
-  answers[`GET ${elsewhere}`] = { $path: elsewhere }
-
   const words = 'words.txt.meta.txt'
-  const found = await api.findPlace({ path: `${before}/${words}`, known: { path: before, heard: 0 } })
-  expect([found, api.knownFolder(found)]).toEqual([`${project}/${words}`, { path: project, heard }])
+  const heard = 2
+
+  async function visited(...paths: string[]) {
+    const server = await connected(Object.fromEntries(paths.map(($path) => [`GET ${$path}`, { $path }])))
+    for (const path of paths) await server.api.getFolder({ path })
+    const { answers, departures } = server
+    departures.count = heard
+    const refuse = (path_to_folder: string, moved_to: string) =>
+      new Refusal(404, 'not_found', { moved: { path_to_folder, moved_to, heard } })
+    answers[`GET ${before}`] = answers[`PATCH ${before}/${words}`] = refuse(before, project)
+    answers[`GET ${project}`] = (_data: unknown, known: KnownFolder) =>
+      known.heard < heard ? refuse(project, elsewhere) : { $path: project }
+    answers[`GET ${elsewhere}`] = { $path: elsewhere }
+    answers[`PATCH ${project}/${words}`] = {}
+    return server
+  }
+
+  it('is found by what another page left for it, and meant there from then on', async () => {
+    const { api } = await visited(project)
+    const found = await api.findPlace({ path: `${before}/${words}`, known: { path: before, heard: 0 } })
+    expect([found, api.knownFolder(found)]).toEqual([`${project}/${words}`, { path: project, heard }])
+  })
+
+  it('gets what is sent to it, and never the screen of that other one', async () => {
+    const { api, hub } = await visited(project, before)
+    const told: unknown[] = []
+    hub.on('folder.removed', (removed) => told.push(removed))
+    await api.updateMeta({ path: `${before}/${words}`, new_meta: { caption: 'New' } })
+    await expect.poll(() => told).toContainEqual({ path: project, moved_to: elsewhere })
+    await expect.poll(() => api.knownFolder(project)).toEqual({ path: project, heard })
+  })
 })
 
 it('shows what changed in a project and its lists while it was elsewhere for a moment', async () => {
