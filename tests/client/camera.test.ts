@@ -224,7 +224,7 @@ test.each([
   await press(page, 'log out')
   if (ends) await press(page, 'Stop recording')
   await press(page, 'Save')
-  await mediaOf(project)
+  expect((await mediaOf(project)).$authors).toEqual([mia.credentials.token_path])
 })
 
 test('a photo is by whoever took it, though somebody else logs in on the tablet before it is saved', async () => {
