@@ -118,6 +118,21 @@ test('two people draw at once: both drawings stay, also the half-drawn one', asy
   await expect.poll(async () => (await drawings()).map(({ type }) => type)).toEqual(['Polygon'])
 })
 
+test('a drawing that is half done while its project moves is finished, and stands there', async () => {
+  const { project, views } = await makeMap({ section_title: 'Shared' })
+  const page = await openMap(project)
+  await press(page, 'Circle')
+  await tap(page, 0.5, 0.5)
+  await here.admin.post('spaces/_create', { title: 'Next year', requested_slug: 'next', $status: 'public' })
+  const move = { path_to_destination_type: 'spaces/next/projects', remove_source: true }
+  const { body } = await here.admin.post(`${project}/_copy`, move)
+  await page.getByText('This project has moved to another space. Just go on').waitFor()
+  await tap(page, 0.6, 0.5)
+  await page.waitForURL(`**${createURLFromPath(body.copy_folder_path)}?*`)
+  const view = views[0]!.replace(project, body.copy_folder_path)
+  await expect.poll(async () => (await stored(view)).map_geom_features?.length).toBe(1)
+})
+
 const line = (id: string, longitude: number): Drawing => {
   const coords: [number, number][] = [[longitude, 45], [longitude + 1, 46]] // prettier-ignore
   return { id, type: 'LineString', coords }
