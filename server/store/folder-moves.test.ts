@@ -55,6 +55,7 @@ import {
   updateFolder,
   whereIs,
 } from './folder.ts'
+import { allowed } from './folders/import.ts'
 import { appendCreated, appendUpdated, getEntries } from './history.ts'
 import { mediaMaker } from './media-maker.ts'
 import { readMetaFile } from './meta-file.ts'
@@ -621,6 +622,20 @@ test('a remix holds what the person sees of its source', async () => {
   const { takes } = copyThumbs.mock.calls[0]![0]
   const thumbs = ['_bin', 'publications/book', 'publications/private'].map((place) => takes!(place, true))
   expect(await Promise.all(thumbs)).toEqual([false, true, false])
+})
+
+test('only an administrator brings more files in one folder than others could bear to open', async () => {
+  const zip = Buffer.from(await zipOf({ 'meta.txt': 'title = "a"', 'b.txt': 'x', 'c.txt': 'x' }), 'latin1')
+  const bring = (is_believed: boolean) =>
+    importFolder({ path_to_type: projects, req: upload('a.zip', zip), is_believed })
+  const { names } = allowed
+  allowed.names = 1
+  try {
+    await expect(bring(false)).rejects.toMatchObject({ code: 'imported_folder_not_valid' })
+    expect(await namesIn(await bring(true))).toContain('c.txt')
+  } finally {
+    allowed.names = names
+  }
 })
 
 test('an archive becomes a folder, whole and inside its place', async () => {

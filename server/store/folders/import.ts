@@ -147,9 +147,15 @@ function withoutStrangers(fields: Fields, people: string[]): Fields {
   return { ...fields, ...Object.fromEntries(present) }
 }
 
+/** Names in one folder, two for each file. Whenever somebody opened one with more, everybody would wait. */
+export const allowed = { names: 20_000 }
+
 /** The same for the publications and all else in the folder, whose packer could also have written any author. */
 async function forgetOthers(full_path_to_folder: string, people: string[], is_believed: boolean) {
-  for (const entry of await readdir(full_path_to_folder, { withFileTypes: true })) {
+  const entries = await readdir(full_path_to_folder, { withFileTypes: true })
+  if (!is_believed && entries.length > allowed.names)
+    throw new CodedError('imported_folder_not_valid', `A folder in the archive holds ${entries.length} names`)
+  for (const entry of entries) {
     const full_path = path.join(full_path_to_folder, entry.name)
     const name = caseless(entry.name)
     if (entry.isDirectory()) await forgetOthers(full_path, people, is_believed)
