@@ -69,8 +69,12 @@ test('thousands of medias without a name stop the page once', async () => {
 
 test.each([
   ['24. December', '<p>24. December</p>'],
-  ['1. Eggs', `<ol>${item('ordered', 'Eggs')}</ol>`],
-])('%s is typed as it is meant', async (typed, written) => {
+  // many type the number that the list already shows
+  [
+    '1. Eggs\n2. Milk\n24. December',
+    `<ol>${item('ordered', 'Eggs')}${item('ordered', 'Milk')}${item('ordered', '24. December')}</ol>`,
+  ],
+])('%j is typed as it is meant', async (typed, written) => {
   await page.evaluate(`(() => {
     document.body.innerHTML = '<div></div>'
     window.editor = tested.createEditor(document.querySelector('div'), { save_format: 'html', placeholder: '' })

@@ -51,7 +51,24 @@ export function enterKey(onEnter?: EnterHandler) {
 export const tabKey = { key: 'Tab', handler: () => true }
 
 /** Where any number began a list, "24. December" would become "1. December". */
-export const listKeys = { 'list autofill': { prefix: /^\s*?(1\.|-|\*|\[ ?\]|\[x\])$/ } }
+export const listKeys = {
+  'list autofill': { prefix: /^\s*?(1\.|-|\*|\[ ?\]|\[x\])$/ },
+  /** Many also type the number that the list already shows. */
+  'number of an item': {
+    key: ' ',
+    collapsed: true,
+    format: { list: 'ordered' },
+    prefix: /^\d+\.$/,
+    handler(this: { quill: Quill }, { index }: Range, { line, offset, prefix }: Context) {
+      const items = line.domNode.parentElement!.querySelectorAll(
+        ':scope > [data-list=ordered]:not([class*=indent])',
+      )
+      if (offset > prefix.length || items[Number.parseInt(prefix, 10) - 1] !== line.domNode) return true
+      this.quill.deleteText(index - offset, offset, 'user')
+      return false
+    },
+  },
+}
 
 /** Without these, a text that began with a table would keep an empty cell for ever. */
 export const emptyingKeys = {

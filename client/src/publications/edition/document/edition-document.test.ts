@@ -92,11 +92,12 @@ test('pictures are shown in the size that paper needs; what it can’t play beco
   expect(book.querySelector('.mediaSourceCredits')!.textContent).toBe('Zoé & Tom')
 })
 
-test('the days of a diary are those that were written, and items that all begin with a 1 are counted', () => {
-  const { draw } = makeBook([{ text: '3. May\n\n7. May\n\n---\n\n1. red\n1. brown' }])
+test('the days of a diary are those that were written, and items that all have the same number are counted', () => {
+  const { draw } = makeBook([{ text: '31. May\n\n1. June\n\n3. June\n\n---\n\n1. red\n1. brown' }])
   expect([...draw().querySelectorAll('li')].map((item) => item.getAttribute('value'))).toEqual([
+    '31',
+    '1',
     '3',
-    '7',
     null,
     null,
   ])

@@ -1,4 +1,4 @@
-import createParser, { type Env } from 'markdown-it'
+import createParser, { type Env, type Token } from 'markdown-it'
 import addAttributes from 'markdown-it-attrs'
 import addSpans from 'markdown-it-bracketed-spans'
 import addLinkAttributes from 'markdown-it-link-attributes'
@@ -40,10 +40,15 @@ parser.renderer.rules.image = (tokens, place, options, env, renderer) => {
   return renderMedia(figure, contextOf(env)).html
 }
 
-/** "3. May" and "7. May" are no third and fourth item; only those that all begin with a 1 are counted. */
-parser.renderer.rules.list_item_open = (tokens, place, options, _env, renderer) => {
-  const item = tokens[place]!
-  if (item.info && item.info !== '1') item.attrSet('value', item.info)
+/** "3. May" and "7. May" are no third and fourth item; only those that all have the same number are counted. */
+parser.renderer.rules.ordered_list_open = (tokens, place, options, _env, renderer) => {
+  const { level } = tokens[place]!
+  const items: Token[] = []
+  for (let next = place + 1; tokens[next]!.level > level; next++)
+    if (tokens[next]!.type === 'list_item_open' && tokens[next]!.level === level + 1)
+      items.push(tokens[next]!)
+  if (items.some(({ info }) => info !== items[0]!.info))
+    for (const item of items) item.attrSet('value', item.info)
   return renderer.renderToken(tokens, place, options)
 }
 

@@ -27,6 +27,8 @@ test.each([
     '<p>[Anna]: Hello</p><p>24. May</p><p>31. May</p><p>- she said</p>',
     '[Anna\\]: Hello\n24\\. May\n31\\. May\n\\- she said',
   ],
+  // lines that only look like its own stay easy to read, and those below "~~~" stay words
+  ['<p>-5 °C</p><p>1.5 kg #eggs</p><p>~~~ The sea ~~~</p>', '-5 °C\n1.5 kg #eggs\n\\~\\~~ The sea \\~\\~~'],
   ['<p>C:\\{x}</p>', 'C:\\\\\\{x}'],
   ['only words', 'only words'],
 ])('%s as markdown', (markup, text) => expect(turnHtmlToMarkdown(markup)).toBe(text))

@@ -32,8 +32,8 @@ function linesOf(markup: string): { sign: string; words: string }[] {
 const wordsOf = (line: Element) =>
   line.textContent
     .trim()
-    .replace(/[\\*{`]|<(?=[a-z/!?])|\](?=:)|^[-+=#>]/gi, '\\$&')
-    .replace(/^(\d+)(?=[.)])/, '$1\\')
+    .replace(/[\\*{`]|<(?=[a-z/!?])|\](?=:)|~(?=~)/gi, '\\$&')
+    .replace(/^(\d*)(?=([.)]|[-+#=_]+)(\s|$)|>)/, '$1\\')
 
 /** The words of a formatted text, with its headings, lists, tables and links as markdown writes them. */
 export function turnHtmlToMarkdown(markup: string): string {
