@@ -7,6 +7,7 @@ import compression from 'compression'
 import express, { type NextFunction, type Request, type Response } from 'express'
 import helmet from 'helmet'
 import { codeOf } from '#common/errors.ts'
+import { relay_path } from '#common/shared-texts.ts'
 import { init as initRoutes } from '../api/routes.ts'
 import { init as initSockets } from '../live/hub.ts'
 import { serverRTC } from '../live/text-relay.ts'
@@ -33,6 +34,9 @@ const connections = {
   headersTimeout: 60_000,
   // longer than proxies keep their connections, or they would send requests into closed ones
   keepAliveTimeout: 65_000,
+  // the others are answered like any request: a proxy takes us for broken where we only hang up, and sends nobody's for a while
+  shouldUpgradeCallback: ({ url = '' }: http.IncomingMessage) =>
+    url.startsWith('/socket.io/') || url.split('?')[0] === relay_path,
 }
 
 /** Builds the one server of the process and answers once it listens. */

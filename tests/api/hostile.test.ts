@@ -1,4 +1,6 @@
+import { once } from 'node:events'
 import { readdir, readFile } from 'node:fs/promises'
+import { get } from 'node:http'
 import { createConnection } from 'node:net'
 import path from 'node:path'
 import { buffer } from 'node:stream/consumers'
@@ -235,6 +237,14 @@ it('no stray connection ends the server', async () => {
   }
   await wait(100)
   expect((await stranger.get('spaces')).status).toBe(200)
+})
+
+it('a request for a protocol that nobody speaks here is answered like any other', async () => {
+  for (const address of ['/', '/_api2/spaces', '/isSharedb/requests/?EIO=4']) {
+    const headers = { connection: 'Upgrade', upgrade: 'websocket' }
+    const [answer] = await once(get(server.url + address, { headers }), 'response')
+    expect(answer.resume().statusCode, address).toBe(address.endsWith('4') ? 400 : 200)
+  }
 })
 
 it.each([
