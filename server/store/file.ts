@@ -6,6 +6,7 @@ import { readFileMeta } from './files/read.ts'
 /** The store of files: what the rooms after this one may ask of it. */
 export { getFilesBin, removeBinFile, restoreFileFromBin } from './files/bin.ts'
 export { addFileToFolder, copyFile } from './files/copy.ts'
+export { changeList } from './files/drawings.ts'
 export { importFile, type ImportRequest } from './files/import.ts'
 export {
   aMoment,
@@ -18,7 +19,7 @@ export {
 } from './files/read.ts'
 export { removeFile, takeBackCopy } from './files/remove.ts'
 export { regenerateThumbs } from './files/thumbs.ts'
-export { changeList, updateFile } from './files/write.ts'
+export { updateFile } from './files/write.ts'
 
 /** The earlier contents of a file's text; none when it has no text, or none was kept. */
 export async function getArchives({

@@ -38,29 +38,24 @@ const most_signs: [sign: RegExp, most: number][] = [
   ],
 ]
 
-/** How many bytes a text has, and how many of each of these. */
-export const signsIn = (text: string) => [
-  Buffer.byteLength(text),
-  ...most_signs.map(([sign, most]) => countUpTo(most, sign, text)),
-]
-
-function countUpTo(most: number, sign: RegExp, text: string) {
-  let count = 0
-  for (sign.lastIndex = 0; count < most && sign.test(text);) count++
-  return count
+/** A few kilobytes of an archive have room for millions of values, and everybody would wait while they are read. */
+function demandFew(text: string) {
+  for (const [sign, most] of most_signs)
+    if (text.length > most && holdsMore(most, sign, text))
+      throw new CodedError('record_too_long', `More than ${most} values are not read`)
 }
 
-/** A few kilobytes of an archive have room for millions of values, and everybody would wait while they are read. */
-export function demandFew([bytes, ...signs]: number[]) {
-  if (bytes! >= LARGEST_META || signs.some((count, kind) => count >= most_signs[kind]![1]))
-    throw new CodedError('record_too_long', 'A record with so many values is not read')
+function holdsMore(most: number, sign: RegExp, text: string) {
+  let count = 0
+  for (sign.lastIndex = 0; count < most && sign.test(text);) count++
+  return count === most
 }
 
 /** Twice as many as a request may bring: what an archive brings must be no harder to show. */
 const most_levels = 200
 
 export function parseMeta(text: string): Fields {
-  demandFew(signsIn(text))
+  demandFew(text)
   return copy(parse(text) as Fields, most_levels, isOdd)
 }
 
@@ -98,7 +93,7 @@ export async function alone<Result>(size: number, work: () => Result | Promise<R
 export const aloneAt = <Result>(full_path: string, work: () => Promise<Result>) =>
   alone(sizeAt(full_path), work)
 
-function sizeAt(full_path: string) {
+export function sizeAt(full_path: string) {
   try {
     return statSync(full_path).size
   } catch {
@@ -106,9 +101,6 @@ function sizeAt(full_path: string) {
     return 0
   }
 }
-
-export const signsAt = (full_path: string) =>
-  aloneAt(full_path, async () => signsIn(await readMetaText(full_path)))
 
 /** What the meta file at a place holds. That of a photo may be empty, or cut off. */
 export const readFields = (full_path: string): Promise<Fields> =>
@@ -151,7 +143,7 @@ export async function readMetaText(full_path: string): Promise<string> {
   })
 }
 
-const tooLarge = () => new CodedError('meta_too_large', 'A meta file of more than 16 MB is not read')
+const tooLarge = () => new CodedError('record_too_long', 'A meta file of more than 16 MB is not read')
 
 interface Record {
   meta: Fields
@@ -201,6 +193,7 @@ export function storedLength(value: unknown, names = 0): number {
 export function toToml(meta: Fields): string {
   const text = stringify(storable(meta))
   // A meta file that can't be read back would lose its folder: fail while the old one still stands.
-  demandFew(signsIn(text))
+  if (Buffer.byteLength(text) > LARGEST_META) throw tooLarge()
+  demandFew(text)
   return text
 }

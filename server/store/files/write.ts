@@ -1,6 +1,5 @@
 import { stat } from 'node:fs/promises'
 import { CodedError } from '#common/errors.ts'
-import { changedList, type ListChange } from '#common/list-changes.ts'
 import { parentPath, ROOT } from '#common/paths.ts'
 import type { ContentPath, Fields, FileRecord } from '#common/records.ts'
 import { dev } from '../../log/dev-log.ts'
@@ -9,10 +8,9 @@ import { runtime } from '../../runtime.ts'
 import { writeWhole } from '../disk/aside.ts'
 import { isRemoved } from '../disk/removed.ts'
 import { readSmallText } from '../disk/slices.ts'
-import { heardNow } from '../folders/departures.ts'
 import { demandShortRecord } from '../folders/fields.ts'
-import { changeInPlace, followFolders } from '../folders/follow.ts'
-import { demandFew, signsAt, signsIn, storeContent, writtenOut } from '../meta-file.ts'
+import { changeInPlace } from '../folders/follow.ts'
+import { storeContent } from '../meta-file.ts'
 import { getPathToMedia, getPathToMeta } from '../paths.ts'
 import { changedFields, demandKnown, protectPassword, validateMeta } from '../records/fields.ts'
 import { forgetFile } from '../records/forget.ts'
@@ -41,11 +39,7 @@ export async function updateFile(change: Change): Promise<Fields> {
   const { path_to_meta } = change
   const data = await protectPassword(change.data ?? {})
   // a folder that moves takes along what was saved; what comes later fails here, and its sender follows
-  const changed = await changeInPlace(path_to_meta, async () => {
-    // who changes the title of a long map without a pause, with thirty accounts, keeps no class from drawing on it
-    await storeDrawings(path_to_meta)
-    return changeFile({ ...change, data })
-  })
+  const changed = await changeInPlace(path_to_meta, () => changeFile({ ...change, data }))
   const answer: Fields = data.$media_filename ? await getFile({ path_to_meta }) : changed
   return data.$content === undefined ? answer : { ...answer, $content: data.$content }
 }
@@ -129,106 +123,4 @@ async function updateTextContent({
   if (runtime.settings.versioning === true && path_to_folder !== ROOT)
     await archiveVersion({ path_to_folder, media_filename })
   await writeWhole(full_path, $content)
-}
-
-interface Wish extends ListChange, Pick<Change, 'admit'>, PromiseWithResolvers<Fields> {
-  /** What is written together: all that comes for the same list. */
-  list: string
-  /** What it adds to the record's text. */
-  signs: number[]
-}
-
-const isPlain = (value: unknown): boolean =>
-  Array.isArray(value) ? value.every(isPlain) : typeof value !== 'object' || value === null
-
-/** What waits for its turn. */
-const waiting = new Set<Wish>()
-
-const listOf = (path_to_meta: ContentPath) => JSON.stringify([path_to_meta, heardNow()])
-
-/**
- * Changes entries of a file's list. A long one takes its time to be written, and a whole class may draw on one map: so the
- * first whose turn comes writes what all others have brought until then.
- */
-export async function changeList(change: Omit<Change, 'data'> & ListChange): Promise<Fields> {
-  const { path_to_meta, field } = change
-  // in lists of names, each would become a record
-  if (field !== 'map_geom_features' || !schemaItemOf(path_to_meta).$files?.fields?.[field])
-    throw new CodedError('field_not_in_schema', `${field} is no list of drawings`)
-  // a few kilobytes of them would make megabytes, and everybody who draws here would wait while they are written out
-  if (change.changes.some(([, fields]) => !Object.values(fields ?? {}).every(isPlain)))
-    throw new CodedError('field_not_in_schema', 'A drawing holds no records')
-  const { demandThere } = followFolders()
-  // nobody waits for what can't be stored by itself
-  const text = await writtenOut({ [field]: change.changes.map(([, fields]) => fields) })
-  demandThere(path_to_meta)
-  const list = listOf(path_to_meta)
-  // an empty line parts it from the drawing before
-  const own: Wish = { ...change, list, signs: signsIn(`\n${text}`), ...Promise.withResolvers<Fields>() }
-  waiting.add(own)
-  const store = async () => {
-    // somebody else's turn may have brought it along
-    if (waiting.has(own)) await storeDrawings(path_to_meta, list)
-  }
-  changeInPlace(path_to_meta, store).catch((error) => {
-    waiting.delete(own)
-    own.reject(error)
-  })
-  return own.promise
-}
-
-/** Stores what everybody has drawn on a file until now; to be called in its turn. */
-async function storeDrawings(path_to_meta: ContentPath, list = listOf(path_to_meta)) {
-  const isHere = (one: Wish) => one.list === list
-  if (![...waiting].some(isHere)) return
-  const stored = await readFileMeta(path_to_meta)
-  const together = [...waiting].filter(isHere)
-  for (const one of together) waiting.delete(one)
-  await storeTogether(path_to_meta, stored, together)
-}
-
-async function storeTogether(path_to_meta: ContentPath, stored: FileRecord, together: Wish[]): Promise<void> {
-  const path_to_folder = parentPath(path_to_meta)
-  const field = 'map_geom_features'
-  try {
-    const changes = together.flatMap(({ changes }) => changes)
-    const meta = { ...stored, [field]: changedList((stored as Fields)[field], changes) }
-    demandShortRecord(path_to_folder, meta, stored)
-    await saveFileMeta(path_to_meta, meta, async () => {
-      for (const { admit } of together) await admit?.(path_to_folder)
-    })
-    const changed_data = { $date_modified: meta.$date_modified }
-    // told in the same turn, since a later change may be of the same entry
-    notices.emit('fileUpdated', path_to_folder, {
-      path_to_folder,
-      path_to_meta,
-      changed_data,
-      changed_list: { field, changes },
-    })
-    for (const { resolve } of together) resolve(changed_data)
-  } catch (error) {
-    // to try hundreds one by one would take minutes
-    const others = await thoseWithRoom(path_to_meta, together).catch(() => together)
-    if (others.length > 0 && others.length < together.length)
-      return storeTogether(path_to_meta, stored, others)
-    for (const { reject } of together) reject(error)
-  }
-}
-
-/** Refuses whoever may no longer draw here, or finds no room. */
-async function thoseWithRoom(path_to_meta: ContentPath, together: Wish[]) {
-  let taken = await signsAt(getPathToMeta(path_to_meta))
-  const others: Wish[] = []
-  for (const one of together) {
-    const sum = taken.map((count, kind) => count + one.signs[kind]!)
-    try {
-      await one.admit?.(parentPath(path_to_meta))
-      if (one.changes.some(([, fields]) => fields)) demandFew(sum)
-      taken = sum
-      others.push(one)
-    } catch (error) {
-      one.reject(error)
-    }
-  }
-  return others
 }
