@@ -93,9 +93,15 @@ test.each([
     `${marks.slice(0, 250).join(' ')}\n\n(image: http://book.test/900x1200.svg size: full)\n\n${marks.slice(250).join(' ')}`,
     '.chapterContent { columns: 2 } .media { float: right; width: 50% }',
   ],
+  [
+    'a picture that fills a page before a text with a picture in it',
+    `(image: http://book.test/900x1200.svg size: full)\n\n${marks.slice(0, 5).join(' ')} ![](http://book.test/900x1600.svg) ${marks.slice(5).join(' ')}`,
+    '',
+  ],
   ['words in a drawing', `<svg viewBox="0 0 9 9"><text x="8">beyond</text></svg>\n\n${marks.join(' ')}`, ''],
 ])('a book loses nothing to %s', async (_what, content, css) => {
-  const printed = await print({ chapters: [chapter(content)], css, page_width: 148, page_height: 210 })
+  const chapters = [{ ...chapter(content), title: 'Words' }]
+  const printed = await print({ chapters, css, page_width: 148, page_height: 210 })
   expect(printed).toMatchObject({ marks, covered: [], incomplete: [] })
 })
 

@@ -50,7 +50,8 @@ export function breakExactly(chunker: Previewer['chunker']) {
           continue
         }
         markSplit(first)
-        rest = Object.assign(layout.breakAt(source, offset), { equals })
+        // The engine ends a book where it takes one place for another by their numbers among their neighbours.
+        rest = Object.assign(layout.breakAt(source, offset), { equals, toJSON: () => ({}) })
         const removed = overflow.extractContents()
         if (page.contains(first)) hyphenate(first as Text, (source as Text).data.charAt(offset), page)
         removeLastBlanks(page)
