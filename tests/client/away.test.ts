@@ -83,11 +83,20 @@ test('pictures wait for the line when somebody logs out, and for the next login 
   expect(await listed(staying.project)).toBe(4)
 })
 
-test('an animation begins without a line, and what is saved meanwhile waits in a corner', async () => {
+test.each([
+  ['without a line', (page: Page, is_away: boolean) => page.context().setOffline(is_away)],
+  [
+    'while a proxy finds no server',
+    (page: Page, is_away: boolean) =>
+      is_away
+        ? page.route('**/_api2/**', (route) => route.fulfill({ status: 502, body: 'Bad Gateway' }))
+        : page.unrouteAll(),
+  ],
+])('an animation begins %s, and what is saved meanwhile waits in a corner', async (_when, setAway) => {
   const project = await here.makeProject()
   const page = await here.openPanes(project, [{ type: 'capture', mode: 'photo' }])
   await page.locator('._livePicture').waitFor()
-  await page.context().setOffline(true)
+  await setAway(page, true)
   for (const count of ['1 capture is', '2 captures are']) {
     await press(page, 'Take a photo')
     await press(page, 'Save')
@@ -98,7 +107,7 @@ test('an animation begins without a line, and what is saved meanwhile waits in a
     await press(page, 'Take a photo')
     await expect.poll(() => page.locator('._pictureTile').count()).toBe(count)
   }
-  await page.context().setOffline(false)
+  await setAway(page, false)
   const animations = async () => (await here.admin.get(`${project}/stopmotions`)).body as Fields[]
   await expect
     .poll(async () => (await animations()).map(({ images_list }) => images_list))

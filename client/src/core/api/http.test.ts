@@ -13,7 +13,7 @@ it.each([
   [
     'something on the way answers in its place',
     async () => new Response('<h1>Bad gateway</h1>', { status: 502 }),
-    { code: 'ERR_BAD_RESPONSE' },
+    { code: 'ERR_NETWORK' },
   ],
   [
     'the server says no',
@@ -102,7 +102,7 @@ it('asks again when a proxy has waited for long enough, and gives up when it alw
   await http.post('spaces/a/projects/_removefolders')
   expect([marks.length, new Set(marks).size]).toEqual([3, 1])
   left = 100
-  await expect(http.get('spaces')).rejects.toMatchObject({ code: 'ERR_BAD_RESPONSE' })
+  await expect(http.post('spaces')).rejects.toMatchObject({ code: 'ERR_NETWORK' })
   expect(marks.length).toBeLessThan(20)
 })
 

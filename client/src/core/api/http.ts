@@ -118,11 +118,12 @@ export function createHttp({ base_url, send }: { base_url: string; send: Sender 
     for (let tries = 0; ; tries++) {
       try {
         const answer = await send(address, marked)
+        if (!isFromBetween(answer)) return answer
         // what stands before the server waits a minute, but a year's photos take longer: the server goes on
         const goes_on = answer.status === 504 && tries < MOST_TRIES
-        if (!isFromBetween(answer) || !(patience || goes_on)) return answer
+        if (!patience && !goes_on) throw new HttpError('ERR_NETWORK')
       } catch (error) {
-        const is_last = tries === (patience ? MOST_TRIES : mark ? 1 : 0)
+        const is_last = patience ? tries === MOST_TRIES : tries >= (mark ? 1 : 0)
         if (codeOf(error) !== 'ERR_NETWORK' || is_last) throw error
       }
       if (!patience) continue
