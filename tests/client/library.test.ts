@@ -82,6 +82,22 @@ test('photos that are on their way when their project moves all arrive at its ne
   expect((await here.admin.get(body.copy_folder_path)).body.$files).toHaveLength(8)
 })
 
+test('photos that somebody is choosing, or taking with a phone, while the project moves arrive there', async () => {
+  const project = await here.makeProject()
+  await here.admin.post('spaces/_create', { title: 'Yard', requested_slug: 'yard', $status: 'public' })
+  const page = await openLibrary(project)
+  const picker = page.waitForEvent('filechooser')
+  await page.getByText('Import', { exact: true }).click()
+  await picker
+  const move = { path_to_destination_type: 'spaces/yard/projects', remove_source: true }
+  const { body } = await here.admin.post(`${project}/_copy`, move)
+  await page.getByText('Just go on').waitFor()
+  await (await picker).setFiles(await photos('red', 'blue'))
+  await page.waitForURL(/\+yard/)
+  await expect.poll(() => tiles(page).count()).toBe(2)
+  expect((await here.admin.get(body.copy_folder_path)).body.$files).toHaveLength(2)
+})
+
 test('of a thousand medias, only those near the window are in the page', async () => {
   const project = await here.makeProject()
   const folder = path.join(here.server.content, project)
