@@ -44,11 +44,12 @@ export function createApi({
 
   const store = createFolderStore({
     hub,
-    async fetch(path) {
+    async fetch(path, patience) {
       const { token } = login.offered ?? login.tokenpath
       const first = rooms.isJoined(path) ? undefined : await firstAnswer(address(path), token)
       // A screen goes along by itself.
-      const { data, headers } = first ?? (await answered(http.get<unknown>(address(path), { stays: true })))
+      const options = { stays: true, patience }
+      const { data, headers } = first ?? (await answered(http.get<unknown>(address(path), options)))
       rooms.hasRead(path)
       const [read_at, heard] = [read_at_header, heard_header].map((name) => Number(headers[name] ?? 0))
       return { data, read_at: read_at!, heard: heard! }

@@ -4,6 +4,7 @@ import { personal_fields, type ChangeNotices, type KnownFolder, type Moved } fro
 import type { ContentPath, Fields, FileRecord, FolderRecord } from '#common/records.ts'
 import { codeOf, type ErrorCode, type ErrorRecord } from '#common/errors.ts'
 import { folderAbove, isWithin, parentPath, ROOT } from '#common/paths.ts'
+import type { Patience } from '../api/http.ts'
 import type { Hub } from '../hub.ts'
 import { explain } from '../telling/explain.ts'
 import { isMissing } from '../telling/missing.ts'
@@ -52,7 +53,8 @@ export function createFolderStore({
   hasHeardSince,
 }: {
   hub: Hub
-  fetch: (path: ContentPath) => Promise<Answer>
+  /** A patient one waits until the line is back. */
+  fetch: (path: ContentPath, patience?: Patience) => Promise<Answer>
   isJoined: (room: ContentPath) => boolean
   hasHeardSince: (room: ContentPath, read_at: number) => boolean
 }) {
@@ -101,7 +103,7 @@ export function createFolderStore({
         // The room opened meanwhile, after a change that it doesn't tell again.
         if (!joined && isJoined(key) && !hasHeardSince(key, read_at)) {
           joined = true
-          ;({ data: answer, read_at, heard } = await fetch(key))
+          ;({ data: answer, read_at, heard } = await read())
         }
         joined ||= hasHeardSince(key, read_at)
         if (!answer || typeof answer !== 'object') throw { code: 'unknown_error' }
@@ -127,12 +129,17 @@ export function createFolderStore({
       }
     }
 
+    /** Nothing else would tell a screen that what it goes on showing is old. */
+    function read() {
+      return fetch(key, key in store ? {} : undefined)
+    }
+
     /** Whoever opens a folder that no screen shows means the one that is there now, whatever this page had known there. */
     async function fetchAnew(): Promise<Answer> {
       const former = knownFolder(key)
       const is_shown = former && former.path in store
       try {
-        return await fetch(key)
+        return await read()
       } catch (error) {
         // a login that has ended: what waits for the next one belongs to the folder that was here
         if (!former || is_shown || !isMissing(codeOf(error))) throw error
@@ -256,7 +263,7 @@ export function createFolderStore({
   async function lookFor(folder: ContentPath): Promise<boolean> {
     const heard = known.get(folder)
     try {
-      await fetch(folder)
+      await fetch(folder, {})
       return true
     } catch (error) {
       if (!isMissing(codeOf(error))) return false

@@ -1,6 +1,7 @@
-import { beforeEach, describe, expect, it, vi } from 'vitest'
+import { beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest'
 import type { KnownFolder } from '#common/notices.ts'
 import type { FolderRecord } from '#common/records.ts'
+import { HttpError } from '../api/http.ts'
 import { fakeServer, Refusal } from '../fake-server.ts'
 import { explain } from '../telling/explain.ts'
 import { normalizeRoomPath } from './room-name.ts'
@@ -123,6 +124,40 @@ describe('a folder on screen', () => {
     socket.receive('folderUpdated', { path_to_folder: project, changed_data: { title: 'New' } })
     answer({ $path: project, title: 'Old' })
     expect((await reading).title).toBe('New')
+  })
+
+  it('shows what took the place of another one in a list, also when the answer is older', async () => {
+    const old = { $path: project, title: 'Old' }
+    const list = 'spaces/s/projects'
+    let answer = (_list: unknown) => {}
+    const { api, socket, answers } = await connected({ [`GET ${list}`]: [old] })
+    api.join({ room: list })
+    const shown = await api.getFolders({ path: list })
+    socket.lose()
+    answers[`GET ${list}`] = () => new Promise((resolve) => (answer = resolve))
+    answers[`GET ${project}`] = { $path: project }
+    socket.connect()
+    await expect.poll(() => answer).toHaveLength(1)
+    socket.receive('folderRemoved', { path_to_folder: project })
+    const meta = { $path: project, title: 'New' }
+    socket.receive('folderCreated', { path_to_folder: project, path_to_type: list, meta })
+    answer([old, { $path: 'spaces/s/projects/q' }])
+    await expect.poll(() => shown.map(({ title }) => title)).toEqual([undefined, 'New'])
+  })
+
+  it('is read again once the line holds, when it broke right after it had come back', async () => {
+    vi.useFakeTimers()
+    onTestFinished(() => void vi.useRealTimers())
+    const { api, socket, answers } = await connected({ 'GET spaces': [] })
+    api.join({ room: 'spaces' })
+    const shown = await api.getFolders({ path: 'spaces' })
+    socket.lose()
+    answers['GET spaces'] = () => Promise.reject(new HttpError('ERR_NETWORK'))
+    socket.connect()
+    await vi.advanceTimersByTimeAsync(1000)
+    answers['GET spaces'] = [{ $path: 'spaces/a' }]
+    await vi.advanceTimersByTimeAsync(10_000)
+    expect(shown).toHaveLength(1)
   })
 
   it('is brought up to date in place after a lost connection, its room joined first', async () => {

@@ -25,11 +25,11 @@ export function syncList(list: Listed[], now: Listed[]) {
     list.splice(0, list.length, ...next)
 }
 
-/** Adds a record, or brings the one of the same path up to date. */
+/** Adds a copy of a record, or brings the one of the same path up to date. */
 export function upsert(list: Listed[], record: Listed) {
   const known = list.find(({ $path }) => $path === record.$path)
   if (known) syncRecord(known, record)
-  else list.push(record)
+  else list.push({ ...record })
 }
 
 function same(a: unknown, b: unknown) {
