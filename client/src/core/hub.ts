@@ -4,6 +4,17 @@ import type { ContentPath, FileRecord, FolderRecord, MediaType } from '#common/r
 import type { TaskEnd, TaskNotices } from '#common/notices.ts'
 import type { ErrorCode } from '#common/errors.ts'
 
+interface Departure {
+  path: ContentPath
+  moved_to?: ContentPath
+  /** It moved to where this person may not see it. */
+  is_hidden?: boolean
+  /** Up to which number of departures it was known there: whoever knows one there since a later one means another. */
+  until?: number
+  /** The number since which it is at its new place. */
+  since?: number
+}
+
 interface Changed {
   path: ContentPath
 }
@@ -38,13 +49,12 @@ export interface HubEvents {
   'folder.closed': { path: ContentPath; code: ErrorCode }
   /** A folder has come or changed; told by the rooms of lists also for folders that this page doesn't hold. */
   'folder.changed': { path: ContentPath }
-  /** `is_hidden`: it moved to where this person may not see it. */
-  'folder.removed': { path: ContentPath; moved_to?: ContentPath; is_hidden?: boolean }
+  'folder.removed': Departure
   /**
    * The same of one that no screen shows, so that whichever opens at the path means another. `heard`: this page may know
    * another one there from now on, and had heard that much of the former one (`KnownFolder`).
    */
-  'folder.left': { path: ContentPath; moved_to?: ContentPath; is_hidden?: boolean; heard?: number }
+  'folder.left': Departure & { heard?: number }
   'file.created': { meta: FileRecord }
 
   'task.started': { task_id: string; instructions: Record<string, unknown> }

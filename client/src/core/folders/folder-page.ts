@@ -28,9 +28,12 @@ export function useFolderPage({
   )
   // The notice comes once for the folder's room and once for the room of its list.
   let is_removed = false
+  const since = api.knownFolder(path)?.heard ?? 0
   onHub('folder.removed', (removed) => {
     // Also an old link leads to where the folder went.
     if (is_removed || !isWithin(path, removed.path)) return
+    // another one left that was there before
+    if (since > (removed.until ?? since)) return
     if (!folder.value && !removed.moved_to) return
     is_removed = true
     const goes_on_at = removed.moved_to && movedAlong(path, removed.path, removed.moved_to)

@@ -9,6 +9,14 @@ const departures: HubEvents['folder.left'][] = []
 for (const event of ['folder.removed', 'folder.left', 'folder.closed'] as const)
   hub.on(event, (departure) => void departures.push(departure))
 
+interface Place {
+  path: ContentPath
+  /** Up to which number of departures it is known to be there. */
+  since: number
+  lost?: KnownFolder
+  is_gone: boolean
+}
+
 /**
  * Tells from now on where something is that lies at the path, for what outlasts the screen on which it was made: another
  * folder may get the path meanwhile. It `isGone` once its folder was removed, or closed to this person.
@@ -18,16 +26,18 @@ for (const event of ['folder.removed', 'folder.left', 'folder.closed'] as const)
  */
 export function followPath(path: ContentPath, lost?: KnownFolder) {
   let start = departures.length
+  let since = (lost ?? api.knownFolder(path))?.heard ?? 0
   const now = () =>
-    departures.slice(start).reduce<{ path: ContentPath; lost?: KnownFolder; is_gone: boolean }>(
-      (now, { path: from, moved_to, heard }) => {
-        if (!isWithin(now.path, from)) return now
+    departures.slice(start).reduce<Place>(
+      (now, { path: from, moved_to, heard, until = heard ?? Infinity, since = now.since }) => {
+        // another one left that was there before
+        if (!isWithin(now.path, from) || now.since > until) return now
         // it may well be there still
         if (heard !== undefined) return { ...now, lost: now.lost ?? { path: from, heard } }
         if (!moved_to) return { ...now, is_gone: true }
-        return now.lost ? now : { ...now, path: movedAlong(now.path, from, moved_to) }
+        return now.lost ? now : { ...now, path: movedAlong(now.path, from, moved_to), since }
       },
-      { path, lost, is_gone: false },
+      { path, since, lost, is_gone: false },
     )
   async function found(): Promise<ContentPath> {
     const { path: last, lost: known } = now()
@@ -35,6 +45,7 @@ export function followPath(path: ContentPath, lost?: KnownFolder) {
     path = await api.findPlace({ path: last, known })
     lost = undefined
     start = departures.length
+    since = api.knownFolder(path)?.heard ?? 0
     return path
   }
   return Object.assign(() => now().path, { isGone: () => now().is_gone, lost: () => now().lost, found })

@@ -233,12 +233,15 @@ export function createFolderStore({
    * A folder isn't there any more, and nothing that it held. Where it has moved, it stays known: what is still to be sent
    * there goes after it, perhaps only once somebody has logged in again.
    */
-  function goneFrom(path: ContentPath, moved?: Moved['moved'], is_known = !moved) {
+  async function goneFrom(path: ContentPath, moved?: Moved['moved'], is_known = !moved) {
     const is_former = is_known && !Object.keys(store).some((key) => isWithin(key, path))
     const moved_to = moved?.moved_to
+    const in_it = [...known].flatMap(([key, heard]) => (isWithin(key, path) ? heard : []))
+    const until = Math.max(knownFolder(path)?.heard ?? 0, ...in_it)
     if (moved_to) {
       for (const key of [...known.keys(), ...Object.keys(store)]) if (isWithin(key, path)) left.add(key)
-      if (moved_to in store) know({ path: moved_to, heard: moved.heard })
+      // told first, it would take along who is still in another one there, and what is sent to it would reach that
+      if (moved_to in store) await know({ path: moved_to, heard: moved.heard })
       else {
         // no screen shows another one there, and whatever waits for that asks by itself
         forgetWithin(moved_to)
@@ -255,6 +258,8 @@ export function createFolderStore({
     hub.emit(is_former ? 'folder.left' : 'folder.removed', {
       path,
       moved_to,
+      until,
+      since: moved?.heard,
       ...(is_hidden && { is_hidden }),
     })
   }

@@ -269,7 +269,7 @@ it('opens the folder that took a path, and tells what waits for the former one w
   expect([told, told_those_who_send]).toEqual([
     [],
     [
-      { path: project, moved_to },
+      { path: project, moved_to, until: 0, since: 1 },
       { path: project, heard: 0 },
     ],
   ])
@@ -277,7 +277,7 @@ it('opens the folder that took a path, and tells what waits for the former one w
   // Whoever has it open hears of a move once it is known where to.
   refusals.push(new Refusal(404, 'not_found', { moved }))
   for (let rooms = 0; rooms < 2; rooms++) socket.receive('folderRemoved', { path_to_folder: project })
-  await expect.poll(() => told).toEqual([{ path: project, moved_to }])
+  await expect.poll(() => told).toMatchObject([{ path: project, moved_to }])
 })
 
 it('asks for the project that was meant when its space goes, and knows it again where it was found', async () => {
@@ -331,7 +331,12 @@ describe('a project that took the address of another one, while this page heard 
     const told: unknown[] = []
     hub.on('folder.removed', (removed) => told.push(removed))
     await api.updateMeta({ path: `${before}/${words}`, new_meta: { caption: 'New' } })
-    await expect.poll(() => told).toContainEqual({ path: project, moved_to: elsewhere })
+    await expect
+      .poll(() => told)
+      .toMatchObject([
+        { path: project, moved_to: elsewhere },
+        { path: before, moved_to: project },
+      ])
     await expect.poll(() => api.knownFolder(project)).toEqual({ path: project, heard })
   })
 })
