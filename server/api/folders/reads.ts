@@ -33,6 +33,8 @@ export const getFolders = action({
     const { path_to_type } = place
     noteBeginning(call)
     const folders = await shownTo(caller.person, await store.lookAtFolders(path_to_type, caller.person))
+    // of thousands, somebody would read what was written after they were thrown out
+    await call.demand()
     const details = { path_to_type, folders_count: folders.length }
     return { json: await inPieces(call, '[', folders, ']'), details }
   },

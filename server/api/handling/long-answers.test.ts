@@ -1,4 +1,6 @@
 import { once } from 'node:events'
+import { writeFileSync } from 'node:fs'
+import { writeFile } from 'node:fs/promises'
 import { createServer, type IncomingMessage, type Server } from 'node:http'
 import { connect, type AddressInfo, type Socket } from 'node:net'
 import { setTimeout as pause } from 'node:timers/promises'
@@ -11,6 +13,7 @@ import { workFor } from '../../store/disk/queues.ts'
 import { importFile } from '../../store/file.ts'
 import { createFolder, updateFolder } from '../../store/folder.ts'
 import { mediaMaker } from '../../store/media-maker.ts'
+import { getPathToUserContent } from '../../store/paths.ts'
 import { upload } from '../../store/testing/content.ts'
 import { useTestContent } from '../../store/testing/setup.ts'
 import { inner } from '../../store/transfer/network.ts'
@@ -46,6 +49,17 @@ test('a class without accounts opens its folders while some of it wait for slow 
   await pause(200)
   expect(await Promise.race([slow, open(space)])).toMatchObject({ status: 200 })
   expect((await slow).map(({ status }) => status)).toEqual([200, 200, 200, 200])
+})
+
+test('whoever is shut out while a list is read gets nothing of it', async () => {
+  const projects = `${space}/projects`
+  await createFolder({ path_to_type: projects, data: { requested_slug: 'p', $status: 'public' } })
+  await writeFile(getPathToUserContent(projects, 'p/meta_cover.jpeg'), 'picture')
+  vi.spyOn(mediaMaker, 'makeFolderCover').mockImplementation(async () => {
+    writeFileSync(getPathToUserContent(space, 'meta.txt'), '"$status" = "private"')
+    return { original: '' }
+  })
+  expect((await open(projects)).status).toBe(401)
 })
 
 test('nothing waits for pictures that nobody waits for', async () => {
