@@ -535,6 +535,22 @@ test('what follows from a removal waits for no others that are removed with it',
   expect(left).toEqual([['party'], []])
 })
 
+test('a batch never removes what has taken the place of something in it meanwhile', async () => {
+  for (const title of ['Album', 'Party']) await make(projects, title)
+  await make('spaces', 'other')
+  const party = { path_to_folder: `${projects}/party`, path_to_destination_type: 'spaces/other/projects' }
+  const meanwhile = [() => moveFolder(party), () => make(projects, 'Party')]
+  const done: Promise<string>[] = []
+  const settle = async () => void done.push(meanwhile.shift()!())
+  const folder_slugs = ['trip', 'album', 'party']
+  const { success } = await removeFolders({ path_to_type: projects, folder_slugs, settle })
+  expect([success, await Promise.all(done)]).toEqual([
+    ['trip', 'album'],
+    ['spaces/other/projects/party', 'party'],
+  ])
+  expect(await namesIn(projects)).toContain('party')
+})
+
 test('the path of an account never passes to somebody else', async () => {
   const join = () =>
     createFolder({ path_to_type: 'authors', data: { name: 'Ana', requested_slug: 'ana', $password: 'a' } })

@@ -19,7 +19,7 @@ import { nameInBin } from '../records/names.ts'
 import { inTurnOfFolder, inTurnOfType } from '../records/turns.ts'
 import { binName } from '../schema.ts'
 import { leavePlace } from './departures.ts'
-import { departure, type Leave } from './follow.ts'
+import { departure, followFolders, type Followed, type Leave } from './follow.ts'
 import { moveThumbs } from './move.ts'
 import { placeFolder } from './place.ts'
 import { lookAtFolders, readFolderMeta } from './read.ts'
@@ -29,12 +29,15 @@ export async function removeFolder({
   path_to_folder,
   admit,
   settle,
+  folders = followFolders(),
 }: {
   path_to_folder: ContentPath
   /** Refuses the removal as it begins: others may be at work in the folder for a while. */
   admit?: Admit
   /** Draws the consequences as soon as it is gone: to delete what is left of it may take as long. */
   settle?: (path_to_folder: ContentPath) => Promise<void>
+  /** Since it was chosen: another one may have its place when its turn comes. */
+  folders?: Followed
 }): Promise<void> {
   dev.logfunction({ path_to_folder })
   const path_to_type = parentPath(path_to_folder)
@@ -49,6 +52,7 @@ export async function removeFolder({
   }
 
   const remove = async (leave: Leave) => {
+    folders.demandThere(path_to_folder)
     const meta = await readFolderMeta(path_to_folder).catch(unless('record_is_damaged'))
     await admit?.(path_to_folder)
     if (remove_permanently === true) return leave(undefined, () => takeAway(full_path))
@@ -111,9 +115,10 @@ export async function removeFolders({
 }): Promise<{ success: string[]; failed: { folder_slug: string; code: ErrorCode }[] }> {
   const success: string[] = []
   const failed: { folder_slug: string; code: ErrorCode }[] = []
+  const folders = followFolders()
   for (const folder_slug of new Set(folder_slugs)) {
     try {
-      await removeFolder({ path_to_folder: folderOfType(path_to_type, folder_slug), admit, settle })
+      await removeFolder({ path_to_folder: folderOfType(path_to_type, folder_slug), admit, settle, folders })
       success.push(folder_slug)
     } catch (error) {
       failed.push({ folder_slug, code: codeOf(error) })
