@@ -141,6 +141,35 @@ test('what a friend wrote is stored, too, while a phone rests in the middle of a
   await eventually(stored).toBe('Look! The sea. It is deep.')
 })
 
+test.each([
+  ['keeps its last word', ' deep.', 'Look! The sea. It is deep.'],
+  ['takes back its last word', '', 'Look! The sea. It is'],
+])('a phone that %s has what a friend wrote and saved meanwhile', async (_what, word, expected) => {
+  const [phone, friend] = [await edit(), await edit(story.ana)]
+  const device = await phone.context().newCDPSession(phone)
+  await phone.keyboard.type(' It is')
+  await device.send('Input.imeSetComposition', { text: ' deep.', selectionStart: 6, selectionEnd: 6 })
+  await eventually(stored).toBe('The sea. It is deep.')
+  await friend.keyboard.press('Control+Home')
+  await friend.keyboard.type('Look! ')
+  await friend.getByRole('button', { name: 'Save' }).click()
+  await eventually(stored).toBe('Look! The sea. It is')
+  await friend.close()
+  if (word) await device.send('Input.insertText', { text: word })
+  else await device.send('Input.imeSetComposition', { text: '', selectionStart: 0, selectionEnd: 0 })
+  await eventually(() => textOn(phone)).toBe(expected)
+  await eventually(stored).toBe(expected)
+})
+
+test('whoever leaves a text in the middle of a word keeps that word while a friend writes on', async () => {
+  const [phone, friend] = [await edit(), await edit(story.ana)]
+  const device = await phone.context().newCDPSession(phone)
+  await device.send('Input.imeSetComposition', { text: ' Deep', selectionStart: 5, selectionEnd: 5 })
+  // on tablets, buttons don't take the focus
+  await phone.getByRole('button', { name: 'Save' }).dispatchEvent('click')
+  await eventually(() => textOn(friend)).toBe('The sea. Deep')
+})
+
 test('friends who write a note keep their words in order when somebody puts a line across the page', async () => {
   const project = await here.makeProject()
   const note = await addTask(here, project)

@@ -122,8 +122,9 @@ export function createEditor(
     /** Ends what is going on in the text, so that it can be read and taken away. */
     rest() {
       ;(quill.getModule('cardEditable') as CardEditable).leave?.()
-      quill.disable()
       quill.blur()
+      // the editor takes in the last word of a phone a moment later, and none while it is disabled
+      queueMicrotask(() => quill.disable())
     },
 
     remove() {

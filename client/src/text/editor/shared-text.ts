@@ -95,6 +95,9 @@ export class SharedText {
   constructor(quill: Quill, options: Options) {
     this.quill = quill
     this.options = options
+    quill.on('text-change', this.send)
+    // what others wrote has waited for the end of the word
+    quill.on(Quill.events.COMPOSITION_END, this.takeInSoon)
   }
 
   /**
@@ -111,7 +114,6 @@ export class SharedText {
     try {
       await started
       this.quill.history.clear()
-      this.quill.on('text-change', this.send)
     } catch (code) {
       this.close()
       throw code
@@ -176,7 +178,6 @@ export class SharedText {
     const { socket } = this
     this.is_over = true
     this.started?.reject(undefined)
-    this.quill.off('text-change', this.send)
     this.socket = undefined
     socket?.close()
   }
@@ -324,7 +325,11 @@ export class SharedText {
     if (!this.held.length()) this.held_by = by
     this.held = this.held.compose(new Delta(ops as Op[]))
     if (this.doc?.subscribed) this.takeIn()
-    else this.timer ??= setTimeout(this.takeIn, CATCH_UP_IN)
+    else this.takeInSoon()
+  }
+
+  private takeInSoon = () => {
+    this.timer ??= setTimeout(this.takeIn, CATCH_UP_IN)
   }
 
   /** Brings what others wrote into the editor. */
@@ -352,7 +357,8 @@ export class SharedText {
   }
 
   private send = (change: Delta, before: Delta, source: EmitterSource) => {
-    if (source !== 'user') return
+    // a word may end after a pause has begun
+    if (source !== 'user' || (this.is_over && !this.doc)) return
     this.typed_to = new Delta(change.filter((op) => !op.delete)).length()
     const own = { ops: change.ops, by: this.source }
     const held = { ops: this.held.ops, by: this.held_by }
