@@ -63,24 +63,63 @@ test('pictures whose animation was removed meanwhile are kept, and get a new one
   await expect.poll(() => listed(project)).toBe(3)
 })
 
-test('pictures wait for the line when somebody logs out, and for the next login when their password changes', async () => {
-  const name = fresh('mia')
-  const mia = await signUp(here.server.url, name)
-  const [leaving, staying] = await Promise.all([takePicturesOffline(mia), takePicturesOffline(mia)])
-  const isLoadedAgain = [leaving, staying].map(({ page }) => page.waitForEvent('load'))
-  await leaving.page.getByRole('banner').getByTitle(name).click()
-  await press(leaving.page, 'log out')
-  await leaving.page.context().setOffline(false)
-  await isLoadedAgain[0]
-  expect(await listed(leaving.project)).toBe(4)
+/** In the dialog that is open. */
+async function logIn(page: Page, name: string, password = 'secret') {
+  await page.getByLabel('Name or nickname').fill(name)
+  await page.getByRole('dialog').getByRole('button', { name }).click()
+  await page.getByLabel('Password', { exact: true }).fill(password)
+  await page.keyboard.press('Enter')
+  await page.getByRole('banner').getByTitle(name).waitFor()
+  await page.getByRole('dialog').waitFor({ state: 'detached' })
+}
 
-  await here.admin.patch(mia.credentials.token_path!, { $password: 'better' })
-  await staying.page.context().setOffline(false)
-  const dialog = staying.page.getByRole('dialog', { name: 'You are no longer logged in' })
-  await dialog.getByLabel('Password', { exact: true }).fill('better')
-  await dialog.getByRole('button', { name: 'login' }).click()
-  await isLoadedAgain[1]
-  expect(await listed(staying.project)).toBe(4)
+async function logOut(page: Page, name: string) {
+  await page.getByRole('banner').getByTitle(name).click()
+  await press(page, 'log out')
+}
+
+test('whoever logs out waits until the line has taken their pictures', async () => {
+  const name = fresh('mia')
+  const { page, project } = await takePicturesOffline(await signUp(here.server.url, name))
+  const isLoadedAgain = page.waitForEvent('load')
+  await logOut(page, name)
+  await page.getByText('Please leave this page open').waitFor()
+  await page.context().setOffline(false)
+  await isLoadedAgain
+  expect(await listed(project)).toBe(4)
+})
+
+test('pictures that a full server refuses outlast a logout, and are sent once somebody may', async () => {
+  const name = fresh('lea')
+  const { page, project } = await takePicturesOffline(await signUp(here.server.url, name))
+  const full = { status: 500, json: { code: 'ENOSPC' } }
+  await page.route('**/_upload', (route) => route.fulfill(full))
+  await page.context().setOffline(false)
+  await logOut(page, name)
+  const enter = page.getByRole('banner').getByRole('button', { name: 'Login' })
+  await enter.waitFor()
+  await page.unroute('**/_upload')
+  await enter.click()
+  await logIn(page, name)
+  await expect.poll(() => listed(project)).toBe(4)
+})
+
+test('pictures whose maker’s login ended wait for them, though somebody else logs in before', async () => {
+  const [name, other] = [fresh('ida'), fresh('noa')]
+  const ida = await signUp(here.server.url, name)
+  await signUp(here.server.url, other)
+  const { page, project } = await takePicturesOffline(ida)
+  await here.admin.patch(ida.credentials.token_path!, { $password: 'better' })
+  await page.context().setOffline(false)
+  await page.getByRole('dialog', { name: 'You are no longer logged in' }).getByText('Back').click()
+  await logIn(page, other)
+  await logOut(page, other)
+  await page.getByRole('banner').getByRole('button', { name: 'Login' }).click()
+  await logIn(page, name, 'better')
+  await expect.poll(() => listed(project)).toBe(4)
+  const { $files } = (await here.admin.get(`${project}/stopmotions/untitled`)).body
+  const authors = ($files as Fields[]).map(({ $authors }) => $authors)
+  expect(authors).toEqual(Array(4).fill([ida.credentials.token_path]))
 })
 
 test.each([

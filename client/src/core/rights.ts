@@ -12,6 +12,9 @@ export const connected_as = computed(() => {
   return token_path ? (api.store[token_path] as FolderRecord | undefined) : undefined
 })
 
+/** Whether this was made by whoever is logged in, or by nobody known: on a shared tablet, the page may outlast a login. */
+export const isOwn = ({ by }: { by?: ContentPath }) => !by || by === api.tokenpath.token_path
+
 const instance = app_infos.instance_meta
 
 export const is_instance_admin = computed(() =>

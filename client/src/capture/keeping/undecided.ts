@@ -1,34 +1,18 @@
 import { shallowReactive } from 'vue'
 import type { ContentPath } from '#common/records.ts'
-import { api } from '@/core/api.ts'
 import type { Followed } from '@/core/folders/follow-path.ts'
 import { t } from '@/core/i18n/index.ts'
-import { holdPage } from '@/core/page/hold-page.ts'
-import { canLoggedinContributeToFolder, getFromCache } from '@/core/rights.ts'
+import { keepPage } from '@/core/page/hold-page.ts'
+import { canLoggedinContributeToFolder, getFromCache, isOwn } from '@/core/rights.ts'
 import { toast } from '@/core/telling/toasts.ts'
 import type { CaptureMode } from '../modes.ts'
 import type { CapturedItem } from './captured-item.ts'
-
-let held = 0
-
-/** Keeps the page until a capture is safe, also when somebody logs in or out: that would load it again. */
-export function holdCapture() {
-  held++
-  const letPageGo = holdPage()
-  return () => {
-    held--
-    letPageGo()
-  }
-}
-
-/** Whether a capture would go with the page. Not every browser asks before it leaves one. */
-export const hasCaptures = () => held > 0
 
 /** Captures that are neither saved nor dropped. */
 const undecided = new Map<CapturedItem, { release: () => void; since: number }>()
 
 export const awaitDecision = (item: CapturedItem) =>
-  undecided.set(item, { release: holdCapture(), since: Date.now() })
+  undecided.set(item, { release: keepPage(), since: Date.now() })
 
 export const takenAt = (item: CapturedItem) => undecided.get(item)?.since
 
@@ -58,8 +42,7 @@ const findPlace = (path: ContentPath, modes: CaptureMode[]) =>
   left.findIndex(
     ({ pathNow, item, has_no_place }) =>
       modes.includes(item.mode) &&
-      (pathNow() === path ||
-        ((has_no_place || pathNow.isGone()) && (!item.by || item.by === api.tokenpath.token_path))),
+      (pathNow() === path || ((has_no_place || pathNow.isGone()) && isOwn(item))),
   )
 
 export const isLeft = (path: ContentPath, modes: CaptureMode[]) => findPlace(path, modes) !== -1

@@ -3,11 +3,11 @@ import type { ContentPath } from '#common/records.ts'
 import { api } from '@/core/api.ts'
 import { hub } from '@/core/hub.ts'
 import { t } from '@/core/i18n/index.ts'
+import { keepPage } from '@/core/page/hold-page.ts'
 import { in_hand } from '@/core/page/in-hand.ts'
 import { useWakeLock } from '@/core/page/wake-lock.ts'
 import { toast } from '@/core/telling/toasts.ts'
 import { wait } from '@/core/values/wait.ts'
-import { holdCapture } from '../keeping/undecided.ts'
 import { startRecorder, type RecordedKind, type Recorder } from './recorder.ts'
 
 const TICK = 100
@@ -44,7 +44,7 @@ export function useRecording({
       toast.error(`${t('failed_to_start_recording')}\n${(error as Error).message}`)
       return
     }
-    const release = holdCapture()
+    const release = keepPage()
     in_hand.value++
     const current = recorder
     // the film may outlast their login

@@ -1,5 +1,5 @@
 import { until } from '@vueuse/core'
-import { reactive, ref, shallowRef } from 'vue'
+import { computed, reactive, ref, shallowRef } from 'vue'
 import { codeOf } from '#common/errors.ts'
 import { inTurn } from '#common/in-turn.ts'
 import { lastSegment, parentPath } from '#common/paths.ts'
@@ -8,8 +8,9 @@ import { api } from '@/core/api.ts'
 import { followPath, onePerPath } from '@/core/folders/follow-path.ts'
 import { hub } from '@/core/hub.ts'
 import { t } from '@/core/i18n/index.ts'
-import { holdPage } from '@/core/page/hold-page.ts'
+import { keepPage } from '@/core/page/hold-page.ts'
 import { keepSending } from '@/core/page/sending.ts'
+import { isOwn } from '@/core/rights.ts'
 import { explain } from '@/core/telling/explain.ts'
 import { isFinal } from '@/core/telling/missing.ts'
 import { toast } from '@/core/telling/toasts.ts'
@@ -19,22 +20,22 @@ import { createUpload, type Upload } from '@/media/import/upload.ts'
 import { insertBefore, readList, writeList } from './images-list.ts'
 
 /** Pictures whose animation is gone or closed to this person. They stay with the page until they get another place. */
-export const without_place = shallowRef<File[]>([])
-let releaseThem: (() => void) | undefined
+const without_place = shallowRef<Upload[]>([])
+keepPage(() => without_place.value.length > 0)
 
-function keepWithoutPlace(pictures: File[]) {
+/** Those of whoever is logged in. */
+export const own_without_place = computed(() => without_place.value.filter(isOwn))
+
+function keepWithoutPlace(pictures: Upload[]) {
   without_place.value = [...without_place.value, ...pictures]
-  releaseThem ??= holdPage()
   toast.error(t('pictures_without_place', { count: pictures.length }), { delay: 8000 })
 }
 
 /** Hands them over, to a queue or to nobody. */
 export function takeWithoutPlace(): File[] {
-  const pictures = without_place.value
-  without_place.value = []
-  releaseThem?.()
-  releaseThem = undefined
-  return pictures
+  const own = own_without_place.value
+  without_place.value = without_place.value.filter((picture) => !own.includes(picture))
+  return own.map(({ file }) => file)
 }
 
 /** Pictures of one animation on their way to the server. They are listed in the order in which they were taken. */
@@ -77,11 +78,14 @@ function createQueue(first_path: ContentPath) {
         waiting.value = waiting.value.slice(1)
       } catch (error) {
         const code = codeOf(error)
-        if (!isFinal(code)) {
+        if (!isOwn(waiting.value[0])) {
+          // whoever took them may log in again
+          is_stuck.value = true
+        } else if (!isFinal(code)) {
           is_stuck.value = true
           toast.error(`${t('media_couldnt_be_sent')}\n${explain(code)}`)
         } else {
-          keepWithoutPlace(waiting.value.map(({ file }) => file))
+          keepWithoutPlace(waiting.value)
           waiting.value = []
           is_new.value = false
           unlisted.value = undefined

@@ -58,7 +58,7 @@ test('pictures are listed in the order in which they were taken, also when one h
 
 test('the first pictures begin one animation, also when the folder is there before the picture', async () => {
   const createFolder = vi.spyOn(api, 'createFolder').mockResolvedValue('dance')
-  vi.spyOn(api, 'uploadFile').mockRejectedValue({ code: 'failed_to_save_file' })
+  vi.spyOn(api, 'uploadFile').mockReturnValue(new Promise(() => {}))
   const openStopmotion = vi.fn()
   const { add } = effectScope().run(() =>
     useStopmotion({

@@ -1,4 +1,5 @@
 const holders = new Set<() => boolean>()
+const keepers = new Set<() => boolean>()
 
 function ask(event: BeforeUnloadEvent) {
   if ([...holders].some((wouldLose) => wouldLose())) event.preventDefault()
@@ -14,3 +15,19 @@ export function holdPage(wouldLose = () => true) {
     if (!holders.size) window.removeEventListener('beforeunload', ask)
   }
 }
+
+/**
+ * The same for what is nowhere else, such as a photo: the page isn't loaded again for whoever logs in or out meanwhile.
+ * Not every browser asks before it leaves one.
+ */
+export function keepPage(hasAny = () => true) {
+  const keeper = () => hasAny()
+  const letGo = holdPage(keeper)
+  keepers.add(keeper)
+  return () => {
+    keepers.delete(keeper)
+    letGo()
+  }
+}
+
+export const isKept = () => [...keepers].some((hasAny) => hasAny())

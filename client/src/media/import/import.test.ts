@@ -5,6 +5,7 @@ import type { FileRecord, FolderRecord } from '#common/records.ts'
 import { api } from '@/core/api.ts'
 import type { Patience } from '@/core/api/http.ts'
 import { hub } from '@/core/hub.ts'
+import { storeWork } from '@/core/page/late.ts'
 import { toasts } from '@/core/telling/toasts.ts'
 import ImportFileZone from './ImportFileZone.vue'
 import { useUploadQueue } from './useUploadQueue.ts'
@@ -51,6 +52,19 @@ function server() {
   )
   return { calls, names: () => calls.map(({ name }) => name) }
 }
+
+test('whoever logs out waits for the photo that is on its way', async () => {
+  const { calls } = server()
+  queueOf({ files: [photo('a')], path }).run()
+  await flushPromises()
+  const leave = vi.fn()
+  storeWork().then(leave)
+  await flushPromises()
+  expect(leave).not.toHaveBeenCalled()
+  calls[0]!.answer()
+  await flushPromises()
+  expect(leave).toHaveBeenCalled()
+})
 
 test('files of one name go one after another, each with its own fields', async () => {
   const { calls } = server()

@@ -5,6 +5,7 @@ import type { ContentPath, Fields, FileRecord } from '#common/records.ts'
 import { api } from '@/core/api.ts'
 import { followPath } from '@/core/folders/follow-path.ts'
 import { t } from '@/core/i18n/index.ts'
+import { saveBeforeReload } from '@/core/page/late.ts'
 import { connected_as } from '@/core/rights.ts'
 import { toast } from '@/core/telling/toasts.ts'
 import { explainUpload } from './explain-upload.ts'
@@ -43,14 +44,22 @@ export function createUpload({
     sent_file: undefined as FileRecord | undefined,
     send,
     cancel: () => cancellation?.abort(),
+    /** On a shared tablet, somebody else may be logged in before its turn comes. */
+    by: connected_as.value?.$path,
   })
   let cancellation: AbortController | undefined
   const pathNow = followPath(path)
-  /** On a shared tablet, somebody else may be logged in before its turn comes. */
-  const sender = connected_as.value?.$path
 
-  /** Resolves with the new meta file name. Waits for a connection that breaks, and then goes on. */
-  async function send(): Promise<string> {
+  /**
+   * Resolves with the new meta file name. Waits for a connection that breaks, and then goes on. Whoever logs out waits,
+   * too: without their login it may be refused.
+   */
+  function send(): Promise<string> {
+    const sending = transfer()
+    return sending.finally(saveBeforeReload(() => sending))
+  }
+
+  async function transfer(): Promise<string> {
     const { signal } = (cancellation = new AbortController())
     upload.status = 'sending'
     upload.percentage = 0
@@ -60,7 +69,7 @@ export function createUpload({
         filename: file.name,
         file,
         additional_meta: {
-          ...(sender && { $authors: [sender] }),
+          ...(upload.by && { $authors: [upload.by] }),
           ...additional_meta,
           ...(file.lastModified && { $date_created: file.lastModified }),
         },

@@ -1,6 +1,6 @@
 import { computed, onScopeDispose, ref } from 'vue'
 import type { ContentPath, Fields } from '#common/records.ts'
-import { holdPage } from '@/core/page/hold-page.ts'
+import { keepPage } from '@/core/page/hold-page.ts'
 import { createUpload, type Upload } from './upload.ts'
 
 /** Sends files to a folder one after another, each on a row that can be skipped or tried again. */
@@ -54,7 +54,7 @@ export function useUploadQueue({
     if (is_stopped) return
     // The page of a project that moves begins anew, and that of a private one ends with a login: the files go on without
     // their rows.
-    void run().finally(holdPage())
+    void run().finally(keepPage())
   })
 
   return { uploads, added, left_to_send, run, retry: send, remove, stop }

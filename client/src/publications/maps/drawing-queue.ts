@@ -4,6 +4,7 @@ import type { ContentPath } from '#common/records.ts'
 import { api } from '@/core/api.ts'
 import { followPath, onePerPath } from '@/core/folders/follow-path.ts'
 import { keepSending } from '@/core/page/sending.ts'
+import { isOwn } from '@/core/rights.ts'
 import { isFinal } from '@/core/telling/missing.ts'
 import { tellOnce } from '@/core/telling/tell-failure.ts'
 import type { DrawingChange } from '@/map/shapes/drawings.ts'
@@ -15,10 +16,13 @@ import type { DrawingChange } from '@/map/shapes/drawings.ts'
 function createQueue(first_path: ContentPath) {
   const pathNow = followPath(first_path)
   const changes = shallowRef<readonly DrawingChange[]>([])
+  /** Who drew them. */
+  let by: ContentPath | undefined
   const isWaiting = () => changes.value.length > 0
   const { is_running: is_saving, run: save } = keepSending(isWaiting, sendAll)
 
   function add(act: readonly DrawingChange[]) {
+    if (!isWaiting()) by = api.tokenpath.token_path
     changes.value = [...changes.value, ...act]
     save()
   }
@@ -28,8 +32,8 @@ function createQueue(first_path: ContentPath) {
       while (isWaiting()) await send(changes.value)
     } catch (error) {
       tellOnce(error)
-      // a full view has room again once somebody removes a drawing
-      if (isFinal(codeOf(error)) && codeOf(error) !== 'record_too_long') changes.value = []
+      // a full view has room again once somebody removes a drawing, and whoever drew it may log in again
+      if (isFinal(codeOf(error)) && codeOf(error) !== 'record_too_long' && isOwn({ by })) changes.value = []
     }
   }
 

@@ -12,6 +12,7 @@ export const accounts = {
   new_account: 'New account',
   logout: 'log out',
   logging_out: 'Logging out…',
+  wait_until_sent: 'What you made is still being sent. Please leave this page open until it has arrived.',
   name_or_pseudonym: 'Name or nickname',
   email: 'Email',
   email_instr: 'Contact email, only visible to admins.',

@@ -14,6 +14,8 @@ export const accounts: Record<keyof typeof en, string> = {
   new_account: 'Nouveau compte',
   logout: 'se déconnecter',
   logging_out: 'Déconnexion…',
+  wait_until_sent:
+    'Ce que vous avez fait est encore en cours d’envoi. Laissez cette page ouverte jusqu’à la fin.',
   name_or_pseudonym: 'Nom ou pseudonyme',
   email: 'Courriel',
   email_instr: 'Courriel de contact, visible uniquement par les administrateurs.',
