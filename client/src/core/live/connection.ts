@@ -26,7 +26,6 @@ export function createConnection({
   hub,
   login,
   store,
-  ask,
   rooms,
   connect,
 }: Context & { rooms: Rooms; connect: Connect }) {
@@ -76,7 +75,8 @@ export function createConnection({
   /** Tells the others which page this device shows. */
   async function updateSelfPath(path: ContentPath) {
     path_shown = path
-    if (is_introduced) return ask(http.patch<Presence>(`_users/${state.self_user_id}`, { path }))
+    // Nobody asked for this: a session that the server no longer knows introduces itself anew, without a word here.
+    if (is_introduced) await http.patch(`_users/${state.self_user_id}`, { path })
   }
 
   function follow(live: LiveSocket) {

@@ -521,6 +521,15 @@ it('reads a folder anew that was left before its answer came', async () => {
   expect((await shown).title).toBe('New')
 })
 
+it('says nothing when the server has forgotten who wants to tell which page they are on', async () => {
+  const { api, hub, socket } = await connected({ 'PATCH _users/me': new Refusal(403, 'not_allowed') })
+  const said = vi.fn()
+  hub.on('app.notify_error', said)
+  socket.receive('session', { sessionID: 's', userID: 'me' })
+  await expect(api.updateSelfPath(project)).rejects.toThrow()
+  expect(said).not.toHaveBeenCalled()
+})
+
 it('tells each new connection which page is shown, and who the others are', async () => {
   const { api, socket, requests } = await connected({ 'PATCH _users/me': {}, 'PATCH _users/me2': {} })
   socket.users = [{ id: 'other', meta: {} }]
