@@ -1,7 +1,8 @@
-import { existsSync, readdirSync } from 'node:fs'
+import { existsSync, readdirSync, writeFileSync } from 'node:fs'
 import { readFile } from 'node:fs/promises'
 import { expect, test, vi } from 'vitest'
 import { isRemoved } from '../disk/removed.ts'
+import { giveWay } from '../disk/slices.ts'
 import { copyFile, importFile, removeFile, restoreFileFromBin } from '../file.ts'
 import { createFolder } from '../folder.ts'
 import { getPathToUserContent } from '../paths.ts'
@@ -22,7 +23,29 @@ vi.mock('node:fs/promises', async (load) => {
   return Object.assign({ ...fs }, ...changes)
 })
 
+vi.mock('node:fs', async (load) => {
+  const fs = await load<typeof import('node:fs')>()
+  return { ...fs, existsSync: vi.fn(fs.existsSync) }
+})
+vi.mock('../disk/slices.ts', async (load) => {
+  const slices = await load<typeof import('../disk/slices.ts')>()
+  return { ...slices, giveWay: vi.fn(slices.giveWay) }
+})
+
 useTestContent()
+
+test('others go on while a photo comes to thousands of its name', async () => {
+  const path_to_folder = 'spaces/full'
+  await createFolder({ path_to_type: 'spaces', data: { title: 'Full', requested_slug: 'full' } })
+  for (let n = 0; n < 5000; n++) writeFileSync(getPathToUserContent(path_to_folder, `hen-${n}.jpg`), '')
+  writeFileSync(getPathToUserContent(path_to_folder, 'hen.jpg'), '')
+  for (const spy of [existsSync, giveWay]) vi.mocked<(...args: never[]) => unknown>(spy).mockClear()
+  const { meta_filename } = await importFile({ path_to_folder, req: upload('hen.jpg', 'a hen') })
+  expect(meta_filename).toBe('hen-5000.jpg.meta.txt')
+  // the disk isn't asked for each name
+  expect(vi.mocked(existsSync).mock.calls.length).toBeLessThan(100)
+  expect(vi.mocked(giveWay).mock.calls.length).toBeGreaterThan(10)
+})
 
 test('at each moment a photo is closed, or there with its record', async () => {
   const path_to_folder = 'spaces/ours'

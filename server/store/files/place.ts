@@ -8,6 +8,7 @@ import { asideIn } from '../disk/aside.ts'
 import { signs_of_use, standsFor } from '../disk/incomplete.ts'
 import { discard, rename } from '../disk/patience.ts'
 import { closeBy, endArrival, isArriving, markOf, noteArrival, removedMedia } from '../disk/removed.ts'
+import { giveWay } from '../disk/slices.ts'
 import { mediaMaker } from '../media-maker.ts'
 import { storeContent } from '../meta-file.ts'
 import {
@@ -34,6 +35,9 @@ const takeName = (place: Place, take: (full_path: string) => unknown): Promise<s
     return name
   })
 
+/** Somebody may have filled dozens of folders with thousands, and everybody would wait while a file is added to each. */
+const names_at_once = 1000
+
 /**
  * Names in the bin aren't free: a story that shows one pupil's `image.jpg` would show the next pupil's once the first is
  * removed. Nor is `IMAGE.JPG` beside `image.jpg`: on many disks they are one file, and content may be copied there.
@@ -51,15 +55,19 @@ async function firstFreeName({
   // a file named "projects" would keep everybody from making one, and "archives" from saving any text
   const kept_free = [...signs_of_use, ...Object.keys(schemaItemOf(path_to_folder).$folders ?? {})]
   const others = [...kept_free, ...present, ...binned.filter((name) => !given_back.includes(name))]
-  const taken = new Set(others.map((name) => caseless(removedMedia(name) ?? standsFor(name))))
+  const taken = new Set<string>()
+  for (const [place, name] of others.entries()) {
+    if (place % names_at_once === names_at_once - 1) await giveWay()
+    taken.add(caseless(removedMedia(name) ?? standsFor(name)))
+  }
   for (let n = 0; ; n++) {
+    if (n % names_at_once === names_at_once - 1) await giveWay()
     const name = n === 0 ? wished : numbered(wished, n)
+    // a record may have come before its media, from a backup or a sync program that would then replace this one
+    if ([name, `${name}.meta.txt`].some((name) => taken.has(caseless(name))) || !isAllowed(name)) continue
     const full_path = path.join(folder, name)
     // the disk is asked as well: Windows also knows `class-party.mp4` as `CLASS-~1.MP4`
-    const is_there = isArriving(full_path) || existsSync(full_path)
-    // a record may have come before its media, from a backup or a sync program that would then replace this one
-    const is_taken = is_there || [name, `${name}.meta.txt`].some((name) => taken.has(caseless(name)))
-    if (isAllowed(name) && !is_taken) return name
+    if (!isArriving(full_path) && !existsSync(full_path)) return name
   }
 }
 
