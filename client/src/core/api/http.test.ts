@@ -16,6 +16,11 @@ it.each([
     { code: 'ERR_NETWORK' },
   ],
   [
+    'a hotel shows its own page',
+    async () => new Response('<h1>Welcome</h1>', { status: 200 }),
+    { code: 'ERR_NETWORK' },
+  ],
+  [
     'the server says no',
     async () => new Response('{"code":"not_allowed"}', { status: 403 }),
     { code: 'ERR_BAD_REQUEST', response: { status: 403, data: { code: 'not_allowed' } } },
@@ -54,7 +59,7 @@ it.each([401, 403, 404])(
       async send(_address, { headers }) {
         const status = headers?.Authorization === 'new' ? 200 : refused
         http.authorization = () => 'new'
-        return { status, headers: {}, data: '' }
+        return { status, headers: {}, data: {} }
       },
     })
     http.authorization = () => 'old'
@@ -73,19 +78,23 @@ it('sends a patient request until it is answered, always with one mark', async (
     base_url: '/_api2',
     async send(_address, { headers }) {
       marks.add(headers?.[mark_header])
-      const answer = answers.shift() ?? { status: 200, headers: {}, data: 'stored' }
+      const answer = answers.shift() ?? { status: 200, headers: {}, data: { status: 'ok' } }
       if (answer instanceof HttpError) throw answer
       return answer
     },
   })
   const waits: number[] = []
   http.connectionBack = async ({ tries }) => void waits.push(tries)
-  expect((await http.post('spaces', {}, { patience: {} })).data).toBe('stored')
+  expect((await http.post('spaces', {}, { patience: {} })).data).toEqual({ status: 'ok' })
   expect([waits, marks.size]).toEqual([[0, 1, 2], 1])
 
   answers.push(new HttpError('ERR_NETWORK'))
   const found = { patience: { findArrived: async () => 'found' } }
   expect((await http.post('spaces', {}, found)).data).toBe('found')
+
+  answers.push(...Array(100).fill({ status: 502, headers: {}, data: 'Bad gateway' }))
+  const refused = http.post('spaces', {}, { patience: {} })
+  await expect(refused, 'what never passes a proxy').rejects.toMatchObject({ code: 'ERR_NETWORK' })
 })
 
 it('asks again when a proxy has waited for long enough, and gives up when it always has', async () => {
@@ -113,7 +122,7 @@ it('sends what was meant for a folder after it when that has moved, but never re
     base_url: '',
     async send(_address, { url, headers, data }) {
       sent.push([url, JSON.parse(decodeURIComponent(headers?.[known_folder_header] ?? 'null')), data])
-      if (!url.startsWith(from)) return { status: 200, headers: {}, data: '' }
+      if (!url.startsWith(from)) return { status: 200, headers: {}, data: {} }
       const moved = { path_to_folder: from, moved_to, heard: 7 }
       return { status: 404, headers: {}, data: { code: 'not_found', err_infos: { moved } } }
     },
@@ -145,7 +154,7 @@ it('sends nothing after a publication that names medias of the project which tha
     base_url: '',
     async send(_address, { url }) {
       sent.push(url)
-      if (!url.startsWith(from)) return { status: 200, headers: {}, data: '' }
+      if (!url.startsWith(from)) return { status: 200, headers: {}, data: {} }
       const moved = { path_to_folder: from, moved_to, heard: 7 }
       return { status: 404, headers: {}, data: { code: 'not_found', err_infos: { moved } } }
     },

@@ -118,10 +118,10 @@ export function createHttp({ base_url, send }: { base_url: string; send: Sender 
     for (let tries = 0; ; tries++) {
       try {
         const answer = await send(address, marked)
-        if (!isFromBetween(answer)) return answer
+        if (!isFromBetween(answer, request)) return answer
         // what stands before the server waits a minute, but a year's photos take longer: the server goes on
-        const goes_on = answer.status === 504 && tries < MOST_TRIES
-        if (!patience && !goes_on) throw new HttpError('ERR_NETWORK')
+        const goes_on = answer.status === 504 && (patience || tries < MOST_TRIES)
+        if (!goes_on) throw new HttpError('ERR_NETWORK')
       } catch (error) {
         const is_last = patience ? tries === MOST_TRIES : tries >= (mark ? 1 : 0)
         if (codeOf(error) !== 'ERR_NETWORK' || is_last) throw error
@@ -209,8 +209,12 @@ function sentAfter(
 const makesDetour = (path: string) =>
   /(^|\/)(\.|%2e){1,2}[\0- ]*(\/|$)|[\\\t\n\r]/i.test(path.split(/[?#]/)[0]!)
 
-/** What stands before the server says in its place that it can't be reached. */
-const isFromBetween = ({ status, data }: HttpAnswer) => status > 501 && typeof data !== 'object'
+/**
+ * What stands before the server says in its place that it can't be reached, or shows a page of its own, as hotels do: a
+ * change that it took for a visit would be lost.
+ */
+const isFromBetween = ({ status, data }: HttpAnswer, { responseType }: RequestOptions) =>
+  typeof data !== 'object' && (status > 501 || (status < 400 && responseType !== 'text'))
 
 /** Whether an address or a path is that of a folder, or of something in it: `a/b`, `a/b/c`, `a/b?cover`, `a/b.zip`. */
 const isAt = (text: string, folder: string) =>
