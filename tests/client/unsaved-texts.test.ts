@@ -414,10 +414,8 @@ test.each(['ana', 'ben'])(
     await is_back
     const { description } = (await here.admin.get(project)).body
     await openTalk()
-    await page.locator('._messageInput .ql-editor').waitFor()
-    const message = await page.locator('._messageInput .ql-editor').innerText()
-    expect([description, message.trim()]).toEqual(
-      next === 'ana' ? ['<p>All about our hens.</p>', 'Who feeds the hens?'] : [undefined, ''],
-    )
+    const message = page.locator('._messageInput .ql-editor')
+    const expected = next === 'ana' ? ['<p>All about our hens.</p>', 'Who feeds the hens?'] : [undefined, '']
+    await expect.poll(async () => [description, (await message.innerText()).trim()]).toEqual(expected)
   },
 )
