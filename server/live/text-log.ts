@@ -127,7 +127,8 @@ export class TextLog {
 
   private filesWithin(path_to_folder: ContentPath) {
     const names = existsSync(this.folder) ? readdirSync(this.folder) : []
-    const own = names.filter((name) => name.startsWith(`${nameOf(path_to_folder)}-`))
+    const start = `${nameOf(path_to_folder)}-`
+    const own = names.filter((name) => name.startsWith(start))
     return own.map((name) => path.join(this.folder, name))
   }
 

@@ -233,6 +233,7 @@ export function serverRTC(server: Server) {
 
   /** Ends connections that are silent though nothing of theirs waits here; forgets the texts that nobody edits. */
   function sweep() {
+    const edited = new Set<string>()
     for (const writer of writers) {
       const { bytesRead } = writer.stream
       if (!writer.isAlive && writer.received === bytesRead && !writer.messages.length) {
@@ -242,8 +243,9 @@ export function serverRTC(server: Server) {
       writer.isAlive = false
       writer.received = bytesRead
       writer.socket.ping()
+      edited.add(writer._path_to_edited_doc)
     }
-    texts.rest(isEdited)
+    texts.rest(edited)
   }
   setInterval(sweep, sweeping).unref()
 
@@ -253,7 +255,7 @@ export function serverRTC(server: Server) {
   const isEdited = (id: string) =>
     [...writers].some(
       ({ _path_to_edited_doc, is_in, socket }) =>
-        is_in && socket.readyState === socket.OPEN && _path_to_edited_doc === id,
+        _path_to_edited_doc === id && is_in && socket.readyState === socket.OPEN,
     )
 
   function endAt(path: ContentPath) {

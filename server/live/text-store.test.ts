@@ -39,7 +39,7 @@ it('leaves long texts to the log when many are open, with all their words', () =
 it('goes on with a text of which nobody knows what is stored', () => {
   commit('a', 'The sea.')
   const { v } = texts.get('a').snapshot
-  texts.rest(() => false)
+  texts.rest(new Set())
   expect(texts.get('a').snapshot.v).toBe(v)
 })
 
@@ -52,7 +52,7 @@ it('makes the changes of a text that rests once more for the first who opens it,
   const { v } = texts.get('a').snapshot
   const repeated = vi.spyOn(type, 'apply')
   const applied = Array.from({ length: 3 }, () => {
-    texts.rest(() => false)
+    texts.rest(new Set())
     texts.open('a', 'as it is stored')
     expect(texts.get('a').snapshot).toMatchObject({ v, data: { ops: [{ insert: text }] } })
     return repeated.mock.calls.length

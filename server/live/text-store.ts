@@ -138,8 +138,8 @@ export class TextStore extends ShareDB.DB {
   }
 
   /** Leaves to the log what nobody edits. */
-  rest(isEdited: (id: string) => boolean) {
-    for (const id of [...this.documents.keys()]) if (!isEdited(id)) this.documents.delete(id)
+  rest(edited: Set<string>) {
+    for (const id of [...this.documents.keys()]) if (!edited.has(id)) this.documents.delete(id)
   }
 
   /** How much must be compared before a change to an older version of a text fits the newest one. */
