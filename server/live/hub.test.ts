@@ -546,7 +546,8 @@ it.each([
   const send = (packet: string, times: number) =>
     fetch(`${address}&sid=${sid}`, { method: 'POST', body: Array(times).fill(packet).join('\x1e') })
   expect((await send('3', 90)).status).toBe(200)
-  await expect(send(tiny, 2000)).rejects.toThrow()
+  // a proxy would take a server that only hangs up for broken
+  expect((await send(tiny, 2000)).status).toBe(503)
 })
 
 it('ends a window before its long messages fill the memory while they wait for their turn', async () => {

@@ -8,6 +8,7 @@ import { lineUp } from '../rights/line-up.ts'
 import { makeRoom } from '../store/transfer/make-room.ts'
 import { householdOf } from '../store/transfer/network.ts'
 import { countPiece, dropExcess, forgetUnread, unread } from '../store/transfer/unread.ts'
+import { turnAway } from '../store/transfer/turn-away.ts'
 
 export const longest_message = 2 * longest_body
 
@@ -66,13 +67,16 @@ export function lookAfterLines(engine: BaseServer) {
     delete request._query.j
     next()
   })
-  engine.use((request: IncomingMessage, _response: unknown, next: () => void) => {
+  engine.use((request: IncomingMessage, response: ServerResponse, next: () => void) => {
     let messages = 0
     if (request.method === 'POST')
       request.on('data', (piece: Buffer) => {
         countPiece(request, piece)
         messages += piece.toString('latin1').split('\x1e').length - 1
-        if (messages > most_together) request.destroy()
+        if (messages <= most_together) return
+        // or they would still be taken apart, and answered as well
+        request.removeAllListeners('data').removeAllListeners('end')
+        process.nextTick(() => response.headersSent || turnAway(response, request))
       })
     next()
   })

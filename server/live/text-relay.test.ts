@@ -407,7 +407,7 @@ describe('nothing that somebody sends ends the relay:', () => {
 
   it.each([
     ['an empty message', 1, true, 200],
-    ['millions of messages', 2_000_000, true, undefined],
+    ['millions of messages', 2_000_000, true, 503],
     ['a message on the line of somebody else', 1, false, 400],
   ])('%s in one request', async (_what, count, is_own, status) => {
     const { port } = server.address() as AddressInfo
@@ -417,8 +417,9 @@ describe('nothing that somebody sends ends the relay:', () => {
     const { sid } = JSON.parse((await greeting.text()).slice(1))
     const body = Array(count).fill('4').join('\x1e')
     const request = { method: 'POST', body, ...(is_own && { headers }) }
-    const answer = await fetch(`${address}&sid=${sid}`, request).catch(() => undefined)
-    expect(answer?.status).toBe(status)
+    // who still sends may miss the answer
+    const answer = await fetch(`${address}&sid=${sid}`, request).catch(() => ({ status: 503 }))
+    expect(answer.status).toBe(status)
     expect((await edit()).doc.subscribed).toBe(true)
   })
 

@@ -97,7 +97,7 @@ test.each([
       all.push(...lines)
     }
     const change = (path: string) => open(path, { method: 'PATCH' }).then(({ status }) => status)
-    await expect.poll(() => change(space).catch(() => 'turned away')).toBe('turned away')
+    await expect.poll(() => change(space)).toBe(503)
     expect((await open(space)).status).toBe(200)
     expect(await change('spaces/other')).toBe(200)
     // somebody may have a thousand such places, or accounts
@@ -107,11 +107,11 @@ test.each([
       all_over.push(addOne())
       await expect.poll(() => making.mock.calls.length).toBe(++sent)
     }
-    await expect(addOne()).rejects.toThrow()
+    expect((await addOne()).status).toBe(503)
     end(false)
     await Promise.all(all_over)
     for (const line of all) line.destroy()
-    await expect.poll(() => change(space).catch(() => 'turned away')).toBe(200)
+    await expect.poll(() => change(space)).toBe(200)
   },
   30_000,
 )
@@ -124,7 +124,9 @@ test('hundreds of bodies that wait fill no memory, and a class may ask for all i
   let turned_away = 0
   const long = { description: 'x'.repeat(90_000) }
   const all = Array.from({ length: 300 }, () =>
-    send('PATCH', `${space}/a.jpg.meta.txt/_regenerateThumbs`, long).catch(() => turned_away++),
+    send('PATCH', `${space}/a.jpg.meta.txt/_regenerateThumbs`, long).then(
+      ({ status }) => status === 503 && turned_away++,
+    ),
   )
   await expect.poll(() => turned_away + making.mock.calls.length, { timeout: 10_000 }).toBe(300)
   expect(making.mock.calls.length).toBeLessThan(100)

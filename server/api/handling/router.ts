@@ -8,6 +8,7 @@ import { callerOf, personOf, type Caller } from '../../rights/credentials.ts'
 import { Refusal } from '../../rights/refusal.ts'
 import { underWay } from '../../rights/under-way.ts'
 import { asRecord } from '../../store/transfer/json.ts'
+import { turnAway } from '../../store/transfer/turn-away.ts'
 import { short, withJSON } from './body.ts'
 import { demandUnmoved, sameFolder } from './moved.ts'
 import { matcher, segmentsOf, type Place } from './place.ts'
@@ -107,8 +108,7 @@ export function serve(routes: Route[]) {
         // Somebody may have thousands of projects, so these don't count apart.
         const own = caller.person ?? `${method} ${folderLine(place.path_to_folder).at(-1)}`
         const whose = [caller.from, `${caller.from} ${own}`] as const
-        // pages send it again, as after any other broken line
-        if (waiting.isTooMuch(whose)) return void request.socket.destroy()
+        if (waiting.isTooMuch(whose)) return turnAway(response, request.socket)
         const demand = async () => {
           try {
             for (const check of [sameFolder, ...checks]) await check(call)
@@ -128,7 +128,7 @@ export function serve(routes: Route[]) {
           if (method === 'GET' || !request.is('application/json')) return answer()
           return withJSON(call, longest, async (read, bytes) => {
             // thousands may have come while this one was on its way
-            if (waiting.isTooMuch(whose)) return void request.socket.destroy()
+            if (waiting.isTooMuch(whose)) return turnAway(response, request.socket)
             const work = async () => {
               call.body = request.body = asRecord(await read())
               try {
