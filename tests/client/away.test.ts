@@ -4,6 +4,7 @@ import { lastSegment } from '../../common/paths.ts'
 import type { ContentPath, Fields } from '../../common/records.ts'
 import { fresh, signUp, type Visitor } from '../support/api.ts'
 import { addressOf, useClass } from '../support/class.ts'
+import { addTask, beginToWrite } from '../support/text.ts'
 
 /** Devices without a line while their project moves or goes. */
 const here = useClass()
@@ -120,6 +121,28 @@ test('pictures whose maker’s login ended wait for them, though somebody else l
   const { $files } = (await here.admin.get(`${project}/stopmotions/untitled`)).body
   const authors = ($files as Fields[]).map(({ $authors }) => $authors)
   expect(authors).toEqual(Array(4).fill([ida.credentials.token_path]))
+})
+
+test('who logs in beside a photo that awaits its decision goes on in the text that is open there', async () => {
+  const [name, other] = [fresh('ada'), fresh('tom')]
+  const ada = await signUp(here.server.url, name)
+  await signUp(here.server.url, other)
+  const project = await here.makeProject()
+  const note = await addTask(here, project)
+  const panes = [{ type: 'capture', mode: 'photo' }, { type: 'notes_todo' }]
+  const page = await here.visit(addressOf(project, ...panes), ada, { viewport: { width: 1100, height: 800 } })
+  await press(page, 'Take a photo')
+  await page.getByRole('button', { name: 'Save', exact: true }).waitFor()
+  await page.getByRole('article').getByRole('button', { name: 'Open' }).click()
+  await beginToWrite(page)
+  await page.keyboard.type(' Ada.')
+  await logOut(page, name)
+  await page.getByRole('banner').getByRole('button', { name: 'Login' }).click()
+  await logIn(page, other)
+  await page.locator('.ql-editor').click()
+  await page.keyboard.press('Control+End')
+  await page.keyboard.type(' Tom.')
+  await expect.poll(async () => (await here.admin.get(note)).body.$content).toBe('<p>The sea. Ada. Tom.</p>')
 })
 
 test.each([

@@ -1,5 +1,5 @@
 import { useDebounceFn } from '@vueuse/core'
-import { ref } from 'vue'
+import { ref, watch } from 'vue'
 import { codeOf, type ErrorCode } from '#common/errors.ts'
 import { inTurn } from '#common/in-turn.ts'
 import { closings } from '#common/shared-texts.ts'
@@ -77,7 +77,7 @@ export class TextSaver {
   is_over = false
   private readonly id = `${Date.now()} ${Math.random()}`
   /** Whose words these are; nothing while they are those of a visitor. */
-  private readonly writer = api.tokenpath.token_path
+  private writer = api.tokenpath.token_path
   /** Visitors may not write here, or not any more. */
   private needs_login = false
   readonly pathNow: Followed
@@ -85,6 +85,13 @@ export class TextSaver {
     // whoever logs in after somebody else isn't asked about their words
     holdPage(() => this.would_get_lost && (this.is_writer_here || !api.tokenpath.token)),
     saveBeforeReload(() => this.save({ delay: 0 })),
+    // on a shared tablet, the next one goes on where all that was written is stored
+    watch(
+      () => api.tokenpath.token_path,
+      (person) => {
+        if (person && !this.is_unsaved) this.writer = person
+      },
+    ),
   ]
   private readonly options: Options
 
