@@ -106,6 +106,20 @@ test('two who open a new story begin one chapter', async () => {
   await expect.poll(async () => (await here.admin.get(path)).body.sections_list).toHaveLength(1)
 })
 
+test('whoever duplicates the same chapter as classmates in that moment goes on in their own copy', async () => {
+  const { path, open } = await makeStory(['one', 'two'])
+  const pages = await Promise.all([open(), open(), open(), open()])
+  for (const page of pages) {
+    await module(page, 'two').waitFor()
+    await page.locator('._sectionMenu').getByRole('button', { name: 'Options' }).click()
+  }
+  await Promise.all(pages.map((page) => press(page, 'Duplicate')))
+  for (const page of pages) await page.getByRole('heading', { name: 'Copy of Bees' }).waitFor()
+  const opened = pages.map((page) => new URL(page.url()).searchParams.get('projectpanes'))
+  expect(new Set(opened).size).toBe(pages.length)
+  expect((await here.admin.get(path)).body.sections_list).toHaveLength(1 + pages.length)
+})
+
 test('a long chapter draws what is near the window, and all of it for a printer', async () => {
   const { open } = await makeStory(Array.from({ length: 60 }, (_, place) => `text ${place}`))
   const page = await open()
