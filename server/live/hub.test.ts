@@ -547,6 +547,7 @@ it.each([
     fetch(`${address}&sid=${sid}`, { method: 'POST', body: Array(times).fill(packet).join('\x1e') })
   expect((await send('3', 90)).status).toBe(200)
   // a proxy would take a server that only hangs up for broken
+  expect((await send('3'.repeat(9_000_000), 1)).status).toBe(400)
   expect((await send(tiny, 2000)).status).toBe(503)
 })
 

@@ -60,6 +60,12 @@ export function lookAfterLines(engine: BaseServer) {
   engine.use(({ _query }: { _query: object }, _response: unknown, next: (refusal?: Error) => void) =>
     next(Object.keys(_query).length > most_parameters ? new Error('Too many parameters') : undefined),
   )
+  // the engine hangs up in the middle of it, and a proxy that still sends would take us for broken
+  engine.use((request: IncomingMessage, response: ServerResponse, next: (refusal?: Error) => void) => {
+    if (!(Number(request.headers['content-length']) > engine.opts.maxHttpBufferSize!)) return next()
+    response.shouldKeepAlive = true
+    next(new Error('Too long'))
+  })
   // whoever asks who is here, but reads no list, would fill the memory with them
   engine.use(forgetUnread)
   // answered as scripts, any page of another site could read the id of a line, and write by it
