@@ -192,6 +192,19 @@ it('leaves the login of another tab alone when its own has ended', async () => {
   expect(localStorage.getItem('tokenpath')).toBe(newer)
 })
 
+it('knows who has logged in in another tab, once its own login has ended', async () => {
+  const { api } = fakeServer({
+    'POST authors/ana/_login': { token: 'abc' },
+    'GET authors/ben': { $path: 'authors/ben' },
+  })
+  await api.loginToFolder({ path: 'authors/ana', password: 'secret' })
+  api.endLogin()
+  const newValue = JSON.stringify({ token: 'def', token_path: 'authors/ben' })
+  localStorage.setItem('tokenpath', newValue)
+  window.dispatchEvent(new StorageEvent('storage', { key: 'tokenpath', newValue }))
+  await vi.waitFor(() => expect(api.store['authors/ben']).toBeDefined())
+})
+
 describe('a failure', () => {
   it('becomes a record with its code, and does what the code asks', async () => {
     const { api, hub, answers } = fakeServer()

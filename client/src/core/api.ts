@@ -80,6 +80,8 @@ export function createApi({
     const { token_path } = login.tokenpath
     if (token_path) await follow(token_path, () => folders.getFolder({ path: token_path }))
   }
+  // another window has logged in, maybe with somebody else
+  hub.on('app.login_came_back', () => void followOneself())
 
   return {
     ...folders,
