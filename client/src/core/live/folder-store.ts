@@ -237,7 +237,8 @@ export function createFolderStore({
     const is_former = is_known && !Object.keys(store).some((key) => isWithin(key, path))
     const moved_to = moved?.moved_to
     const in_it = [...known].flatMap(([key, heard]) => (isWithin(key, path) ? heard : []))
-    const until = Math.max(knownFolder(path)?.heard ?? 0, ...in_it)
+    // who has just followed it here may have heard more than this page has read
+    const until = in_it.length ? Math.max(...in_it) : undefined
     if (moved_to) {
       for (const key of [...known.keys(), ...Object.keys(store)]) if (isWithin(key, path)) left.add(key)
       // told first, it would take along who is still in another one there, and what is sent to it would reach that

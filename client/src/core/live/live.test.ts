@@ -280,6 +280,26 @@ it('opens the folder that took a path, and tells what waits for the former one w
   await expect.poll(() => told).toMatchObject([{ path: project, moved_to }])
 })
 
+it('takes a screen along that has just followed a project, when that moves on before it is read', async () => {
+  const [next, last] = ['spaces/t/projects/p', 'spaces/u/projects/p']
+  const space = 'spaces/t'
+  const { api, hub, answers, socket } = await connected({
+    [`GET ${space}`]: { $path: space },
+    [`GET ${project}`]: { $path: project },
+  })
+  for (const path of [space, project]) await api.getFolder({ path })
+  const refuse = (path_to_folder: string, moved_to: string, heard: number) =>
+    new Refusal(404, 'not_found', { moved: { path_to_folder, moved_to, heard } })
+  answers[`GET ${project}`] = refuse(project, next, 1)
+  socket.receive('folderRemoved', { path_to_folder: project })
+  await expect.poll(() => api.knownFolder(next)).toEqual({ path: next, heard: 1 })
+  const told: unknown[] = []
+  hub.on('folder.removed', ({ until = 1, moved_to }) => until >= 1 && told.push(moved_to))
+  answers[`GET ${next}`] = refuse(next, last, 2)
+  await expect(api.getFolder({ path: next })).rejects.toBeTruthy()
+  expect(told).toEqual([last])
+})
+
 it('asks for the project that was meant when its space goes, and knows it again where it was found', async () => {
   const space = { $path: 'spaces/s' }
   const { api, hub, answers, departures, socket } = await connected({ [`GET ${space.$path}`]: space })
