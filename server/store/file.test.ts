@@ -449,7 +449,10 @@ test('all read a text that was still written when there was no more room for its
   const path_to_meta = inFolder('a.txt.meta.txt')
   const [record, aside] = [getPathToUserContent(path_to_meta), getPathToUserContent('aside')]
   await getFile({ path_to_meta })
+  let asked = 0
   const admit = async () => {
+    // first when its turn comes, then when it is written
+    if (++asked < 2) return
     await rename(record, aside)
     await mkdir(record)
   }

@@ -77,6 +77,21 @@ test('nobody waits until hundreds of drawings of somebody else are refused', asy
   expect(await drawn()).toEqual(['a'])
 })
 
+test('a map is read for nobody who was thrown out while they waited', async () => {
+  await writeFile(getPathToMeta(path_to_meta), 'whoever reads it fails\n')
+  const admit = async () => {
+    throw new CodedError('not_allowed')
+  }
+  const data = { section_title: 'Mine' }
+  const late = [
+    draw('a', undefined, admit),
+    draw('b', undefined, admit),
+    updateFile({ path_to_meta, data, admit }),
+  ]
+  for (const one of await Promise.allSettled(late))
+    expect(one).toMatchObject({ reason: { code: 'not_allowed' } })
+})
+
 test('what was drawn on a map that has left is not put on another one at its address', async () => {
   const { promise: over, resolve: goOn } = Promise.withResolvers<void>()
   const turn = inTurnOfFile(path_to_meta, () => over)

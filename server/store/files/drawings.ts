@@ -61,7 +61,11 @@ export async function changeList({
   return stored.catch((error) => {
     if (acts.length === 1) throw error
     // what can't be stored keeps nobody else's drawing from it
-    return changeInPlace(path_to_meta, () => store(path_to_meta, [own]))
+    return changeInPlace(path_to_meta, async () => {
+      // thousands may wait of somebody who was thrown out: the map is read for none of them
+      await own.admit(parentPath(path_to_meta))
+      return store(path_to_meta, [own])
+    })
   })
 }
 

@@ -56,6 +56,8 @@ export async function changeFile({
   const { $content, $media_filename, ...fields } = data
   const path_to_folder = parentPath(path_to_meta)
 
+  // thousands may wait of somebody who was thrown out: a long record is read for none of them
+  await admit?.(path_to_folder)
   await demandKnown(known, () => getFileNow({ path_to_meta }))
   const stored = await readFileMeta(path_to_meta)
   const meta: FileRecord = { ...stored, ...cleanFileFields(path_to_meta, fields) }
