@@ -26,6 +26,7 @@ import { callerOf, credentialsOf, personOf, type Credentials } from '../rights/c
 import { lineOf } from '../rights/line-up.ts'
 import { runtime } from '../runtime.ts'
 import { limited, workFor, type Line } from '../store/disk/queues.ts'
+import { giveWay } from '../store/disk/slices.ts'
 import { whereIs } from '../store/folder.ts'
 import { isRecord, readJSON } from '../store/transfer/json.ts'
 import { room_of_a_piece, unread } from '../store/transfer/unread.ts'
@@ -77,15 +78,16 @@ const sweeping = 5000
 const writers = new Set<Writer>()
 
 /** Everybody who writes in a file, or in what a folder or a list holds. */
-const writersAt = (path: ContentPath) =>
-  [...writers].filter(({ _path_to_edited_doc }) => {
-    const edited = fileOfSharedText(_path_to_edited_doc)
-    return path === ROOT || (edited !== undefined && isWithin(edited, path))
-  })
+function* writersAt(path: ContentPath) {
+  for (const writer of writers) {
+    const edited = fileOfSharedText(writer._path_to_edited_doc)
+    if (path === ROOT || (edited !== undefined && isWithin(edited, path))) yield writer
+  }
+}
 
 /** Has the texts in a place stored as they stand. To be awaited before anything takes them from their writers. */
 export async function storeOpenTexts(path: ContentPath) {
-  const asked = writersAt(path).filter(({ is_in }) => is_in)
+  const asked = [...writersAt(path)].filter(({ is_in }) => is_in)
   for (const writer of asked) {
     if (!writer.storing) writer.socket.send(JSON.stringify({ a: store_now }))
     writer.storing ??= Promise.withResolvers()
@@ -287,7 +289,13 @@ export function serverRTC(server: Server) {
     for (const writer of writers)
       if (writer.credentials.token && !personOf(writer.credentials)) end(writer, closings.login_ended)
   })
-  onChangedRights('checking writers', (path_to_folder) => Promise.all(writersAt(path_to_folder).map(refuse)))
+  onChangedRights('checking writers', async (path_to_folder) => {
+    // there may be thousands, and somebody may change these rights on and on
+    for (const writer of writersAt(path_to_folder)) {
+      await giveWay()
+      await refuse(writer)
+    }
+  })
 }
 
 /**
