@@ -35,6 +35,7 @@ import {
 } from './file.ts'
 import { placeForLong, withLongTexts } from './disk/long-texts.ts'
 import { workFor } from './disk/queues.ts'
+import { embedder } from './files/embed.ts'
 import type { Admit } from './files/place.ts'
 import { createFolder, readDepartures, updateFolder } from './folder.ts'
 import { getEntries } from './history.ts'
@@ -302,6 +303,17 @@ test('public pages get the media of the project, or a notice', async () => {
     { $status: 'missing', $error_code: 'invalid_filename' },
     undefined,
   ])
+})
+
+test('notices of missing media are short once together they are as long as a public page may be', async () => {
+  const source = { meta_filename_in_project: 'x'.repeat(100_000) }
+  const meta = {
+    $path: `${path_to_folder}/publications/b/a.meta.txt`,
+    source_medias: Array(200).fill(source),
+  }
+  const { source_medias } = await embedder()({ meta: meta as never })
+  expect(JSON.stringify(source_medias.map(({ _media }: Fields) => _media)).length).toBeLessThan(18_000_000)
+  expect(source_medias.at(-1)._media.$status).toBe('missing')
 })
 
 test('a record names no media of elsewhere', async () => {

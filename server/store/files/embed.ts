@@ -25,7 +25,7 @@ export function embedder(in_time?: Promise<unknown>) {
   const found = new Map<string, Promise<Media>>()
   const told = new Set<unknown>()
   const moment = in_time && aSecond()
-  /** For all embedded records: a small one may name a large one a thousand times. */
+  /** For all embedded records and notices: a small one may name a large one, or what isn't there, a thousand times. */
   let left = LONGEST_CONTENT
 
   async function read(path_to_meta: string): Promise<Media> {
@@ -34,6 +34,8 @@ export function embedder(in_time?: Promise<unknown>) {
   }
 
   async function find(path_to_sources: string, meta_filename: unknown) {
+    // as short as it can be, since there may be hundreds of thousands
+    if (left < 0) return { $status: 'missing' }
     await giveWay()
     try {
       const path_to_meta = fileOfFolder(path_to_sources, meta_filename)
@@ -49,13 +51,15 @@ export function embedder(in_time?: Promise<unknown>) {
         told.add(meta_filename)
         dev.error(`Missing source media while embedding: ${meta_filename} (${code ?? 'unknown_error'})`)
       }
-      return {
+      const notice = {
         $status: 'missing',
         $error: 'source_media_missing',
         $requested_meta_filename: meta_filename,
         $requested_meta_path: joinPath(path_to_sources, String(meta_filename)),
         $error_code: code ?? 'missing_source_media',
       }
+      left -= JSON.stringify(notice).length
+      return notice
     }
   }
 
