@@ -291,9 +291,11 @@ export function serverRTC(server: Server) {
   })
   onChangedRights('checking writers', async (path_to_folder) => {
     // there may be thousands, and somebody may change these rights on and on
+    let judged = 0
     for (const writer of writersAt(path_to_folder)) {
-      await giveWay()
-      await refuse(writer)
+      if (++judged % 30 === 0) await giveWay()
+      // nobody who was thrown out writes on until a long record was read for others
+      inBackground('checking a writer', refuse(writer))
     }
   })
 }
