@@ -4,7 +4,7 @@ import { lastSegment } from '../../common/paths.ts'
 import type { ContentPath, Fields } from '../../common/records.ts'
 import { fresh, signUp, type Visitor } from '../support/api.ts'
 import { addressOf, useClass } from '../support/class.ts'
-import { addTask, beginToWrite } from '../support/text.ts'
+import { addTask, beginToWrite, writeNote } from '../support/text.ts'
 
 /** Devices without a line while their project moves or goes. */
 const here = useClass()
@@ -123,7 +123,7 @@ test('pictures whose maker’s login ended wait for them, though somebody else l
   expect(authors).toEqual(Array(4).fill([ida.credentials.token_path]))
 })
 
-test('who logs in beside a photo that awaits its decision goes on in the text that is open there', async () => {
+test('who logs in beside a photo that awaits its decision goes on in the text that is open there, also after a friend', async () => {
   const [name, other] = [fresh('ada'), fresh('tom')]
   const ada = await signUp(here.server.url, name)
   await signUp(here.server.url, other)
@@ -138,11 +138,17 @@ test('who logs in beside a photo that awaits its decision goes on in the text th
   await page.keyboard.type(' Ada.')
   await logOut(page, name)
   await page.getByRole('banner').getByRole('button', { name: 'Login' }).click()
-  await logIn(page, other)
+  const friend = await writeNote(here, project)
+  await Promise.all([logIn(page, other), friend.keyboard.type(` ${'B'.repeat(80)}en.`, { delay: 100 })])
+  await friend.getByRole('button', { name: 'Save' }).click()
+  await expect.poll(async () => (await here.admin.get(note)).body.$content).toContain('Ben.')
+  await friend.context().close()
   await page.locator('.ql-editor').click()
   await page.keyboard.press('Control+End')
   await page.keyboard.type(' Tom.')
-  await expect.poll(async () => (await here.admin.get(note)).body.$content).toBe('<p>The sea. Ada. Tom.</p>')
+  await expect
+    .poll(async () => (await here.admin.get(note)).body.$content)
+    .toBe(`<p>The sea. Ada. ${'B'.repeat(80)}en. Tom.</p>`)
 })
 
 test.each([

@@ -88,9 +88,7 @@ export class TextSaver {
     // on a shared tablet, the next one goes on where all that was written is stored
     watch(
       () => api.tokenpath.token_path,
-      (person) => {
-        if (person && !this.is_unsaved) this.writer = person
-      },
+      () => this.passOn(),
     ),
   ]
   private readonly options: Options
@@ -139,6 +137,12 @@ export class TextSaver {
   learn(stored: string, as_written = stored) {
     this.known = stored
     this.known_as_written = as_written
+    this.passOn()
+  }
+
+  private passOn() {
+    const { token_path } = api.tokenpath
+    if (token_path && token_path !== this.writer && !this.is_unsaved) this.writer = token_path
   }
 
   /** Resolves when the text is stored, or can't be for now. */
