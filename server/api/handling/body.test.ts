@@ -182,7 +182,8 @@ test('who sends requests without end has few that wait, and others at their addr
   const loginOf = (token_path: string) =>
     JSON.stringify({ token: createAndStoreToken({ path_to_folder: token_path }), token_path })
   const [bea, ada] = ['authors/bea', 'authors/ada'].map(loginOf)
-  const ask = () => send('spaces/busy/_keep', { from, login: bea })
+  // a refused one closes once its answer is read
+  const ask = () => send('spaces/busy/_keep', { from, login: bea }).resume()
   let refused = 0
   for (let sent = 100; sent <= 6000; sent += 100) {
     const asked = Array.from({ length: 100 }, ask)
