@@ -60,6 +60,8 @@ interface Writer {
   lettersOf: (version: unknown, pieces: number) => number
   /** From when they are let in until their connection is to end: nothing else that they send counts. */
   is_in: boolean
+  /** Changes of rights since their own was last asked. */
+  doubts: number
   /** Somebody waits until the text is stored. */
   storing?: PromiseWithResolvers<void>
 }
@@ -175,6 +177,7 @@ export function serverRTC(server: Server) {
       id: writer_id,
       socket,
       isAlive: true,
+      doubts: 0,
       stream,
       received: 0,
       untaken: 0,
@@ -224,6 +227,16 @@ export function serverRTC(server: Server) {
     const code = await refusalFor(writer._path_to_edited_doc, writer.credentials)
     if (code) end(writer, code)
     return code !== undefined
+  }
+
+  /** Somebody may change rights on and on: those who wait for a long record wait once, not once for each change. */
+  async function judge(writer: Writer) {
+    if (writer.doubts++ > 0) return
+    do {
+      writer.doubts = 1
+      await refuse(writer)
+    } while (writer.doubts > 1)
+    writer.doubts = 0
   }
 
   function end(writer: Writer, code: number) {
@@ -295,7 +308,7 @@ export function serverRTC(server: Server) {
     for (const writer of writersAt(path_to_folder)) {
       if (++judged % 30 === 0) await giveWay()
       // nobody who was thrown out writes on until a long record was read for others
-      inBackground('checking a writer', refuse(writer))
+      inBackground('checking a writer', judge(writer))
     }
   })
 }
