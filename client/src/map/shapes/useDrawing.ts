@@ -9,10 +9,10 @@ import Snap from 'ol/interaction/Snap.js'
 import Translate from 'ol/interaction/Translate.js'
 import type OlMap from 'ol/Map.js'
 import type MapBrowserEvent from 'ol/MapBrowserEvent.js'
-import { computed, onBeforeUnmount, ref, shallowRef, watch } from 'vue'
+import { computed, ref, shallowRef, watch } from 'vue'
 import type { Drawing } from '#common/publications.ts'
 import { t } from '@/core/i18n/index.ts'
-import { in_hand } from '@/core/page/in-hand.ts'
+import { countInHand } from '@/core/page/in-hand.ts'
 import type { Space } from '../ground/space.ts'
 import type { ShapeLayer } from './createShapeLayer.ts'
 import { freeId, type DrawingChange } from './drawings.ts'
@@ -38,8 +38,7 @@ export function useDrawing({ map, shapes, space, drawings, color, change }: Opti
   /** What was selected, or drawn last with the tool that is still in hand. */
   const held_ids = shallowRef<readonly string[]>([])
   const has_begun = ref(false)
-  watch(has_begun, (now) => (in_hand.value += now ? 1 : -1), { flush: 'sync' })
-  onBeforeUnmount(() => (has_begun.value = false))
+  countInHand(() => has_begun.value)
   const can_be_finished = computed(
     () => has_begun.value && (tool.value === 'LineString' || tool.value === 'Polygon'),
   )
