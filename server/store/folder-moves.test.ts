@@ -251,6 +251,21 @@ test('the server starts however often somebody has removed folders', async () =>
   expect(await whereIs('spaces/a', heard)).toBe('spaces/b')
 })
 
+test('what is meant for a project follows it also when somebody has removed the file that knows of earlier moves', async () => {
+  await make('spaces', 'other')
+  const [trip, moved] = [`${projects}/trip`, 'spaces/other/projects/trip']
+  const move = (from: string, to: string) =>
+    moveFolder({ path_to_folder: from, path_to_destination_type: path.posix.dirname(to) })
+  await move(trip, moved)
+  await move(moved, trip)
+  const heard = heardNow()
+  await rm(getPathToUserContent('archives', 'moves.jsonl'))
+  await readDepartures()
+  await move(trip, moved)
+  await make(projects, 'Trip')
+  expect(await whereIs(trip, heard)).toBe(moved)
+})
+
 test('what fails because its folder went away for a moment is done again', async () => {
   await make('spaces', 'other')
   const move = (path_to_folder: string, path_to_destination_type: string) =>

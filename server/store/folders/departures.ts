@@ -6,7 +6,7 @@ import { unless } from '#common/errors.ts'
 import { movedAlong } from '#common/paths.ts'
 import type { ContentPath } from '#common/records.ts'
 import { dev } from '../../log/dev-log.ts'
-import { notices } from '../../notices.ts'
+import { moment, notices } from '../../notices.ts'
 import { appendFlushed, isAside } from '../disk/aside.ts'
 import { discard, patiently, rename } from '../disk/patience.ts'
 import { takeTurns } from '../disk/queues.ts'
@@ -68,6 +68,8 @@ export async function init() {
   // a line that somebody wrote by hand may have no number, or that of another
   const isNext = ({ number }: Departure) => Number.isSafeInteger(number) && number > last_number
   for (const departure of noted) if (isNext(departure)) remember(departure)
+  // open pages may have heard more than the file knows, which somebody may have removed, or brought back from a backup
+  last_number = Math.max(last_number, Math.floor(moment()))
   for (const { to, changes } of noted) if (isLiving(to) && changes) await bringChanges(to, changes)
 }
 
