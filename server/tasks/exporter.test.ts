@@ -178,6 +178,19 @@ test('nothing is made of a folder that went to where whoever asked has no right'
   await expect(task.start()).rejects.toThrow('not allowed')
 })
 
+test('nobody gets what was written in a folder after it was closed to them', async () => {
+  let is_closed = false
+  const task = new Exporter({
+    ...{ path_to_folder: make, folder_to_export_to: project },
+    instructions: { recipe: 'optimize_media', base_media_path: mask },
+    async admit(path) {
+      if (is_closed && path === make) throw new Error('not allowed')
+    },
+  })
+  notices.on('taskStatus', (_room, { progress }) => (is_closed ||= progress > 0))
+  await expect(task.start()).rejects.toThrow('not allowed')
+})
+
 test('no film shows what is in another project that went elsewhere', async () => {
   const path_to_folder = 'spaces/atelier/projects/secrets'
   await createFolder({ path_to_type: 'spaces/atelier/projects', data: { requested_slug: 'secrets' } })

@@ -84,9 +84,7 @@ export class Exporter {
 
       const make = async () => {
         if (ending) throw new Error('The server is stopping')
-        // It may have gone to where whoever asked may not read it.
-        const place = this.#folders.pathNow(this.path_to_folder)
-        if (place !== undefined) await this.admit?.(place)
+        await this.#demandRight()
         // of an earlier try
         await clearUp()
         const work_folder = await createUniqueFolderInCache(name)
@@ -95,6 +93,8 @@ export class Exporter {
         const produced = await follow(this.#job(work_folder), instructions)
         // pages come in a folder of their own
         left_over.push(dirname(produced))
+        // it may show what was written there after they were thrown out
+        await this.#demandRight()
         return produced
       }
       // Each try takes its turn, or whoever moves a folder there and back would keep the places from everybody.
@@ -109,6 +109,12 @@ export class Exporter {
     } finally {
       await clearUp()
     }
+  }
+
+  /** The folder may have gone to where whoever asked may not read it. */
+  async #demandRight() {
+    const place = this.#folders.pathNow(this.path_to_folder)
+    if (place !== undefined) await this.admit?.(place)
   }
 
   #kind() {
