@@ -640,13 +640,20 @@ test('a remix holds what the person sees of its source', async () => {
   const source = `${projects}/trip`
   await importFile({ path_to_folder: source, req: upload('unwanted.jpg', 'photo') })
   await removeFile({ path_to_meta: `${source}/unwanted.jpg.meta.txt` })
-  await make(`${source}/publications`, 'Private')
+  for (const title of ['Private', 'Closed']) await make(`${source}/publications`, title)
   await appendCreated({ path_to_folder: source, meta: { title: 'Old' } })
   const copyThumbs = vi.spyOn(mediaMaker, 'duplicateThumbFolder')
+  const closed = ['private']
   const remix = await copyFolder({
     path_to_source_folder: source,
     path_to_destination_type: projects,
-    opens: async (path_to_folder) => !path_to_folder.endsWith('/private'),
+    async opens(path_to_folder) {
+      const name = path_to_folder.split('/').at(-1)!
+      const is_open = !closed.includes(name)
+      // while it is copied
+      if (name === 'closed') closed.push(name)
+      return is_open
+    },
   })
   expect(await namesIn(remix)).toEqual(['a.md', 'a.md.meta.txt', 'meta.txt', 'publications'])
   expect(await namesIn(`${remix}/publications`)).toEqual(['book'])

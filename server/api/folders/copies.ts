@@ -1,4 +1,4 @@
-import { CodedError } from '#common/errors.ts'
+import { CodedError, unless } from '#common/errors.ts'
 import { folderAbove, isAccount, lastSegment, parentPath, ROOT } from '#common/paths.ts'
 import type { ContentPath, Fields } from '#common/records.ts'
 import { admits, admitsNew, may, mayOpen } from '../../rights/allow.ts'
@@ -183,7 +183,8 @@ export const remixFolder = action({
       throw new CodedError('destination_folder_not_open_to_user_contribution')
 
     // the source's people decide what others see of it, and what was removed stays removed
-    const opens = (path_to_folder: ContentPath) => mayOpen({ path_to_folder, person: call.caller.person })
+    const opens = async (path_to_folder: ContentPath) =>
+      (await mayOpen({ path_to_folder, person: call.caller.person }).catch(unless('ENOENT'))) === true
     const { pathNow } = store.followFolders()
     const remix_folder_path = await copy(call, path_to_destination_type, 'copy', {
       added: { $is_remix_of },

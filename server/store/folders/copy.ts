@@ -54,13 +54,15 @@ export async function copyFolder({
   const meta = await protectPassword(new_meta)
   const clean = (path_to_type: ContentPath) => cleanFields({ meta, path_to_type, context: 'update' })
   let source = path_to_source_folder
+  const opened = new Set<string>()
   const takes = async (relative_path: string, is_directory: boolean) => {
     const path = joinPath(source, relative_path)
     const name = lastSegment(path)
     if (!opens) return true
     if (name === binName() || name === META_ARCHIVE_FILENAME) return false
-    const is_folder = is_directory && path.split('/').length % 2 === 0
-    return !is_folder || opens(path)
+    if (!is_directory || path.split('/').length % 2 !== 0) return true
+    opened.add(relative_path)
+    return opens(path)
   }
   const made_before = Date.now()
   // A taken title is known before the long copy, and looked for again after it.
@@ -73,6 +75,9 @@ export async function copyFolder({
         throw new CodedError('ENOENT', `${path_to_source_folder} has left its project`)
       await rm(aside, { recursive: true })
       await copyTree(getPathToFolder(source), aside, { takes, copy: fit && fitted(fit, copyInTurn) })
+      // the copy of one that was closed meanwhile may hold what was written there since
+      for (const place of opened)
+        if (!(await takes(place, true))) await rm(path.join(aside, place), { recursive: true, force: true })
     }
     // Of a source that moved meanwhile, the copy may lack most.
     await copyingTrees(() => retry(path_to_source_folder, copyAll, { even_if_done: true }))
