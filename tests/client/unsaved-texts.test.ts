@@ -199,6 +199,22 @@ test.each([
   },
 )
 
+test('whoever stays for words that a full server refused at their logout can go on', async () => {
+  const page = await write()
+  await page.route('**/_api2/**', (route) =>
+    route.request().method() === 'PATCH'
+      ? route.fulfill({ status: 500, json: { code: 'ENOSPC' } })
+      : route.continue(),
+  )
+  await page.keyboard.type(' It is deep.')
+  await page.getByRole('banner').getByTitle('ana').click()
+  const question = page.waitForEvent('dialog')
+  await page.getByRole('button', { name: 'log out', exact: true }).click()
+  await (await question).dismiss()
+  await page.getByRole('dialog').waitFor({ state: 'detached' })
+  expect(await textOn(page)).toContain('It is deep.')
+})
+
 test('words of a text that was removed before the next login can be copied after it', async () => {
   const page = await write()
   await loseLogin(page)

@@ -1,8 +1,12 @@
 const holders = new Set<() => boolean>()
 const keepers = new Set<() => boolean>()
 
+const isAny = (all: Set<() => boolean>) => [...all].some((wouldLose) => wouldLose())
+export const isHeld = () => isAny(holders)
+export const isKept = () => isAny(keepers)
+
 function ask(event: BeforeUnloadEvent) {
-  if ([...holders].some((wouldLose) => wouldLose())) event.preventDefault()
+  if (isHeld()) event.preventDefault()
 }
 
 /** The browser asks before it leaves the page while something would get lost. Answers with the way to end that. */
@@ -29,5 +33,3 @@ export function keepPage(hasAny = () => true) {
     letGo()
   }
 }
-
-export const isKept = () => [...keepers].some((hasAny) => hasAny())
