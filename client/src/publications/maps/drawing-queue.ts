@@ -31,9 +31,10 @@ function createQueue(first_path: ContentPath) {
     try {
       while (isWaiting()) await send(changes.value)
     } catch (error) {
+      if (!isOwn({ by })) return // whoever drew it may log in again
       tellOnce(error)
-      // a full view has room again once somebody removes a drawing, and whoever drew it may log in again
-      if (isFinal(codeOf(error)) && codeOf(error) !== 'record_too_long' && isOwn({ by })) changes.value = []
+      // a full view has room again once somebody removes a drawing
+      if (isFinal(codeOf(error)) && codeOf(error) !== 'record_too_long') changes.value = []
     }
   }
 

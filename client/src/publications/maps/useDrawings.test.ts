@@ -94,6 +94,23 @@ test('whoever logs out waits for the drawings that are on their way', async () =
   expect(leave).toHaveBeenCalled()
 })
 
+test('what somebody has drawn waits for their next login, and whoever is there meanwhile reads nothing of it', async () => {
+  toasts.length = 0
+  const changeList = vi.spyOn(api, 'changeList').mockReset().mockRejectedValue({ code: 'not_allowed' })
+  const { drawings, change } = effectScope().run(() => useDrawings(() => ({ $path: 'shared/view' })))!
+  api.tokenpath.token_path = 'authors/ana'
+  change([['mine', line('mine')]])
+  api.tokenpath.token_path = 'authors/ben'
+  await settle()
+  expect([drawings.value.length, toasts.length]).toEqual([1, 0])
+  api.tokenpath.token_path = 'authors/ana'
+  changeList.mockResolvedValue()
+  hub.emit('socketio.connect', {})
+  await settle()
+  expect(drawings.value).toEqual([])
+  api.tokenpath.token_path = ''
+})
+
 test('a drawing that is refused for good is given up with one message', async () => {
   toasts.length = 0
   const changeList = vi.spyOn(api, 'changeList').mockClear().mockRejectedValue({ code: 'not_allowed' })
