@@ -11,14 +11,22 @@ import { saveBeforeReload } from './late.ts'
  */
 export function keepSending(isWaiting: () => boolean, sendAll: () => Promise<void>) {
   const is_running = ref(false)
-  keepPage(isWaiting)
-  saveBeforeReload(run)
-  hub.on('socketio.connect', () => void run())
+  /** While something waits. */
+  let holds: (() => void)[] = []
+
+  function hold() {
+    hub.on('socketio.connect', run)
+    return [keepPage(isWaiting), saveBeforeReload(run), () => hub.off('socketio.connect', run)]
+  }
 
   async function run() {
-    if (is_running.value || !isWaiting()) return until(is_running).toBe(false)
+    if (is_running.value) return until(is_running).toBe(false)
+    if (!holds.length) holds = hold()
     is_running.value = true
     await sendAll().finally(() => (is_running.value = false))
+    if (isWaiting()) return
+    for (const letGo of holds) letGo()
+    holds = []
   }
 
   return { is_running, run }

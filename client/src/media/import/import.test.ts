@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { flushPromises, mount } from '@vue/test-utils'
 import { effectScope, type EffectScope } from 'vue'
-import type { FileRecord, FolderRecord } from '#common/records.ts'
+import type { FileRecord } from '#common/records.ts'
 import { api } from '@/core/api.ts'
 import type { Patience } from '@/core/api/http.ts'
 import { hub } from '@/core/hub.ts'
@@ -53,16 +53,18 @@ function server() {
   return { calls, names: () => calls.map(({ name }) => name) }
 }
 
-test('whoever logs out waits for the photo that is on its way', async () => {
+test('whoever logs out waits for all photos that are on their way', async () => {
   const { calls } = server()
-  queueOf({ files: [photo('a')], path }).run()
+  queueOf({ files: ['a', 'b', 'c', 'd'].map((name) => photo(name)), path }).run()
   await flushPromises()
   const leave = vi.fn()
   storeWork().then(leave)
   await flushPromises()
-  expect(leave).not.toHaveBeenCalled()
-  calls[0]!.answer()
-  await flushPromises()
+  for (const place of [0, 1, 2, 3]) {
+    expect(leave).not.toHaveBeenCalled()
+    calls[place]!.answer()
+    await flushPromises()
+  }
   expect(leave).toHaveBeenCalled()
 })
 
@@ -126,27 +128,36 @@ test('what is on its way when its project moves goes on there, though its page h
   await flushPromises()
 })
 
-test('a login that ends closes the page of a private project, but stops no file', async () => {
+test('files whose sender’s login ends wait for the next one, though the page of their project has closed', async () => {
   const { calls, names } = server()
+  api.tokenpath.token_path = 'authors/ana'
   queueOf({ files: [photo('a'), photo('b')], path }).run()
   await flushPromises()
   scope.stop()
-  calls[0]!.answer()
+  api.tokenpath.token_path = ''
+  calls[0]!.fail('not_allowed')
   await flushPromises()
-  expect(names()).toEqual(['a', 'b'])
-  calls[1]!.fail('not_allowed')
+  expect([names(), toasts.length]).toEqual([['a'], 0])
+  api.tokenpath.token_path = 'authors/ana'
+  hub.emit('socketio.connect', {})
   await flushPromises()
-  expect(toasts).toHaveLength(1)
+  calls[1]!.answer()
+  await flushPromises()
+  calls[2]!.fail('not_allowed')
+  await flushPromises()
+  expect([names(), toasts.length]).toEqual([['a', 'a', 'b'], 1])
+  hub.emit('socketio.connect', {})
+  await flushPromises()
+  expect(names()).toHaveLength(3)
+  api.tokenpath.token_path = ''
 })
 
 test('a photo bears the name of whoever chose it, though somebody else has logged in since', async () => {
   const { calls } = server()
-  const people = ['authors/ana', 'authors/ben']
-  for (const $path of people) api.store[$path] = { $path } as FolderRecord
-  api.tokenpath.token_path = people[0]!
+  api.tokenpath.token_path = 'authors/ana'
   queueOf({ files: [photo('a'), photo('b')], path }).run()
   await flushPromises()
-  api.tokenpath.token_path = people[1]!
+  api.tokenpath.token_path = 'authors/ben'
   calls[0]!.answer()
   await flushPromises()
   expect(calls.map(({ meta }) => meta)).toMatchObject([
@@ -154,7 +165,6 @@ test('a photo bears the name of whoever chose it, though somebody else has logge
     { $authors: ['authors/ana'] },
   ])
   api.tokenpath.token_path = ''
-  for (const $path of people) delete api.store[$path]
 })
 
 test('a refused file waits for its own retry while the queue goes on', async () => {

@@ -6,7 +6,7 @@ import { api } from '@/core/api.ts'
 import { followPath } from '@/core/folders/follow-path.ts'
 import { t } from '@/core/i18n/index.ts'
 import { saveBeforeReload } from '@/core/page/late.ts'
-import { connected_as } from '@/core/rights.ts'
+import { isOwn } from '@/core/rights.ts'
 import { toast } from '@/core/telling/toasts.ts'
 import { explainUpload } from './explain-upload.ts'
 
@@ -45,7 +45,7 @@ export function createUpload({
     send,
     cancel: () => cancellation?.abort(),
     /** On a shared tablet, somebody else may be logged in before its turn comes. */
-    by: connected_as.value?.$path,
+    by: api.tokenpath.token_path,
   })
   let cancellation: AbortController | undefined
   const pathNow = followPath(path)
@@ -85,8 +85,7 @@ export function createUpload({
       })
       return finish(uploaded_meta)
     } catch (error) {
-      if (signal.aborted) rest()
-      else fail(error as ErrorRecord)
+      if (!signal.aborted) fail(error as ErrorRecord)
       throw error
     } finally {
       cancellation = undefined
@@ -125,8 +124,9 @@ export function createUpload({
   }
 
   function fail(error: ErrorRecord) {
-    upload.status = 'error'
-    if (is_quiet) return
+    // whoever sends it may log in again
+    upload.status = isOwn(upload) ? 'error' : 'waiting'
+    if (is_quiet || !isOwn(upload)) return
     if (error.code === 'file_size_limit_exceeded') toast.error(explainUpload(error)!, { delay: 6000 })
     else toast.error(`${t('media_couldnt_be_sent')}\n${explainUpload(error) ?? file.name}`)
   }

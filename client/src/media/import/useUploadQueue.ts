@@ -1,6 +1,7 @@
 import { computed, onScopeDispose, ref } from 'vue'
 import type { ContentPath, Fields } from '#common/records.ts'
-import { keepPage } from '@/core/page/hold-page.ts'
+import { keepSending } from '@/core/page/sending.ts'
+import { isOwn } from '@/core/rights.ts'
 import { createUpload, type Upload } from './upload.ts'
 
 /** Sends files to a folder one after another, each on a row that can be skipped or tried again. */
@@ -18,6 +19,10 @@ export function useUploadQueue({
   const uploads = ref<Upload[]>(files.map((file) => createUpload({ file, isTaken, ...destination })))
   const left_to_send = computed(() => uploads.value.filter(({ status }) => status !== 'sent').length)
   let is_stopped = false
+  const { run } = keepSending(
+    () => !is_stopped && uploads.value.some(({ status }) => !['sent', 'error'].includes(status)),
+    sendAll,
+  )
 
   /** Also those that wait for a connection: the queue leaves a file that is tried again to its own retry. */
   const on_their_way = new Set<number>()
@@ -30,14 +35,12 @@ export function useUploadQueue({
     if (meta_filename) added.push(meta_filename)
   }
 
-  let running: Promise<void> | undefined
-  const run = () => (running ??= sendAll().finally(() => (running = undefined)))
-
   async function sendAll() {
     while (!is_stopped) {
       const next = uploads.value.find(({ id, status }) => status === 'waiting' && !on_their_way.has(id))
       if (!next) return
       await send(next)
+      if (next.status === 'waiting' && !isOwn(next)) return
     }
   }
 
@@ -50,12 +53,8 @@ export function useUploadQueue({
     is_stopped = true
     for (const upload of uploads.value) upload.cancel()
   }
-  onScopeDispose(() => {
-    if (is_stopped) return
-    // The page of a project that moves begins anew, and that of a private one ends with a login: the files go on without
-    // their rows.
-    void run().finally(keepPage())
-  })
+  // The page of a private project ends with a login: the files go on without their rows.
+  onScopeDispose(run)
 
   return { uploads, added, left_to_send, run, retry: send, remove, stop }
 }
