@@ -648,6 +648,26 @@ test("a copy that is taken back takes nobody else's photo with it", async () => 
   expect(await textOf(inFolder('_bin/photo.jpg'))).toBe('photo.jpg')
 })
 
+test.each([
+  ['removed', (path_to_meta: string) => removeFile({ path_to_meta })],
+  ['taken back', takeBackCopy],
+])(
+  'a photo goes with the last file that shows it, also when another one is %s at once',
+  async (_how, remove) => {
+    await add('photo.jpg', 'photo.jpg')
+    for (const name of ['a.jpg', 'b.jpg']) {
+      await add(name, name)
+      await updateFile({ path_to_meta: inFolder(`${name}.meta.txt`), data: { $media_filename: 'photo.jpg' } })
+    }
+    await removeFile({ path_to_meta: inFolder('photo.jpg.meta.txt') })
+    await Promise.all([
+      remove(inFolder('a.jpg.meta.txt')),
+      removeFile({ path_to_meta: inFolder('b.jpg.meta.txt') }),
+    ])
+    expect(await namesIn(path_to_folder)).not.toContain('photo.jpg')
+  },
+)
+
 test('the bin never shows one picture for another', async () => {
   await add('image.jpg', 'original', { caption: 'mine' })
   await add('cropped.jpg', 'cropped')

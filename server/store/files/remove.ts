@@ -42,13 +42,14 @@ export async function removeFile({ path_to_meta, admit }: Removal): Promise<void
     const name_in_bin = remove_permanently === true ? undefined : await copyToBin(path_to_meta, meta)
     await deleteFile({ path_to_meta, admit }, meta, name_in_bin)
   }
-  // one at a time: a move would wait for hundreds, and everybody who saves there for the move
+  // one at a time: a move would wait for hundreds, and everybody who saves there for the move. And each of two files that
+  // show one media would leave it to the other.
   const inTurn: typeof inTurnOfFile = (path, job) =>
     inTurnOfFolder(binOf(parentPath(path)), () => inTurnOfFile(path, job))
   await changeInPlace(path_to_meta, remove, inTurn)
 }
 
-/** Deletes a file that lies in a bin. */
+/** Deletes a file that lies in a bin, in whose turn this is to be called. */
 export async function removeFileForGood({ path_to_meta, admit }: Removal): Promise<void> {
   await inTurnOfFile(path_to_meta, async () => {
     await deleteFile({ path_to_meta, admit }, await readFileMeta(path_to_meta))
@@ -61,7 +62,8 @@ export async function takeBackCopy(path_to_meta: ContentPath): Promise<void> {
     const { $media_filename: name } = await readFileMeta(path_to_meta)
     if (name && lastSegment(path_to_meta) !== `${name}.meta.txt`) throw new CodedError('changed_meanwhile')
   }
-  await removeFileForGood({ path_to_meta, admit }).catch((error) => {
+  const remove = () => removeFileForGood({ path_to_meta, admit })
+  await inTurnOfFolder(binOf(parentPath(path_to_meta)), remove).catch((error) => {
     if (codeOf(error) !== 'changed_meanwhile') throw error
     return removeFile({ path_to_meta })
   })
@@ -75,19 +77,15 @@ async function deleteFile(
   const path_to_folder = parentPath(path_to_meta)
   const full_path = getPathToMeta(path_to_meta)
   const media = $media_filename ? { path_to_folder, media_filename: $media_filename } : undefined
-  // In turn, or each of two files that show one media would leave it to the other.
-  const goes_along = await takeTurns(`removals from ${path_to_folder}`, async () => {
-    const is_last = media !== undefined && !(await isShown(media, path_to_meta))
-    // before that, others may have been read for a minute
-    await admit?.(path_to_folder)
-    if (is_last) await closeMedia(full_path, media)
-    else await rm(full_path)
-    return is_last
-  })
+  const is_last = media !== undefined && !(await isShown(media, path_to_meta))
+  // before that, others may have been read for a minute
+  await admit?.(path_to_folder)
+  if (is_last) await closeMedia(full_path, media)
+  else await rm(full_path)
   forgetFile(path_to_meta)
   // Nobody waits for other programs: the media is closed by now.
-  if (!goes_along) return
-  const deletion = deleteMedia(media!, name_in_bin).catch((error) =>
+  if (!is_last) return
+  const deletion = deleteMedia(media, name_in_bin).catch((error) =>
     dev.error('Left for the next purge:', error),
   )
   await Promise.race([deletion, wait(1000)])
