@@ -43,7 +43,6 @@ export function onPolledSocket(
 /** All that the relay needs of a web socket. */
 class PolledSocket extends EventEmitter {
   readonly OPEN = WebSocket.OPEN
-  readonly protocol: string
   readonly bytesRead = 0
   bufferedAmount = 0
   private readonly line: Socket
@@ -53,7 +52,6 @@ class PolledSocket extends EventEmitter {
   constructor(line: Socket) {
     super()
     this.line = line
-    this.protocol = Buffer.from(line.request.headers.authorization ?? '').toString('base64url')
     line.on('message', (text) => {
       const message = Buffer.from(text ?? '')
       this.emit('data', message)

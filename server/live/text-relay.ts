@@ -22,7 +22,7 @@ import {
 import { inBackground } from '../log/background.ts'
 import { dev } from '../log/dev-log.ts'
 import { notices } from '../notices.ts'
-import { callerOf, credentialsOf, personOf, type Credentials } from '../rights/credentials.ts'
+import { callerOf, personOf, type Credentials } from '../rights/credentials.ts'
 import { lineOf } from '../rights/line-up.ts'
 import { runtime } from '../runtime.ts'
 import { limited, workFor, type Line } from '../store/disk/queues.ts'
@@ -149,6 +149,9 @@ export function serverRTC(server: Server) {
     stream.on('error', (error) => dev.logverbose('sharewss: a connection broke off:', error))
     if (request.url?.split('?')[0] !== relay_path) return
     if (isForeign(request)) return void stream.destroy()
+    // browsers add no headers to a web socket, so what they send as one elsewhere is named as its protocol
+    const { 'sec-websocket-protocol': named = '' } = request.headers
+    request.headers.authorization = Buffer.from(named, 'base64url').toString()
     const id = documentOf(request.url)
     sockets.handleUpgrade(request, stream, head, (socket) =>
       inBackground('shared text', open(socket, request, id)),
@@ -170,8 +173,8 @@ export function serverRTC(server: Server) {
     stream: Arrivals = request.socket,
   ) {
     socket.pause()
-    const credentials = credentialsOf(recordOf(socket.protocol), request)
-    const household = credentials.from!
+    const credentials = callerOf(request)
+    const household = credentials.from
     const writer_id = randomUUID()
     const writer: Writer = {
       id: writer_id,
@@ -331,15 +334,6 @@ async function hasMoved(address: string) {
   const heard = new URL(address, 'http://relay').searchParams.get(heard_query)
   const path = fileOfSharedText(documentOf(address))!
   return heard !== null && (await whereIs(path, Number(heard))) !== path
-}
-
-/** Browsers can't add headers to a socket, so the record that others send as a header is named as its protocol. */
-function recordOf(protocol: string): Record<string, unknown> {
-  try {
-    return { ...JSON.parse(Buffer.from(protocol, 'base64url').toString()) }
-  } catch {
-    return {}
-  }
 }
 
 const requests = new Set(['hs', 'f', 's', 'u', 'op', 'pp'])
