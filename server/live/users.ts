@@ -46,8 +46,6 @@ export async function hidePages(path_to_folder: ContentPath) {
   }
 }
 
-export const allIds = () => users.keys()
-
 /** Bytes. A thousand windows of a school are below. */
 const longest_list = 300_000
 
@@ -69,8 +67,7 @@ export function getAllUsers(): Presence[] {
   return [...users.values()].filter((user) => told.has(user))
 }
 
-export function addUser(id: string, meta: Presence['meta']): Presence | undefined {
-  if (users.has(id)) return
+export function addUser(id: string, meta: Presence['meta']): Presence {
   const user = { id, meta }
   users.set(id, user)
   return user
@@ -82,4 +79,4 @@ function updateUser(id: string, meta: Partial<Presence['meta']>): Presence | und
   return user
 }
 
-export const userLeft = (id: string): boolean => users.delete(id)
+export const userLeft = (id: string) => void users.delete(id)
