@@ -28,12 +28,12 @@ import { type as shared_type } from './text-store.ts'
 /** What another program holds for a moment. */
 const held = vi.hoisted(() => new Set<string>())
 /** What takes long to be read, by the end of its path. */
-const slow = vi.hoisted(() => new Map<string, Promise<void>>())
+const slow = vi.hoisted(() => new Map<string, () => Promise<void>>())
 vi.mock('../store/disk/slices.ts', async (load) => {
   const slices = await load<typeof import('../store/disk/slices.ts')>()
   const readSmallText = async (full_path: string) => {
     if (held.has(path.basename(full_path))) throw new CodedError('cant_be_read_now')
-    for (const [end, is_read] of slow) if (full_path.endsWith(end)) await is_read
+    for (const [end, isRead] of slow) if (full_path.endsWith(end)) await isRead()
     return slices.readSmallText(full_path)
   }
   return { ...slices, readSmallText }
@@ -737,33 +737,27 @@ describe('writers', () => {
     expect(textOf((await edit()).doc)).toBe('The sea\n')
   })
 
-  it('leave at once when they lose their right, though a long record is read for others meanwhile', async () => {
-    const book = `${project}/publications/book`
-    await store(`${book}/meta.txt`, '"title" = "Book"\n"$admins" = "parent_contributors"')
-    await store(`${book}/page.txt.meta.txt`, '"$type" = "text"\n"$media_filename" = "page.txt"')
-    await store(`${book}/page.txt`, 'Once')
-    const of_book = sharedTextId(`${book}/page.txt.meta.txt`)
-    await admission(connect(by_ana, of_book), of_book)
-    const writer = connect(by_ana)
+  it('leave at once when rights change, however long it takes to ask for theirs, and come back if they may', async () => {
+    const [writer, rights] = [
+      connect(by_ana),
+      { path_to_folder: project, changed_data: { $contributors: [] } },
+    ]
     await admission(writer)
     const { promise: is_read, resolve: goOn } = Promise.withResolvers<void>()
-    slow.set('publications/book/meta.txt', is_read)
-    cache.deleteBelow({ path: project })
-    await store(`${project}/meta.txt`, '"title" = "P"')
-    notices.emit('folderUpdated', project, { path_to_folder: project, changed_data: { $contributors: [] } })
-    expect(await Promise.race([writer.closed, wait(5000)])).toBe(4403)
+    slow.set(`${project}/meta.txt`, () => is_read)
+    notices.emit('folderUpdated', project, rights)
+    expect(await Promise.race([writer.closed, wait(5000)])).toBe(1013)
     slow.clear()
     goOn()
+    const again = connect(by_ana)
+    expect(await admission(again)).toBeUndefined()
+    await store(`${project}/meta.txt`, '"title" = "P"')
+    notices.emit('folderUpdated', project, rights)
+    await again.closed
+    expect(await admission(connect(by_ana))).toBe(4403)
   })
 
-  it('leave when they lose their right, or the text its file', async () => {
-    const writer = connect(by_ana)
-    await admission(writer)
-    await store(`${project}/meta.txt`, '"title" = "P"')
-    notices.emit('folderUpdated', project, { path_to_folder: project, changed_data: { $contributors: [] } })
-    expect(await writer.closed).toBe(4403)
-
-    await store(`${project}/meta.txt`, `"$contributors" = ["${ana}"]`)
+  it('leave when the text loses its file', async () => {
     // a folder that somebody renamed by hand has left without a word
     for (const event of ['folderLeft', 'folderArrives'] as const) {
       const another = connect(by_ana)

@@ -26,7 +26,6 @@ import { callerOf, personOf, type Credentials } from '../rights/credentials.ts'
 import { lineOf } from '../rights/line-up.ts'
 import { runtime } from '../runtime.ts'
 import { limited, workFor, type Line } from '../store/disk/queues.ts'
-import { giveWay } from '../store/disk/slices.ts'
 import { whereIs } from '../store/folder.ts'
 import { isRecord, readJSON } from '../store/transfer/json.ts'
 import { room_of_a_piece, unread } from '../store/transfer/unread.ts'
@@ -60,8 +59,6 @@ interface Writer {
   lettersOf: (version: unknown, pieces: number) => number
   /** From when they are let in until their connection is to end: nothing else that they send counts. */
   is_in: boolean
-  /** Changes of rights since their own was last asked. */
-  doubts: number
   /** Somebody waits until the text is stored. */
   storing?: PromiseWithResolvers<void>
 }
@@ -180,7 +177,6 @@ export function serverRTC(server: Server) {
       id: writer_id,
       socket,
       isAlive: true,
-      doubts: 0,
       stream,
       received: 0,
       untaken: 0,
@@ -212,7 +208,8 @@ export function serverRTC(server: Server) {
     socket.on('error', (error) =>
       dev.error(`sharewss: client connection errored for ${writer.id} with error = ${error}`),
     )
-    if (await refuse(writer)) return
+    const refusal = await refusalFor(id, credentials)
+    if (refusal) return end(writer, refusal)
     if (await hasMoved(request.url!)) return end(writer, closings.removed)
     await inFairTurn(writer, () => texts.get(id))
     const text = await storedText(id)
@@ -224,22 +221,6 @@ export function serverRTC(server: Server) {
     const agent = relay.listen(streamOf(writer))
     agent.custom = { document: id, end: (code: number) => end(writer, code) }
     socket.resume()
-  }
-
-  async function refuse(writer: Writer) {
-    const code = await refusalFor(writer._path_to_edited_doc, writer.credentials)
-    if (code) end(writer, code)
-    return code !== undefined
-  }
-
-  /** Somebody may change rights on and on: those who wait for a long record wait once, not once for each change. */
-  async function judge(writer: Writer) {
-    if (writer.doubts++ > 0) return
-    do {
-      writer.doubts = 1
-      await refuse(writer)
-    } while (writer.doubts > 1)
-    writer.doubts = 0
   }
 
   function end(writer: Writer, code: number) {
@@ -276,8 +257,8 @@ export function serverRTC(server: Server) {
         _path_to_edited_doc === id && is_in && socket.readyState === socket.OPEN,
     )
 
-  function endAt(path: ContentPath) {
-    for (const writer of writersAt(path)) end(writer, closings.removed)
+  function endAt(path: ContentPath, code: number = closings.removed) {
+    for (const writer of writersAt(path)) end(writer, code)
   }
   /** A new text may get the same name. */
   function endText(path_to_meta: ContentPath) {
@@ -293,27 +274,20 @@ export function serverRTC(server: Server) {
     else texts.forgetWithin(from)
   })
   // people also rename a folder by hand, and whoever stayed would bring its text into that of the next one
-  notices.on('folderArrives', endAt)
+  notices.on('folderArrives', (path) => endAt(path))
   notices.on('textComes', (path_to_meta, text) => texts.noteComing(sharedTextId(path_to_meta), text))
   notices.on('textStored', (path_to_meta, text, is_shared) => {
     const id = sharedTextId(path_to_meta)
     if (is_shared) return texts.noteStored(id, text)
-    for (const writer of writersAt(path_to_meta)) end(writer, try_again_later)
+    endAt(path_to_meta, try_again_later)
     texts.forget(id)
   })
   notices.on('loginsEnded', () => {
     for (const writer of writers)
       if (writer.credentials.token && !personOf(writer.credentials)) end(writer, closings.login_ended)
   })
-  onChangedRights('checking writers', async (path_to_folder) => {
-    // there may be thousands, and somebody may change these rights on and on
-    let judged = 0
-    for (const writer of writersAt(path_to_folder)) {
-      if (++judged % 30 === 0) await giveWay()
-      // nobody who was thrown out writes on until a long record was read for others
-      inBackground('checking a writer', judge(writer))
-    }
-  })
+  // Whoever still may write comes back by themselves. To ask for each takes its time, in which those thrown out would read on.
+  onChangedRights('ending shared texts', async (path_to_folder) => endAt(path_to_folder, try_again_later))
 }
 
 /**

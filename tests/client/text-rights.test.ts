@@ -47,6 +47,25 @@ test.each([
   expect(await stored()).toBe(last)
 })
 
+test('friends write on together while a teacher changes again and again who else may', async () => {
+  const friend = await writeNote(here, project)
+  await words(friend).click()
+  await friend.keyboard.press('Control+Home')
+  const typed = ['A ', 'cow ', 'and ', 'a ', 'pig ', 'saw ', 'it. ']
+  for (const [place, word] of typed.entries()) {
+    const $status = place % 2 ? 'public' : 'invisible'
+    const change = here.admin.patch(project, { $status })
+    await Promise.all([
+      friend.keyboard.type(word, { delay: 50 }),
+      page.keyboard.type(` ${place}`, { delay: 50 }),
+    ])
+    expect((await change).status).toBe(200)
+  }
+  const whole = `${typed.join('')}The sea. 0 1 2 3 4 5 6`
+  for (const read of [() => textOn(friend), () => textOn(page), stored])
+    await eventually(read).toContain(whole)
+})
+
 test('words written until a password is asked for are stored, and the page goes on behind the question', async () => {
   const written = await typeThrough(() => here.admin.patch('', { general_password: 'sesame' }))
   await eventually(stored).toContain(written)

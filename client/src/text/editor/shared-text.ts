@@ -373,6 +373,7 @@ export class SharedText {
     doc?.submitOp({ ops, by: this.source } as never, { source: this.source }, (error) => {
       if (error && link) return this.startAgain(link, error)
       this.told = typed
+      this.pauses = 0
       if (doc === this.doc && !doc.hasWritePending()) this.agreed = undefined
     })
     this.options.onChange()
