@@ -757,6 +757,20 @@ describe('writers', () => {
     expect(await admission(connect(by_ana))).toBe(4403)
   })
 
+  it('open a text with a long record before most of a crowd that came first', async () => {
+    const fields = `"$contributors" = "everyone"\n"description" = "${'x'.repeat(60_000)}"`
+    await store(`${project}/meta.txt`, fields)
+    slow.set(`${project}/meta.txt`, () => wait(20))
+    const ben = 'authors/ben'
+    const by_ben = { token: tokens.createAndStoreToken({ path_to_folder: ben }), token_path: ben }
+    let let_in = 0
+    for (let n = 0; n < 50; n++) void admission(connect(by_ben)).then(() => let_in++)
+    await Promise.all(sockets.map((socket) => once(socket, 'open')))
+    expect(await admission(connect(by_ana))).toBeUndefined()
+    slow.clear()
+    expect(let_in).toBeLessThan(25)
+  })
+
   it('leave when the text loses its file', async () => {
     // a folder that somebody renamed by hand has left without a word
     for (const event of ['folderLeft', 'folderArrives'] as const) {

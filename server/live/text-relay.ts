@@ -208,9 +208,14 @@ export function serverRTC(server: Server) {
     socket.on('error', (error) =>
       dev.error(`sharewss: client connection errored for ${writer.id} with error = ${error}`),
     )
-    const refusal = await refusalFor(id, credentials)
+    await workFor(writer.line, () => letIn(writer, request.url!))
+  }
+
+  async function letIn(writer: Writer, address: string) {
+    const { socket, _path_to_edited_doc: id } = writer
+    const refusal = await refusalFor(id, writer.credentials)
     if (refusal) return end(writer, refusal)
-    if (await hasMoved(request.url!)) return end(writer, closings.removed)
+    if (await hasMoved(address)) return end(writer, closings.removed)
     await inFairTurn(writer, () => texts.get(id))
     const text = await storedText(id)
     if (text === undefined) return end(writer, try_again_later)
