@@ -31,8 +31,10 @@ export const showPage = async (id: string, said: unknown): Promise<Presence | un
   tellPage(id, await pathForAll(said))
 
 function tellPage(id: string, path: string) {
-  const user = updateUser(id, { path })
-  if (user) notices.emit('userUpdated', { id, changed_data: { path } })
+  const user = users.get(id)
+  if (!user) return
+  user.meta.path = path
+  notices.emit('userUpdated', { id, changed_data: { path } })
   return user
 }
 
@@ -70,12 +72,6 @@ export function getAllUsers(): Presence[] {
 export function addUser(id: string, meta: Presence['meta']): Presence {
   const user = { id, meta }
   users.set(id, user)
-  return user
-}
-
-function updateUser(id: string, meta: Partial<Presence['meta']>): Presence | undefined {
-  const user = users.get(id)
-  if (user) Object.assign(user.meta, meta)
   return user
 }
 
