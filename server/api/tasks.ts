@@ -56,11 +56,9 @@ async function startTask(call: Call, { event, finish, right, instructions, ...wi
   const { caller, request, response } = call
   const { path_to_folder } = call.place
   const text = JSON.stringify(instructions)
-  async function admit(path_to_folder: ContentPath) {
-    await demandOpenMedias(JSON.parse(text), caller.person)
-    // last, since there may be thousands
-    await admits(right, caller)(path_to_folder)
-  }
+  const admit = admits(right, caller)
+  const demandMedias = () => demandOpenMedias(JSON.parse(text), caller.person)
+  await demandMedias()
   await admit(wish.folder_to_export_to)
   await demandPresentMedias(instructions)
   const additional_meta = {
@@ -74,7 +72,7 @@ async function startTask(call: Call, { event, finish, right, instructions, ...wi
   demandRoomFor(waiting)
   wishes.add(waiting)
   const task = new Exporter({
-    ...{ ...wish, path_to_folder, admit },
+    ...{ ...wish, path_to_folder, admit, demandMedias },
     instructions: { ...instructions, additional_meta, public_address },
   })
   const about = event === 'export' ? { folder_to_export_to: wish.folder_to_export_to } : {}

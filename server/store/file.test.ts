@@ -720,10 +720,14 @@ test('copies and results of tasks take the next free name', async () => {
 test('of what comes at once, nothing lands after the right to it has ended', async () => {
   const { meta_filename } = await add('a.jpg')
   const copy = { path_to_meta: inFolder(meta_filename), path_to_destination_folder: path_to_folder }
+  const full_path_to_file = getPathToUserContent('result.pdf')
+  await writeFile(full_path_to_file, 'made')
+  const result = { full_path_to_file, desired_filename: 'pdf', path_to_folder }
   for (const come of [
     (admit: Admit) => importFile({ path_to_folder, admit, req: upload('b.txt', 'x') }),
     (admit: Admit) => importFile({ path_to_folder, admit, req: sent({ title: 'note' }) }),
     (admit: Admit) => copyFile({ ...copy, admit }),
+    (admit: Admit) => addFileToFolder({ ...result, admit }),
   ]) {
     const before = await namesIn(path_to_folder)
     const metas = await getFilesCount({ path_to_folder })

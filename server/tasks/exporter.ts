@@ -37,16 +37,21 @@ export class Exporter {
   readonly #instructions: string
   /** Refuses what was made where it lands: the right to it may have ended while it was made. */
   readonly admit?: (path_to_folder: ContentPath) => Promise<void>
+  /** Refuses the medias that it names, if one was closed to whoever asked. There may be thousands. */
+  readonly demandMedias?: () => Promise<void>
   last_progress = 0
   readonly #folders = followFolders()
 
   constructor(
-    task: Pick<Exporter, 'path_to_folder' | 'folder_to_export_to' | 'admit'> & { instructions: Fields },
+    task: Pick<Exporter, 'path_to_folder' | 'folder_to_export_to' | 'admit' | 'demandMedias'> & {
+      instructions: Fields
+    },
   ) {
     this.path_to_folder = task.path_to_folder
     this.folder_to_export_to = task.folder_to_export_to
     this.#instructions = JSON.stringify(task.instructions)
     this.admit = task.admit
+    this.demandMedias = task.demandMedias
     // from now on there is a task to hear of
     this.#tellStatus()
   }
@@ -113,6 +118,7 @@ export class Exporter {
 
   /** The folder may have gone to where whoever asked may not read it. */
   async #demandRight() {
+    await this.demandMedias?.()
     const place = this.#folders.pathNow(this.path_to_folder)
     if (place !== undefined) await this.admit?.(place)
   }

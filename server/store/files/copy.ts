@@ -128,17 +128,13 @@ export async function addFileToFolder({
   desired_filename: string
   path_to_folder: ContentPath
   additional_meta?: Fields
-  /** Refuses it once it is copied. This may take long, so nobody else's files wait for it. */
+  /** Refuses it where it lands. */
   admit?: Admit
 }): Promise<string> {
   dev.logfunction({ full_path_to_file, path_to_folder })
-  const bring = async (source: string, destination: string) => {
-    await copyIfRoom(source, destination)
-    await admit?.(path_to_folder)
-  }
   return addMedia(
-    { source: full_path_to_file, bring },
-    { path_to_folder, wished: desired_filename + path.extname(full_path_to_file) },
+    { source: full_path_to_file, bring: copyIfRoom },
+    { path_to_folder, wished: desired_filename + path.extname(full_path_to_file), admit },
     async (media_filename) => {
       const given = { ...additional_meta, $date_created: Date.now() }
       const meta = {
