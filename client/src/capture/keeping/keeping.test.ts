@@ -91,6 +91,15 @@ test('whoever records in a project that moves finds the film at its new place', 
   back.drop()
 })
 
+test('a photo goes to its own project, also when another one has the address by now at which its view was opened', async () => {
+  const view = open({ path: 'class/pool' })
+  hub.emit('folder.removed', { path: 'class/pool', moved_to: 'school/pool' })
+  hub.emit('folder.removed', { path: 'town/pool', moved_to: 'class/pool' })
+  view.keep(photo())
+  await view.save()
+  expect(uploadFile.mock.calls[0]![0].path).toBe('school/pool')
+})
+
 test('a new project with the name of one that moved keeps its own captures', () => {
   hub.emit('folder.removed', { path: 'class/walk', moved_to: 'school/walk' })
   const first = open({ path: 'class/walk' })

@@ -61,12 +61,11 @@ export function useCapturedItem(options: Options) {
 
   async function save({ fav = false } = {}) {
     const item = media_to_validate.value
-    const path = options.path()
-    if (!item || !path || upload.value) return
+    if (!item || !pathNow() || upload.value) return
     const { rawData, type, by } = item
     const own = createUpload({
       file: new File([rawData], uniqueName(item), { type: rawData.type, lastModified: takenAt(item) }),
-      path,
+      pathNow,
       additional_meta: {
         fav,
         $origin: options.origin(),

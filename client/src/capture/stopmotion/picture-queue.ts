@@ -63,7 +63,7 @@ function createQueue(first_path: ContentPath) {
     const isTaken = (meta_filename: string) => arrived.has(meta_filename)
     const additional_meta = { $origin: 'capture' }
     const uploads = files.map((file) =>
-      createUpload({ file, path: pathNow(), additional_meta, isTaken, is_quiet: true }),
+      createUpload({ file, pathNow, additional_meta, isTaken, is_quiet: true }),
     )
     waiting.value = [...waiting.value, ...uploads]
     run()

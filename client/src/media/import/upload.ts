@@ -1,9 +1,9 @@
 import { markRaw, reactive } from 'vue'
 import type { ErrorRecord } from '#common/errors.ts'
 import { lastSegment } from '#common/paths.ts'
-import type { ContentPath, Fields, FileRecord } from '#common/records.ts'
+import type { Fields, FileRecord } from '#common/records.ts'
 import { api } from '@/core/api.ts'
-import { followPath } from '@/core/folders/follow-path.ts'
+import type { Followed } from '@/core/folders/follow-path.ts'
 import { t } from '@/core/i18n/index.ts'
 import { saveBeforeReload } from '@/core/page/late.ts'
 import { isOwn } from '@/core/rights.ts'
@@ -18,14 +18,15 @@ let count = 0
 /** One file on its way into a folder. */
 export function createUpload({
   file,
-  path,
+  pathNow,
   additional_meta,
   isTaken,
   is_quiet = false,
   onWait,
 }: {
   file: File
-  path: ContentPath
+  /** Whoever made or chose it knows since when it belongs there: another folder may have the path by now. */
+  pathNow: Followed
   additional_meta?: Fields
   /** Whether a file of the folder is known to come from another upload. */
   isTaken: (meta_filename: string) => boolean
@@ -48,7 +49,6 @@ export function createUpload({
     by: api.tokenpath.token_path,
   })
   let cancellation: AbortController | undefined
-  const pathNow = followPath(path)
 
   /**
    * Resolves with the new meta file name. Waits for a connection that breaks, and then goes on. Whoever logs out waits,

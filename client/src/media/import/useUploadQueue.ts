@@ -1,5 +1,6 @@
 import { computed, onScopeDispose, ref } from 'vue'
 import type { ContentPath, Fields } from '#common/records.ts'
+import { followPath } from '@/core/folders/follow-path.ts'
 import { keepSending } from '@/core/page/sending.ts'
 import { isOwn } from '@/core/rights.ts'
 import { createUpload, type Upload } from './upload.ts'
@@ -7,7 +8,8 @@ import { createUpload, type Upload } from './upload.ts'
 /** Sends files to a folder one after another, each on a row that can be skipped or tried again. */
 export function useUploadQueue({
   files,
-  ...destination
+  path,
+  additional_meta,
 }: {
   files: File[]
   path: ContentPath
@@ -16,7 +18,10 @@ export function useUploadQueue({
   /** The meta file names of what arrived, in the order in which it did. */
   const added: string[] = []
   const isTaken = (meta_filename: string) => added.includes(meta_filename)
-  const uploads = ref<Upload[]>(files.map((file) => createUpload({ file, isTaken, ...destination })))
+  const pathNow = followPath(path)
+  const uploads = ref<Upload[]>(
+    files.map((file) => createUpload({ file, pathNow, additional_meta, isTaken })),
+  )
   const left_to_send = computed(() => uploads.value.filter(({ status }) => status !== 'sent').length)
   let is_stopped = false
   const { run } = keepSending(
