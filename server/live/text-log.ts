@@ -11,6 +11,7 @@ import {
   utimesSync,
   writeFileSync,
 } from 'node:fs'
+import { readdir } from 'node:fs/promises'
 import { uptime } from 'node:os'
 import path from 'node:path'
 import type { ContentPath } from '#common/records.ts'
@@ -19,6 +20,7 @@ import { inBackground } from '../log/background.ts'
 import { dev } from '../log/dev-log.ts'
 import { runtime } from '../runtime.ts'
 import { discard } from '../store/disk/patience.ts'
+import { giveWay } from '../store/disk/slices.ts'
 
 export const digestOf = (text: string) => createHash('sha256').update(text).digest('hex').slice(0, 32)
 
@@ -141,21 +143,27 @@ export class TextLog {
     }
   }
 
-  /** To be called now and then; the oldest go first. The clean-up of the caches takes folders that rested for a day. */
+  /** To be called now and then. */
   tidy() {
-    if (!existsSync(this.folder)) return
     this.written = 0
+    inBackground('removing old shared texts', this.removeOld())
+  }
+
+  /** The oldest go first. The clean-up of the caches takes folders that rested for a day. */
+  private async removeOld() {
+    if (!existsSync(this.folder)) return
     const now = new Date()
     utimesSync(this.folder, now, now)
-    const files = readdirSync(this.folder).map((name) => path.join(this.folder, name))
-    // some are just being removed
-    const known = files.flatMap((file) => {
+    const known: { file: string; size: number; mtimeMs: number }[] = []
+    for (const name of await readdir(this.folder)) {
+      // a school may keep a hundred thousand
+      await giveWay()
+      const file = path.join(this.folder, name)
       const found = statSync(file, { throwIfNoEntry: false })
-      return found ? [{ file, size: found.size, mtimeMs: found.mtimeMs }] : []
-    })
+      if (found) known.push({ file, size: found.size, mtimeMs: found.mtimeMs })
+    }
     let room = this.room()
     for (const { file, size, mtimeMs } of known.sort((one, other) => other.mtimeMs - one.mtimeMs))
-      if ((room -= size) < 0 || mtimeMs < now.getTime() - longest_absence)
-        inBackground('removing a shared text', discard(file))
+      if ((room -= size) < 0 || mtimeMs < now.getTime() - longest_absence) await discard(file)
   }
 }
