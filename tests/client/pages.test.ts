@@ -87,6 +87,26 @@ test('what can not be saved goes back to where it is stored', async () => {
   await expect.poll(async () => (await centreOf(page))[0]).toBe(before)
 })
 
+test('a picture can be found again, however small somebody pulls it', async () => {
+  const { publication, path_to_meta, stored, open } = await makePages()
+  const project = publication.slice(0, publication.indexOf('/publications'))
+  const picture = await sharp({ create: { width: 60, height: 50, channels: 3, background: 'green' } })
+    .png()
+    .toBuffer()
+  await here.admin.upload(`${project}/_upload`, 'frog.png', Buffer.from(picture))
+  const source_medias = [{ meta_filename_in_project: 'frog.png.meta.txt' }]
+  await here.admin.patch(path_to_meta, { module_type: 'mosaic', source_medias })
+
+  const page = await open()
+  await box(page).click()
+  const handle = (await page.locator('.resize-handler.l').boundingBox())!
+  await page.mouse.move(handle.x + 9, handle.y + 9)
+  await page.mouse.down()
+  await page.mouse.move(handle.x + 300, handle.y + 9, { steps: 5 })
+  await page.mouse.up()
+  await expect.poll(stored).toMatchObject({ x: 210, width: 10, height: 100 })
+})
+
 test('two fingers zoom the page, also when they begin on what one finger would move', async () => {
   const { stored, open } = await makePages()
   const page = await open({ hasTouch: true })
