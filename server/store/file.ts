@@ -7,7 +7,7 @@ import { readFileMeta } from './files/read.ts'
 export { getFilesBin, removeBinFile, restoreFileFromBin } from './files/bin.ts'
 export { addFileToFolder, copyFile } from './files/copy.ts'
 export { changeList } from './files/drawings.ts'
-export { importFile, type ImportRequest } from './files/import.ts'
+export { importFile } from './files/import.ts'
 export {
   aMoment,
   getFile,

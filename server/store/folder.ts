@@ -1,7 +1,6 @@
 /** The store of typed folders: what the rooms after this one may ask of it. */
 export { copyFolder } from './folders/copy.ts'
 export { heardNow, init as readDepartures } from './folders/departures.ts'
-export { cleanFields } from './folders/fields.ts'
 export { followFolders, whereIs, type Followed } from './folders/follow.ts'
 export { importFolder } from './folders/import.ts'
 export { moveFolder } from './folders/move.ts'
@@ -20,4 +19,4 @@ export {
   restoreFromBin,
 } from './folders/remove.ts'
 export { noteAccounts } from './folders/slugs.ts'
-export { createFolder, updateFolder, type AdminFields } from './folders/write.ts'
+export { createFolder, updateFolder } from './folders/write.ts'
