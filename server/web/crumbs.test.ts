@@ -1,6 +1,6 @@
 import { once } from 'node:events'
 import { createServer, request, type IncomingMessage } from 'node:http'
-import { connect, type AddressInfo } from 'node:net'
+import { connect, Socket, type AddressInfo } from 'node:net'
 import { text } from 'node:stream/consumers'
 import { expect, test } from 'vitest'
 import { RequestWithoutCrumbs } from './crumbs.ts'
@@ -40,4 +40,10 @@ test('crumbs that come together are kept as one piece until somebody reads them'
   expect(pieces.length).toBeLessThan(20)
   socket.destroy()
   server.close()
+})
+
+test('crumbs are joined before all have come: those of a thousand connections may arrive at once', () => {
+  const request = new RequestWithoutCrumbs(new Socket())
+  for (let n = 0; n < 5000; n++) request.push(Buffer.from('x'))
+  expect(request.readableLength).toBeGreaterThan(4000)
 })

@@ -5,6 +5,8 @@ import type { Socket } from 'node:net'
 const many = 10_000
 /** Bytes. What browsers and proxies send comes in far longer pieces. */
 const short = 100
+/** Each takes hundreds of times its length until it is joined with others. */
+const most_crumbs = 300
 
 /**
  * A request whose body may not come in endless crumbs: four megabytes, byte by byte, would take everybody's time. Those that
@@ -31,6 +33,8 @@ export class RequestWithoutCrumbs extends IncomingMessage {
       }
       if (piece && piece.length < short) {
         if (crumbs.push(piece) === 1) setImmediate(pushCrumbs)
+        // those of a thousand connections may come before that
+        else if (crumbs.length === most_crumbs) pushCrumbs()
         return this.readableLength < this.readableHighWaterMark
       }
       pushCrumbs()
