@@ -123,7 +123,7 @@ test('pictures whose maker’s login ended wait for them, though somebody else l
   expect(authors).toEqual(Array(4).fill([ida.credentials.token_path]))
 })
 
-test('who logs in beside a photo that awaits its decision goes on in the text that is open there, also after a friend', async () => {
+test('who logs in beside a photo that awaits its decision gets an editor of their own, also for refused words', async () => {
   const [name, other] = [fresh('ada'), fresh('tom')]
   const ada = await signUp(here.server.url, name)
   await signUp(here.server.url, other)
@@ -135,20 +135,21 @@ test('who logs in beside a photo that awaits its decision goes on in the text th
   await page.getByRole('button', { name: 'Save', exact: true }).waitFor()
   await page.getByRole('article').getByRole('button', { name: 'Open' }).click()
   await beginToWrite(page)
+  const full = { status: 500, json: { code: 'ENOSPC' } }
+  await page.route(`**/${lastSegment(note)}`, (route) => route.fulfill(full))
   await page.keyboard.type(' Ada.')
   await logOut(page, name)
   await page.getByRole('banner').getByRole('button', { name: 'Login' }).click()
+  await page.unroute(`**/${lastSegment(note)}`)
   const friend = await writeNote(here, project)
-  await Promise.all([logIn(page, other), friend.keyboard.type(` ${'B'.repeat(80)}en.`, { delay: 100 })])
-  await friend.getByRole('button', { name: 'Save' }).click()
-  await expect.poll(async () => (await here.admin.get(note)).body.$content).toContain('Ben.')
-  await friend.context().close()
-  await page.locator('.ql-editor').click()
-  await page.keyboard.press('Control+End')
-  await page.keyboard.type(' Tom.')
+  const bens = ` ${'B'.repeat(80)}en.`
+  await Promise.all([logIn(page, other), friend.keyboard.type(bens, { delay: 100 })])
+  await beginToWrite(page)
+  const toms = ` Tom${' writes on'.repeat(10)}.`
+  await Promise.all([page.keyboard.type(toms, { delay: 50 }), friend.context().close()])
   await expect
     .poll(async () => (await here.admin.get(note)).body.$content)
-    .toBe(`<p>The sea. Ada. ${'B'.repeat(80)}en. Tom.</p>`)
+    .toBe(`<p>The sea. Ada.${bens}${toms}</p>`)
 })
 
 test.each([

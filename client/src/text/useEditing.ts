@@ -142,6 +142,21 @@ export function useEditing({ can_edit, path, content, host, ...options }: Option
     if (phase.value === 'opening') tellWhy(closings.not_allowed)
     disableEditor()
   })
+  // the page may stay for a photo: whoever logs in after somebody else gets an editor of their own
+  watch(
+    () => api.tokenpath.token_path,
+    (person) => {
+      if (!person || !last || last.isOwn()) return
+      last.rest()
+      if (last.hasUnstored()) last.waitForLogin()
+      else last.abandon()
+      if (session.value) options.onEnd()
+      last = undefined
+      is_wanted = false
+      text.value = content()
+      close()
+    },
+  )
   watch(content, (stored) => {
     if (session.value) session.value.follow(stored)
     // Also while the editor is still loading: it would take the former text for words of its own, and those of others away.

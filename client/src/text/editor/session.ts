@@ -187,6 +187,12 @@ export function createSession(host: HTMLElement, options: SessionOptions) {
     /** Whether what was written here still waits for the line, or for its writer's login. */
     isWaiting: () => saver !== undefined && !saver.is_over,
 
+    /** Whether its writer is still the one who is logged in. */
+    isOwn: () => !saver || saver.writer === api.tokenpath.token_path,
+
+    /** Whether something that was written here isn't stored. What friends write is theirs to store. */
+    hasUnstored: () => saver !== undefined && !saver.is_over && saver.is_behind,
+
     /** Ends without a save, or gives up one that still waits for the server. */
     abandon() {
       shared?.close()

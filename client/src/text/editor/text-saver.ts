@@ -1,5 +1,5 @@
 import { useDebounceFn } from '@vueuse/core'
-import { ref, watch } from 'vue'
+import { ref } from 'vue'
 import { codeOf, type ErrorCode } from '#common/errors.ts'
 import { inTurn } from '#common/in-turn.ts'
 import { closings } from '#common/shared-texts.ts'
@@ -76,8 +76,8 @@ export class TextSaver {
   /** Nothing is stored from here any more. */
   is_over = false
   private readonly id = `${Date.now()} ${Math.random()}`
-  /** Whose words these are; nothing while they are those of a visitor. */
-  private writer = api.tokenpath.token_path
+  /** All words that are typed here are theirs, and the next one gets an editor of their own; nothing for visitors. */
+  readonly writer = api.tokenpath.token_path
   /** Visitors may not write here, or not any more. */
   private needs_login = false
   readonly pathNow: Followed
@@ -85,11 +85,6 @@ export class TextSaver {
     // whoever logs in after somebody else isn't asked about their words
     holdPage(() => this.would_get_lost && (this.is_writer_here || !api.tokenpath.token)),
     saveBeforeReload(() => this.save({ delay: 0 })),
-    // on a shared tablet, the next one goes on where all that was written is stored
-    watch(
-      () => api.tokenpath.token_path,
-      () => this.passOn(),
-    ),
   ]
   private readonly options: Options
 
@@ -117,6 +112,11 @@ export class TextSaver {
     return text !== this.known && text !== this.known_as_written
   }
 
+  /** Whether something was done here since the last save, or that one has failed. */
+  get is_behind() {
+    return this.saveSoon.isPending.value || this.status.value === 'saving' || this.failures > 0
+  }
+
   get is_taken() {
     return isTaken(this.id)
   }
@@ -137,12 +137,6 @@ export class TextSaver {
   learn(stored: string, as_written = stored) {
     this.known = stored
     this.known_as_written = as_written
-    this.passOn()
-  }
-
-  private passOn() {
-    const { token_path } = api.tokenpath
-    if (token_path && token_path !== this.writer && !this.is_unsaved) this.writer = token_path
   }
 
   /** Resolves when the text is stored, or can't be for now. */
