@@ -97,7 +97,7 @@ function createQueue(first_path: ContentPath) {
   async function makeFolder() {
     const path = await pathNow.found()
     const findArrived = () =>
-      readNow(path).then(
+      readNow(path, {}).then(
         () => ({ new_folder_slug: lastSegment(path) }),
         () => undefined,
       )

@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { flushPromises, mount } from '@vue/test-utils'
 import { effectScope, type EffectScope } from 'vue'
 import type { FileRecord } from '#common/records.ts'
-import { api } from '@/core/api.ts'
+import { api, http } from '@/core/api.ts'
 import type { Patience } from '@/core/api/http.ts'
 import { hub } from '@/core/hub.ts'
 import { storeWork } from '@/core/page/late.ts'
@@ -206,6 +206,23 @@ test('a file whose answer got lost is found, unless it came by another upload', 
   calls[1]!.answer()
   await flushPromises()
   expect(await calls[2]!.patience!.findArrived!()).toBeUndefined()
+})
+
+test('a file is found that arrived after this page had last read its folder', async () => {
+  const { calls } = server()
+  const files: FileRecord[] = []
+  vi.spyOn(http, 'get').mockImplementation(async () => ({
+    status: 200,
+    headers: {},
+    data: { $path: path, $files: [...files] } as never,
+  }))
+  await api.getFolder({ path })
+  queueOf({ files: [photo('a', 5)], path }).run()
+  await flushPromises()
+  files.push({ $path: `${path}/a.meta.txt`, $infos: { size: 5 }, $date_created: new Date(5).toISOString() })
+  expect(await calls[0]!.patience!.findArrived!()).toMatchObject({ meta_filename: 'a.meta.txt' })
+  calls[0]!.answer()
+  await flushPromises()
 })
 
 test('a file that is tried again while there is no connection is left to its retry', async () => {

@@ -94,7 +94,8 @@ export function createUpload({
 
   /** The server may have been ended before it could answer; sent again, the file would be there twice. */
   async function findArrived() {
-    const folder = await api.getFolder({ path: pathNow() }).catch(() => undefined)
+    const now = { path: pathNow(), as_stored: true, patience: {} }
+    const folder = await api.getFolder(now).catch(() => undefined)
     // What was recorded here is stored with another index, under a name of its own. Two phones may give two photos of one
     // second the same name.
     const is_recorded = ['capture', 'make'].includes(String(additional_meta?.$origin))
