@@ -323,7 +323,7 @@ describe('presence', () => {
 
   it('stays short however many come with long made-up pages', async () => {
     const crowd = Array.from({ length: 500 }, () => randomUUID())
-    const member = addUser(randomUUID(), { token_path: ana })
+    const member = addUser(randomUUID(), { token_path: ana })!
     for (const id of crowd) addUser(id, { path: randomBytes(500).toString('hex') })
     const { client, userID } = await connect()
     const list = await client.emitWithAck('trackUsers')

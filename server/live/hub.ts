@@ -95,7 +95,9 @@ export function init(server: WebServer) {
   hub.on('connection', (socket) => workFor([socket.data.credentials.from], () => welcome(socket)))
   passOnNotices(hub)
   passOnPresence(hub)
-  setInterval(() => sweep(hub), 5000).unref()
+  const sweeping = setInterval(() => sweep(hub), 5000).unref()
+  // or it would take those of the next one for gone
+  server.once('close', () => clearInterval(sweeping))
   dev.log('Sockets module initialized')
 }
 
@@ -138,8 +140,7 @@ function welcome(socket: Window) {
   socket.on('disconnect', () => {
     for (const { name } of socket.data.rooms) leave(socket, name)
     sessionOfWindow.delete(userID)
-    users.userLeft(userID)
-    workFor([credentials.from], () => notices.emit('userLeft', userID))
+    workFor([credentials.from], () => tellLeft(userID))
   })
 
   sessionOfWindow.set(userID, sessionID)
@@ -149,7 +150,8 @@ function welcome(socket: Window) {
   // it may hold anything besides, for as long as the window is open
   socket.handshake.auth = {}
   const token_path = personOf(credentials)
-  notices.emit('userJoined', users.addUser(userID, { user_agent, ...(token_path && { token_path }) }))
+  const user = users.addUser(userID, { user_agent, ...(token_path && { token_path }) })
+  if (user) notices.emit('userJoined', user)
   if (path) inBackground('telling a page', users.showPage(userID, path))
   socket.emit('session', { sessionID, userID })
 }
@@ -409,11 +411,20 @@ async function closeRooms(path_to_folder: ContentPath, windows?: Window[]) {
 
 const longest_behind = 6
 
-/** Who asks on and on but reads no answers would fill the memory with them. */
+/**
+ * Forgets those whose window is gone without a word. Who asks on and on but reads no answers would fill the memory with
+ * them.
+ */
 function sweep(hub: Hub) {
   for (const { conn, data } of hub.sockets.sockets.values())
     if (conn.transport.writable) {
       data.behind = 0
       endPacking(conn)
     } else if (++data.behind > longest_behind) conn.close(true)
+  const connected = new Set([...hub.sockets.sockets.values()].map((socket) => socket.data.userID))
+  for (const id of users.allIds()) if (!connected.has(id)) tellLeft(id)
+}
+
+function tellLeft(userID: string) {
+  if (users.userLeft(userID)) notices.emit('userLeft', userID)
 }

@@ -48,6 +48,8 @@ export async function hidePages(path_to_folder: ContentPath) {
   }
 }
 
+export const allIds = () => users.keys()
+
 /** Bytes. A thousand windows of a school are below. */
 const longest_list = 300_000
 
@@ -69,10 +71,11 @@ export function getAllUsers(): Presence[] {
   return [...users.values()].filter((user) => told.has(user))
 }
 
-export function addUser(id: string, meta: Presence['meta']): Presence {
+export function addUser(id: string, meta: Presence['meta']): Presence | undefined {
+  if (users.has(id)) return
   const user = { id, meta }
   users.set(id, user)
   return user
 }
 
-export const userLeft = (id: string) => void users.delete(id)
+export const userLeft = (id: string): boolean => users.delete(id)

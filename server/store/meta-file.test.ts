@@ -4,7 +4,7 @@ import { setImmediate as nextRound, setTimeout as pause } from 'node:timers/prom
 import { expect, test } from 'vitest'
 import { isAside } from './disk/aside.ts'
 import { workFor } from './disk/queues.ts'
-import { alone, parseMeta, readMetaFile, saveMetaAtPath, storeContent, toToml } from './meta-file.ts'
+import { alone, parseMeta, readMetaFile, saveMetaAtPath, toToml } from './meta-file.ts'
 import { getPathToUserContent } from './paths.ts'
 import { useTestContent } from './testing/setup.ts'
 
@@ -49,7 +49,7 @@ test('while many long records are read and written, everything else has half of 
   const meta = { list: Array.from({ length: 14_000 }, () => ({ a: 1 })) }
   let is_over = false
   const long = Array.from({ length: 4 }, async (_, n) => {
-    await storeContent({ full_path: getPathToUserContent(`${n}.meta.txt`), meta })
+    await saveMetaAtPath({ relative_path: '.', file_slug: `${n}.meta.txt`, meta })
     return workFor([`${n}`], () => readMetaFile(`${n}.meta.txt`))
   })
   const all = Promise.all(long).finally(() => (is_over = true))

@@ -151,9 +151,13 @@ interface Record {
   first?: () => Promise<unknown>
 }
 
-/** Writes the fields of a folder. */
-export const saveMetaAtPath = ({ relative_path, ...record }: Record & { relative_path: ContentPath }) =>
-  storeContent({ full_path: getPathToUserContent(relative_path, FOLDER_META), ...record })
+export async function saveMetaAtPath({
+  relative_path,
+  file_slug = FOLDER_META,
+  ...record
+}: Record & { relative_path: ContentPath; file_slug?: string }): Promise<void> {
+  await storeContent({ full_path: getPathToUserContent(relative_path, file_slug), ...record })
+}
 
 /** Writes a record as TOML. Anything else goes through `writeWhole`. */
 export async function storeContent({ full_path, meta, first }: Record & { full_path: string }) {

@@ -9,22 +9,25 @@ beforeEach(() => {
 
 const key = 'spaces/a'
 
-const keep = (key: string, value: object) => cache.read({ key, fromDisk: async () => value })
-
-test('nobody changes what is kept by changing what they got', async () => {
-  const first = await keep(key, { title: 'A', list: [1] })
-  ;(first as { list: number[] }).list.push(2)
-  const next = await keep(key, { title: 'B', list: [] })
-  expect(next).toEqual({ title: 'A', list: [1] })
-  ;(next as { list: number[] }).list.push(3)
-  expect(cache.kept(key)).toEqual({ title: 'A', list: [1] })
+test('nobody changes what is kept by changing what they stored or got', async () => {
+  const stored = { title: 'A', list: [1] }
+  cache.set({ key, value: stored })
+  stored.list.push(2)
+  cache.get<typeof stored>({ key })!.list.push(3)
+  const read = await cache.read<typeof stored>({ key, fromDisk: async () => ({ title: 'B', list: [] }) })
+  read.list.push(4)
+  expect(cache.get({ key })).toEqual({ title: 'A', list: [1] })
 })
 
-test('the records used last stay, within both limits', async () => {
-  for (const name of ['a', 'b', 'c']) await keep(name, { name })
-  expect(['a', 'b', 'c'].map(cache.kept)).toEqual([undefined, { name: 'b' }, { name: 'c' }])
-  await keep('large', { text: 'x'.repeat(980) })
-  expect(cache.kept('c')).toBeUndefined()
+test('the records used last stay, within both limits', () => {
+  for (const name of ['a', 'b', 'c']) cache.set({ key: name, value: { name } })
+  expect(['a', 'b', 'c'].map((name) => cache.get({ key: name }))).toEqual([
+    undefined,
+    { name: 'b' },
+    { name: 'c' },
+  ])
+  cache.set({ key: 'large', value: { text: 'x'.repeat(980) } })
+  expect(cache.get({ key: 'c' })).toBeUndefined()
 })
 
 test('a reading that began before a change is not kept after it, nor given to those who come later', async () => {
@@ -35,7 +38,7 @@ test('a reading that began before a change is not kept after it, nor given to th
   old.resolve({ title: 'old' })
   expect(await early).toEqual({ title: 'old' })
   expect(await late).toEqual({ title: 'new' })
-  expect(cache.kept(key)).toEqual({ title: 'new' })
+  expect(cache.get({ key })).toEqual({ title: 'new' })
 })
 
 test('those who ask at the same time share one reading, also a failing one', async () => {

@@ -3,7 +3,10 @@ import { dev } from '../../log/dev-log.ts'
 import { runtime } from '../../runtime.ts'
 import { copy } from './copy.ts'
 
-/** Keeps the records that were read from disk. Whoever wants to change what they get takes a copy, as `read` gives. */
+/**
+ * Keeps the records that were read from disk. It has copies of its own: whoever changes what they stored or got
+ * changes nothing here.
+ */
 let records: LRUCache<string, object> | undefined
 const texts = new WeakMap<object, string>()
 /** Readings from disk that are under way; a change of the record takes its reading off this list. */
@@ -30,11 +33,21 @@ export function textOf(record: object): string {
   return text
 }
 
-/** What is known already, for those who change nothing in it. */
+function get<Value extends object>({ key }: { key: string }): Value | undefined {
+  return copy(kept<Value>(key))
+}
+
+/** For those who change nothing in it. */
 function kept<Value extends object>(key: string): Readonly<Value> | undefined {
   const record = records?.get(key)
   dev.logfunction(record ? `has cache for ${key}` : `no cache for ${key}`)
   return record as Value | undefined
+}
+
+function set({ key, value }: { key: string; value: object }) {
+  if (!records) return
+  dev.logfunction(`set ${key}`)
+  records.set(key, copy(value))
 }
 
 /** To be called once a change has been written, or the next reader could keep what was there before. */
@@ -79,4 +92,4 @@ async function look<Value extends object>({ key, fromDisk }: Asked<Value>): Prom
   }
 }
 
-export const cache = { init, kept, delete: remove, deleteBelow: removeBelow, read, look }
+export const cache = { init, get, kept, set, delete: remove, deleteBelow: removeBelow, read, look }
