@@ -36,8 +36,6 @@ export async function loadIndex(request: Request, response: Response) {
     resources_base_url: runtime.settings.resources_base_url,
     public_address: publicAddress(`${runtime.settings.protocol}://${request.get('host')}`),
   })
-  // the address of a capture holds a token, which no page in its frames may learn
-  if (request.query.superadmintoken) response.set('Referrer-Policy', 'origin')
   response.send(page)
 }
 

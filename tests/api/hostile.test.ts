@@ -161,10 +161,6 @@ it('a private folder opens by its public link only for what is published', async
   expect((await stranger.get(`chats/${topic.body.new_folder_slug}/_public`)).body.code).toBe(
     'folder_not_public',
   )
-
-  // the frames of a page that is being printed learn no token from its address
-  const printed = await fetch(`${server.url}/+x?superadmintoken=secret`)
-  expect(printed.headers.get('referrer-policy')).toBe('origin')
 })
 
 it('a chat message is its author’s', async () => {

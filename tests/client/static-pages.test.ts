@@ -42,6 +42,22 @@ test('a publication opens without the instance password once it is public', asyn
   expect(sockets).toEqual([])
 })
 
+test('the sheet of a book tells nobody the key with which the server prints it', async () => {
+  const book = `${project}/publications/book`
+  const fields = { title: 'Hens', requested_slug: 'book', template: 'edition', $public: true }
+  await admin.post(`${project}/publications/_create`, fields)
+  const { body: chapter } = await admin.post(`${book}/_upload`, { section_title: 'One' })
+  await admin.patch(book, { sections_list: [{ meta_filename: chapter.meta_filename }] })
+  const sheet = 'h1 { background: url("https://example.org/a.png" referrer-policy(unsafe-url)) }'
+  await admin.upload(`${book}/_upload`, 'sheet.txt', sheet, { is_css_styles: true })
+  const page = await browser.newPage()
+  const asked = page.waitForRequest('https://example.org/a.png')
+  await page.goto(
+    `${server.url}/+atelier/robots/publications/book?view_mode=book&style=first&superadmintoken=secret`,
+  )
+  expect(await (await asked).headerValue('referer')).toMatch(/view_mode=book(?!.*secret)/)
+})
+
 test('a captured document says when it is drawn, and comes from nowhere else', async () => {
   const maker = await browser.newPage()
   await maker.setContent('<h1>Plan</h1>')
