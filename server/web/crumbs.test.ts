@@ -5,7 +5,9 @@ import { text } from 'node:stream/consumers'
 import { expect, test } from 'vitest'
 import { RequestWithoutCrumbs } from './crumbs.ts'
 
-test('a body may come line by line, and not endlessly letter by letter', async () => {
+const head = 'POST / HTTP/1.1\r\nHost: x\r\nTransfer-Encoding: chunked\r\n\r\n'
+
+test('a body may come line by line', async () => {
   const server = createServer({ IncomingMessage: RequestWithoutCrumbs }, async (request, response) => {
     response.end(await text(request).catch(() => ''))
   })
@@ -21,7 +23,6 @@ test('a body may come line by line, and not endlessly letter by letter', async (
   const lines = Array.from({ length: 5000 }, (_, n) => `${n};${'x'.repeat(n % 150)}\n`)
   for (const pieces of [['a'], lines, lines.map((line) => line.slice(0, 20))])
     expect((await send(pieces)) === pieces.join('')).toBe(true)
-  await expect(send(Array(20_000).fill('a'))).rejects.toThrow()
   server.close()
 })
 
@@ -29,7 +30,6 @@ test('crumbs that come together are kept as one piece until somebody reads them'
   const server = createServer({ IncomingMessage: RequestWithoutCrumbs })
   await once(server.listen(0), 'listening')
   const socket = connect((server.address() as AddressInfo).port, 'localhost')
-  const head = 'POST / HTTP/1.1\r\nHost: x\r\nTransfer-Encoding: chunked\r\n\r\n'
   socket.write(`${head}${'1\r\nx\r\n'.repeat(5000)}0\r\n\r\n`)
   const [request] = (await once(server, 'request')) as [IncomingMessage]
   await expect.poll(() => request.complete).toBe(true)
@@ -46,4 +46,33 @@ test('crumbs are joined before all have come: those of a thousand connections ma
   const request = new RequestWithoutCrumbs(new Socket())
   for (let n = 0; n < 5000; n++) request.push(Buffer.from('x'))
   expect(request.readableLength).toBeGreaterThan(4000)
+})
+
+test('a household can bring no endless crumbs, however many connections share them, and still sends whole pieces', async () => {
+  let taken = 0
+  class Counted extends RequestWithoutCrumbs {
+    constructor(socket: Socket) {
+      super(socket)
+      const { push } = this
+      this.push = (piece) => {
+        taken++
+        return push(piece)
+      }
+    }
+  }
+  const server = createServer({ IncomingMessage: Counted }, async (request, response) => {
+    response.end(await text(request).catch(() => ''))
+  })
+  await once(server.listen(0), 'listening')
+  const { port } = server.address() as AddressInfo
+  const crumbs = `${head}${'1\r\nx\r\n'.repeat(9000)}0\r\n\r\n`
+  const send = async (body: string) => {
+    const socket = connect(port, 'localhost').on('error', () => {})
+    socket.end(body)
+    return text(socket).catch(() => '')
+  }
+  await Promise.all(Array.from({ length: 40 }, () => send(crumbs)))
+  expect(taken).toBeLessThan(150_000)
+  for (let n = 0; n < 40; n++) expect(await send(`${head}3\r\nsea\r\n0\r\n\r\n`)).toMatch(/sea/)
+  server.close()
 })

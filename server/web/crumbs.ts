@@ -1,22 +1,26 @@
 import { IncomingMessage } from 'node:http'
 import type { Socket } from 'node:net'
+import { allowance } from '../rights/allowance.ts'
+import { householdOf } from '../store/transfer/network.ts'
 
-/** More than the lines of most tables that a script sends one by one. */
-const many = 10_000
 /** Bytes. What browsers and proxies send comes in far longer pieces. */
 const short = 100
 /** Each takes hundreds of times its length until it is joined with others. */
 const most_crumbs = 300
+/**
+ * Of each household. A class whose scripts send tables line by line has far fewer; millions would take everybody's time,
+ * also when thousands of connections share them.
+ */
+const crumbs_left = allowance({ free: 100_000, pause: 0.1 })
 
 /**
- * A request whose body may not come in endless crumbs: four megabytes, byte by byte, would take everybody's time. Those that
- * arrive together are kept as one piece, since each would take a hundred times its length until somebody reads it.
+ * A request whose body may not come in endless crumbs. Those that arrive together are kept as one piece, since each would
+ * take a hundred times its length until somebody reads it.
  */
 export class RequestWithoutCrumbs extends IncomingMessage {
   constructor(socket: Socket) {
     super(socket)
-    let pieces = 0
-    let bytes = 0
+    let count = 0
     let crumbs: Buffer[] = []
     const push = this.push.bind(this)
     const pushCrumbs = () => {
@@ -25,20 +29,27 @@ export class RequestWithoutCrumbs extends IncomingMessage {
     }
     // the framework gives requests another prototype
     this.push = (piece: Buffer | null) => {
-      pieces++
-      bytes += piece?.length ?? 0
-      if (pieces > many && bytes < pieces * short) {
-        socket.destroy()
-        return false
-      }
       if (piece && piece.length < short) {
         if (crumbs.push(piece) === 1) setImmediate(pushCrumbs)
-        // those of a thousand connections may come before that
-        else if (crumbs.length === most_crumbs) pushCrumbs()
+        if (++count % most_crumbs === 0) {
+          pushCrumbs()
+          if (!crumbs_left.take(householdOf(this), most_crumbs)) endReading(socket)
+        }
         return this.readableLength < this.readableHighWaterMark
       }
       pushCrumbs()
       return push(piece)
     }
   }
+}
+
+/** A closed connection would still hand on each of the ten thousand that may have come at once, so nobody takes them. */
+function endReading(socket: Socket) {
+  socket.destroy()
+  const { parser } = socket as unknown as { parser: Record<number, unknown> }
+  const { kOnBody } = parser.constructor as unknown as { kOnBody: number }
+  const take = parser[kOnBody]
+  parser[kOnBody] = undefined
+  // another connection gets the same parser
+  setImmediate(() => (parser[kOnBody] = take))
 }
