@@ -1,5 +1,6 @@
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
+import { setImmediate as nextRound } from 'node:timers/promises'
 import sharp from 'sharp'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { Fields } from '#common/records.ts'
@@ -106,6 +107,21 @@ test('a stop-motion film shows each picture for its time, to the frame', async (
   const { width, pageHeight, delay } = await sharp(path, { animated: true, pages: -1 }).metadata()
   expect([width, pageHeight]).toEqual([64, 64])
   expect(delay!.reduce((sum, time) => sum + time)).toBeCloseTo(1000, -2)
+})
+
+test('others go on while an animation looks for thousands of pictures', async () => {
+  const images_meta = Array.from({ length: 10_000 }, (_, n) => `${n}.png.meta.txt`)
+  let is_over = false
+  const made = runTask({ recipe: 'stopmotion', images_meta }, animation).finally(() => (is_over = true))
+  let longest = 0
+  while (!is_over) {
+    const before = process.threadCpuUsage()
+    await nextRound()
+    const { user, system } = process.threadCpuUsage(before)
+    longest = Math.max(longest, (user + system) / 1000)
+  }
+  expect((await made).info).toBe('There are no pictures to animate')
+  expect(longest).toBeLessThan(300)
 })
 
 const montage = (...items: (Fields & { name: string })[]) =>

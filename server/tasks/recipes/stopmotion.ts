@@ -6,7 +6,8 @@ import type { ContentPath } from '#common/records.ts'
 import { ffmpegTracker } from '../../media/ffmpeg-tracker.ts'
 import { convertAndCopyImage } from '../../media/images.ts'
 import { demandFilmLength, h264, MP4, PHOTO_COLOURS, type Size } from '../../media/videos.ts'
-import { getFile } from '../../store/file.ts'
+import { giveWay, sideBySide } from '../../store/disk/slices.ts'
+import { aMoment, getFile } from '../../store/file.ts'
 import { getFolder } from '../../store/folder.ts'
 import { fileOfFolder, getPathToFolder, getPathToMedia } from '../../store/paths.ts'
 import {
@@ -90,16 +91,17 @@ async function listIn(path_to_folder: ContentPath, field: string) {
 async function framesOf(path_to_folder: ContentPath, wanted: ReturnType<typeof images>): Promise<string[]> {
   if (wanted.reduce((sum, { d }) => sum + d, 0) > MOST_FRAMES)
     throw new CodedError('film_too_long', 'The animation is too long')
-  const found = await Promise.all(
-    wanted.map(async ({ m, d }) => {
-      const path_to_meta = fileOfFolder(path_to_folder, m)
-      const file = await getFile({ path_to_meta }).catch(() => undefined)
-      if (file?.$type !== 'image') return []
-      return Array<string>(Math.round(d) || 1).fill(
-        getPathToMedia(parentPath(path_to_meta), file.$media_filename),
-      )
-    }),
-  )
+  const in_time = aMoment()
+  const found = await sideBySide(wanted, async ({ m, d }) => {
+    // there may be ten thousand, each with a long record, or none of them
+    await giveWay()
+    const path_to_meta = fileOfFolder(path_to_folder, m)
+    const file = await getFile({ path_to_meta, in_time }).catch(() => undefined)
+    if (file?.$type !== 'image') return []
+    return Array<string>(Math.round(d) || 1).fill(
+      getPathToMedia(parentPath(path_to_meta), file.$media_filename),
+    )
+  })
   // Without their folder, which may have moved, all of them would seem to be gone.
   await access(getPathToFolder(path_to_folder))
   return found.flat()
