@@ -1,12 +1,13 @@
 import { createTransport } from 'nodemailer'
+import { CodedError } from '#common/errors.ts'
 import { dev } from '../../log/dev-log.ts'
 import { runtime } from '../../runtime.ts'
 
 interface Mail {
   to: string
   subject: string
-  text: string
-  html: string
+  text?: string
+  html?: string
 }
 
 /** Mail needs an account to send from, and the address that its links lead to. */
@@ -17,9 +18,9 @@ export function canSendMail(): boolean {
   return false
 }
 
-/** To be called where `canSendMail`. */
-export async function sendMail({ to, subject, text, html }: Mail) {
-  const { host, port, secure, auth, from } = runtime.settings.mailer
+export async function sendMail({ to, subject, text = '', html = '' }: Mail) {
+  const { host, port, secure, auth, from } = runtime.settings.mailer ?? {}
+  if (!host) throw new CodedError('mailer_settings_not_defined', 'Mailer settings are not defined')
   if (dev.isDebug()) {
     const messageId = 'mocked-message-id'
     dev.log('Mocked email sent:', messageId)
