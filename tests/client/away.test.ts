@@ -152,6 +152,29 @@ test('who logs in beside a photo that awaits its decision gets an editor of thei
     .toBe(`<p>The sea. Ada.${bens}${toms}</p>`)
 })
 
+test('whoever logs in keeps the caption that they began as a visitor', async () => {
+  const name = fresh('eva')
+  await signUp(here.server.url, name)
+  const project = await here.makeProject()
+  const story = `${project}/publications/story`
+  const fields = { title: 'Story', requested_slug: 'story', template: 'story_with_sections' }
+  await here.admin.post(`${project}/publications/_create`, { ...fields, $admins: 'everyone' })
+  const add = async (fields: Fields) => (await here.admin.post(`${story}/_upload`, fields)).body.meta_filename
+  const module = await add({ module_type: 'mosaic', caption: '<p>The sea</p>' })
+  const chapter = await add({ section_title: 'One', modules_list: [module] })
+  await here.admin.patch(story, { sections_list: [{ meta_filename: chapter }] })
+  const page = await here.openPanes(project, [{ type: 'publish', folder: 'story' }])
+  await page.locator('._publicationModule').getByRole('button', { name: 'Edit' }).first().click()
+  await beginToWrite(page)
+  await page.keyboard.press('Control+End')
+  await page.keyboard.type(' is deep.')
+  await page.getByRole('banner').getByRole('button', { name: 'Login' }).click()
+  await logIn(page, name)
+  await expect
+    .poll(async () => (await here.admin.get(`${story}/${module}`)).body.caption)
+    .toBe('<p>The sea is deep.</p>')
+})
+
 test.each([
   ['without a line', (page: Page, is_away: boolean) => page.context().setOffline(is_away)],
   [

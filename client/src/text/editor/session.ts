@@ -191,7 +191,7 @@ export function createSession(host: HTMLElement, options: SessionOptions) {
     isOwn: () => !saver || saver.writer === api.tokenpath.token_path,
 
     /** Whether something that was written here isn't stored. What friends write is theirs to store. */
-    hasUnstored: () => saver !== undefined && !saver.is_over && saver.is_behind,
+    hasUnstored: () => saver !== undefined && !saver.is_over && (shared ? saver.is_behind : saver.is_unsaved),
 
     /** Ends without a save, or gives up one that still waits for the server. */
     abandon() {
