@@ -118,7 +118,6 @@ export class TextLog {
 
   /** The texts of a folder go on at its new place. */
   move(from: ContentPath, to: ContentPath) {
-    this.forgetWithin(to)
     const [start, next] = [from, to].map((place) => path.join(this.folder, nameOf(place)))
     try {
       for (const file of this.filesWithin(from)) renameSync(file, next + file.slice(start!.length))

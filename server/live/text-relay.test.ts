@@ -261,15 +261,21 @@ describe('a shared text', () => {
     expect(textOf((await edit()).doc)).toBe('The sea is deep\n')
   })
 
-  it.each<[string, () => void]>([
+  it.each<[string, () => unknown]>([
     ['file', () => notices.emit('fileRemoved', project, { path_to_folder: project, path_to_meta: poem })],
     ['project', () => notices.emit('folderLeft', project)],
+    // by hand, or just before the server was killed
+    [
+      'folder',
+      () => store(poem, '"$media_filename" = "poem.txt"\n"$date_uploaded" = 2027-01-02T08:00:00.000Z'),
+    ],
   ])('of a %s that was removed is read by nobody who makes the same again', async (_what, remove) => {
     const { doc } = await edit()
     await create(doc, 'A secret\n')
     await leaveAll()
     sweep()
-    remove()
+    await remove()
+    cache.deleteBelow({ path: project })
     expect((await edit()).doc.type).toBeNull()
   })
 

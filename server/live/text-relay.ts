@@ -217,11 +217,11 @@ export function serverRTC(server: Server) {
     if (refusal) return end(writer, refusal)
     if (await hasMoved(address)) return end(writer, closings.removed)
     await inFairTurn(writer, () => texts.get(id))
-    const text = await storedText(id)
-    if (text === undefined) return end(writer, try_again_later)
+    const stored = await storedText(id)
+    if (!stored) return end(writer, try_again_later)
     // their right may have ended meanwhile
     if (socket.readyState !== socket.OPEN) return
-    if (!isEdited(id)) texts.open(id, text)
+    if (!isEdited(id)) texts.open(id, stored)
     writer.is_in = true
     const agent = relay.listen(streamOf(writer))
     agent.custom = { document: id, end: (code: number) => end(writer, code) }

@@ -21,10 +21,11 @@ type Line = Snapshot | Operation | Stored
 const isText = (line: Line): line is Snapshot => 'data' in line
 const isNumbered = (line: Line): line is Snapshot | Operation => 'v' in line
 
-/** Digests of what was last stored of a text, and of what was to be. */
+/** Digests of what was last stored of a text, and of what was to be; and since when there is its file. */
 interface Stored {
   stored?: string
   coming?: string
+  since?: string
 }
 
 interface SharedDocument extends Stored {
@@ -54,7 +55,7 @@ const all_texts = 150_000_000
 const most_repeated = 20_000_000
 
 /** What the log notes of a text as a whole. */
-const wholeOf = ({ snapshot, stored, coming }: SharedDocument) => [snapshot, { stored, coming }]
+const wholeOf = ({ snapshot, stored, coming, since }: SharedDocument) => [snapshot, { stored, coming, since }]
 
 const shortest_piece = '{"retain":1}'.length
 /** Each is compared with all that was missed, and made anew. */
@@ -98,13 +99,16 @@ export class TextStore extends ShareDB.DB {
     this.log = log
   }
 
-  /** To be called for the first who comes: whoever changed the file meanwhile did not see the document. */
-  open(id: string, text: string) {
+  /**
+   * To be called for the first who comes: whoever changed the file meanwhile did not see the document, and whoever made another
+   * one in its place must not read it.
+   */
+  open(id: string, { text, since }: { text: string; since?: string }) {
     const now = digestOf(text)
-    const { stored, coming } = this.get(id)
-    if (now === stored || now === coming) return
+    const known = this.get(id)
+    if (since === known.since && (now === known.stored || now === known.coming)) return
     this.forget(id)
-    this.get(id).stored = now
+    Object.assign(this.get(id), { stored: now, since })
   }
 
   /** Takes note of what is stored of a text that people write, or wrote a moment ago. */
