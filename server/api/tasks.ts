@@ -11,7 +11,9 @@ import { withMedias } from '../store/disk/removed.ts'
 import { updateFolder } from '../store/folder.ts'
 import { asRecord } from '../store/transfer/json.ts'
 import { Exporter } from '../tasks/exporter.ts'
+import { isPage } from '../tasks/places.ts'
 import { signed, unsigned } from './files/messages.ts'
+import { demandShort } from './handling/body.ts'
 import { follow, type Call, type Handler } from './handling/router.ts'
 import { tellFileCreated, tellFolderUpdated } from './handling/tell.ts'
 
@@ -115,7 +117,11 @@ function exportTo(call: Call, instructions: Fields) {
   })
 }
 
-export const exportFolder: Handler = (call) => exportTo(call, call.body)
+export const exportFolder: Handler = async (call) => {
+  // only films are made of lists that may be long: millions of pages to print would hold up everybody
+  if (isPage(call.body.recipe)) demandShort(call)
+  return exportTo(call, call.body)
+}
 
 /** Contributors may have media optimised, and nothing else. */
 export const optimizeFile: Handler = (call) => exportTo(call, { ...call.body, recipe: 'optimize_media' })

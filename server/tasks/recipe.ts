@@ -1,4 +1,5 @@
 import type { ContentPath, Fields } from '#common/records.ts'
+import { giveWay } from '../store/disk/slices.ts'
 import { readInstructions, type Read, type Readers } from './instructions.ts'
 
 /** One task as its recipe sees it. */
@@ -21,5 +22,8 @@ export const recipe =
     takes: Takes,
     make: (job: Job, instructions: Read<Takes>) => Promise<string>,
   ): Recipe =>
-  (job, instructions) =>
-    make(job, readInstructions(takes, instructions))
+  async (job, instructions) => {
+    // lists of pictures, clips or pages
+    await giveWay()
+    return make(job, readInstructions(takes, instructions))
+  }

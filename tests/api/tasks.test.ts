@@ -82,6 +82,11 @@ it('a task that fails says so once', async () => {
   expect(created).toEqual([])
 })
 
+it('nobody has millions of pages printed, which would hold up everybody while they are counted', async () => {
+  const wish = { recipe: 'pdf', page: '1,'.repeat(1_000_000) + '1' }
+  expect(await admin.post(`${publication}/_export`, wish)).toMatchObject({ status: 413 })
+})
+
 it('contributors have media optimised and nothing else, where they may contribute', async () => {
   const guest = await signUp(server.url, 'guest')
   await admin.patch(project, { $admins: ['authors/admin'], $contributors: ['authors/admin'] })
