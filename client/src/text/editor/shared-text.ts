@@ -297,6 +297,8 @@ export class SharedText {
     this.agreed = undefined
     this.pauses = this.silences = 0
     this.doc = doc
+    // it goes on after a break, though nobody may type here
+    doc.on('no write pending', () => (this.pauses = 0))
     doc.on('op', (change, source) => source || this.receive(change as never))
     const own = changeBetween(theirs, both)
     if (own.length()) this.submit(own, theirs)
