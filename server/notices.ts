@@ -8,6 +8,8 @@ type Events = {
 } & { [Name in keyof PresenceNotices]: [notice: PresenceNotices[Name]] } & {
   /** Whoever keeps a connection looks whether its login still holds. An account is named that shuts all others out. */
   loginsEnded: [account?: ContentPath]
+  /** Somebody may have lost a right in a folder, and in what it holds. */
+  rightsEnded: [path_to_folder: ContentPath]
   /**
    * With everything in it, to where people find it or to nowhere, and before another one can have its address. Others hear of a
    * removal, and ask where it went: not everybody may know.

@@ -80,8 +80,8 @@ const join = (client: Client, request: JoinRoom) => client.timeout(30_000).emitW
 /** Waits until every window has what was sent to it: the answers to its messages follow. */
 const arrival = () => Promise.all(clients.map((client) => join(client, { room: 'task_none' })))
 
-async function tell(room: string, changed_data = {}) {
-  notices.emit('folderUpdated', room, { path_to_folder: room, changed_data })
+async function tell(room: string) {
+  notices.emit('folderUpdated', room, { path_to_folder: room, changed_data: {} })
   await arrival()
 }
 
@@ -114,7 +114,7 @@ describe('rooms', () => {
   })
 
   it.each<[string, () => void]>([
-    ['the folder any more', () => void tell(project, { $status: 'private' })],
+    ['the folder any more', () => notices.emit('rightsEnded', project)],
     ['the one that took its place', () => notices.emit('folderArrives', project)],
   ])('close for those who may not see %s', async (_what, change) => {
     const token = tokens.createAndStoreToken({ path_to_folder: ana })
@@ -147,7 +147,7 @@ describe('rooms', () => {
     }
     await store(project, '"$status" = "private"')
     vi.mocked(giveWay).mockClear()
-    notices.emit('folderUpdated', project, { path_to_folder: project, changed_data: { $contributors: [] } })
+    notices.emit('rightsEnded', project)
     await vi.waitFor(() => expect(closed).toBe(pupils.length))
     expect(vi.mocked(giveWay).mock.calls.length).toBeLessThan(5)
   })
@@ -158,25 +158,24 @@ describe('rooms', () => {
     await join(stranger.client, { room: project })
     await join(contributor.client, { room: project, ...login })
     await store(project, `"$status" = "private"\n"$contributors" = ["${ana}"]`)
-    const change = { path_to_folder: project, changed_data: { $status: 'private' } }
-    notices.emit('folderUpdated', project, change)
+    notices.emit('rightsEnded', project)
     notices.emit('fileRemoved', project, { path_to_folder: project, path_to_meta: 'secret' })
     await arrival()
     for (const { heard } of [stranger, contributor])
-      expect(heard).toEqual([
-        ['folderUpdated', project],
-        ['roomClosed', { room: project }],
-      ])
+      expect(heard).toEqual([['roomClosed', { room: project }]])
     expect(await join(stranger.client, { room: project })).toBe(false)
     expect(await join(contributor.client, { room: project, ...login })).toBeGreaterThan(0)
     await tell(project)
-    expect([stranger, contributor].map(({ heard }) => heard.length)).toEqual([2, 3])
+    expect([stranger, contributor].map(({ heard }) => heard.length)).toEqual([1, 2])
   })
 
   it('let those in who come while something happens and it is found out who may still hear', async () => {
     const { client, heard } = await connect()
-    const change = { path_to_folder: project, changed_data: { $status: 'public' } }
-    const happen = () => [1, 2].forEach(() => notices.emit('folderUpdated', project, change))
+    const change = { path_to_folder: project, changed_data: {} }
+    const happen = () => {
+      notices.emit('rightsEnded', project)
+      notices.emit('folderUpdated', project, change)
+    }
     // the message waits for its turn, and then for its answer
     vi.mocked(giveWay)
       .mockImplementationOnce(async () => {})
@@ -317,7 +316,7 @@ describe('presence', () => {
     await connect({ path: 'spaces/t' })
     await expect.poll(pages).toContain('spaces/t')
     await store('spaces/t', '"$status" = "private"')
-    await tell('spaces/t', { $status: 'private' })
+    notices.emit('rightsEnded', 'spaces/t')
     await expect.poll(pages).not.toContain('spaces/t')
   })
 
@@ -446,7 +445,7 @@ it('keeps no answers for a window that asks on and on but reads nothing', async 
 
   // nor does it get those that it waits for once it may hear them no more
   await writeFile(path.join(runtime.pathToUserContent, 'meta.txt'), 'general_password = "sesame"')
-  notices.emit('folderUpdated', '.', { path_to_folder: '.', changed_data: { general_password: 'sesame' } })
+  notices.emit('rightsEnded', '.')
   await expect.poll(() => witness.heard).toContainEqual(['roomClosed', { room: 'users' }])
   const answers: string[] = []
   socket.on('message', (message) => String(message).startsWith('43') && answers.push(String(message)))

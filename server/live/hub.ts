@@ -25,7 +25,7 @@ import { limited, lineNow, workFor } from '../store/disk/queues.ts'
 import { giveWay, sideBySide } from '../store/disk/slices.ts'
 import { getPathToType } from '../store/paths.ts'
 import { binName } from '../store/schema.ts'
-import { onChangedRights } from './changed-rights.ts'
+import { onEndedRights } from './changed-rights.ts'
 import { lastChangeOf, noteChange } from './last-changes.ts'
 import { lookAfterLines } from './lines.ts'
 import { createSession, isSession, sessionOfWindow } from './sessions.ts'
@@ -287,8 +287,8 @@ function passOnNotices(hub: Hub) {
   }
   // some may have stayed in the rooms of a former one
   notices.on('folderArrives', (path_to_folder) => inBackground('closing rooms', closeRooms(path_to_folder)))
-  onChangedRights('closing rooms', closeRooms)
-  onChangedRights('hiding pages', users.hidePages)
+  onEndedRights('closing rooms', closeRooms)
+  onEndedRights('hiding pages', users.hidePages)
   notices.on('loginsEnded', () => {
     const hasEnded = ({ data: { credentials } }: Window) => credentials.token && !personOf(credentials)
     const windows = [...hub.sockets.sockets.values()].filter(hasEnded)

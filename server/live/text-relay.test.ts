@@ -735,7 +735,7 @@ describe('writers', () => {
     vi.spyOn(one.socket, 'close').mockImplementation(() => {})
     one.socket.pause()
     await store(`${project}/meta.txt`, '"title" = "P"')
-    notices.emit('folderUpdated', project, { path_to_folder: project, changed_data: { $contributors: [] } })
+    notices.emit('rightsEnded', project)
     await once(other.socket, 'close')
     void type(one.doc, 0, 'Mine! ')
     await wait(100)
@@ -744,21 +744,18 @@ describe('writers', () => {
   })
 
   it('leave at once when rights change, however long it takes to ask for theirs, and come back if they may', async () => {
-    const [writer, rights] = [
-      connect(by_ana),
-      { path_to_folder: project, changed_data: { $contributors: [] } },
-    ]
+    const writer = connect(by_ana)
     await admission(writer)
     const { promise: is_read, resolve: goOn } = Promise.withResolvers<void>()
     slow.set(`${project}/meta.txt`, () => is_read)
-    notices.emit('folderUpdated', project, rights)
+    notices.emit('rightsEnded', project)
     expect(await Promise.race([writer.closed, wait(5000)])).toBe(1013)
     slow.clear()
     goOn()
     const again = connect(by_ana)
     expect(await admission(again)).toBeUndefined()
     await store(`${project}/meta.txt`, '"title" = "P"')
-    notices.emit('folderUpdated', project, rights)
+    notices.emit('rightsEnded', project)
     await again.closed
     expect(await admission(connect(by_ana))).toBe(4403)
   })

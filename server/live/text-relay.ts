@@ -29,7 +29,7 @@ import { limited, workFor, type Line } from '../store/disk/queues.ts'
 import { whereIs } from '../store/folder.ts'
 import { isRecord, readJSON } from '../store/transfer/json.ts'
 import { room_of_a_piece, unread } from '../store/transfer/unread.ts'
-import { onChangedRights } from './changed-rights.ts'
+import { onEndedRights } from './changed-rights.ts'
 import { longest_message, most_fragments, most_messages, SocketOfFewSigns } from './lines.ts'
 import { onPolledSocket, type Arrivals } from './polled-sockets.ts'
 import { refusalFor, storedText, try_again_later } from './text-admission.ts'
@@ -292,7 +292,7 @@ export function serverRTC(server: Server) {
       if (writer.credentials.token && !personOf(writer.credentials)) end(writer, closings.login_ended)
   })
   // Whoever still may write comes back by themselves. To ask for each takes its time, in which those thrown out would read on.
-  onChangedRights('ending shared texts', async (path_to_folder) => endAt(path_to_folder, try_again_later))
+  onEndedRights('ending shared texts', async (path_to_folder) => endAt(path_to_folder, try_again_later))
 }
 
 /**

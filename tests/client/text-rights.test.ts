@@ -7,13 +7,14 @@ import { useClass } from '../support/class.ts'
 import { addTask, textOn, words, writeNote } from '../support/text.ts'
 
 const here = useClass()
+const teacher = 'authors/admin'
 let project: ContentPath
 let text: ContentPath
 let page: Page
 
 /** A visitor writes the note of a task without a pause, in a project where everybody may. */
 beforeEach(async () => {
-  project = await here.makeProject({ $admins: ['authors/admin'], $contributors: 'everyone' })
+  project = await here.makeProject({ $admins: [teacher], $contributors: 'everyone' })
   text = await addTask(here, project)
   page = await writeNote(here, project)
 })
@@ -53,8 +54,7 @@ test('friends write on together while a teacher changes again and again who else
   await friend.keyboard.press('Control+Home')
   const typed = ['A ', 'cow ', 'and ', 'a ', 'pig ', 'saw ', 'it. ']
   for (const [place, word] of typed.entries()) {
-    const $status = place % 2 ? 'public' : 'invisible'
-    const change = here.admin.patch(project, { $status })
+    const change = here.admin.patch(project, { $admins: place % 2 ? [teacher] : [teacher, 'authors/zoe'] })
     await Promise.all([
       friend.keyboard.type(word, { delay: 50 }),
       page.keyboard.type(` ${place}`, { delay: 50 }),
@@ -64,6 +64,36 @@ test('friends write on together while a teacher changes again and again who else
   const whole = `${typed.join('')}The sea. 0 1 2 3 4 5 6`
   for (const read of [() => textOn(friend), () => textOn(page), stored])
     await eventually(read).toContain(whole)
+})
+
+test('nobody loses their line while a teacher adds people', async () => {
+  const lines: string[] = []
+  page.on('websocket', (line) => lines.push(line.url()))
+  for (const [place, fields] of [{ $admins: [teacher, 'authors/zoe'] }, { $status: 'invisible' }].entries()) {
+    await here.admin.patch(project, fields)
+    await page.keyboard.type(` ${place}`)
+    await eventually(stored).toContain(` ${place}`)
+  }
+  expect(lines).toEqual([])
+  await here.admin.patch(project, { $admins: [teacher] })
+  await eventually(() => lines.length).toBe(1)
+})
+
+test('who only reads along is back at once, however often a teacher throws somebody out', async () => {
+  const friend = await writeNote(here, project)
+  const pauses: number[] = []
+  let closed = 0
+  friend.on('websocket', (line) => {
+    pauses.push(Date.now() - closed)
+    line.on('close', () => (closed = Date.now()))
+  })
+  for (let turn = 0; turn < 10; turn++) {
+    for (const $admins of [[teacher, 'authors/zoe'], [teacher]]) await here.admin.patch(project, { $admins })
+    await page.keyboard.type(` ${turn}.`)
+    await eventually(() => textOn(friend)).toContain(` ${turn}.`)
+  }
+  // each was twice as long as the last, up to five seconds
+  expect(Math.min(...pauses.slice(-3))).toBeLessThan(2000)
 })
 
 test('words written until a password is asked for are stored, and the page goes on behind the question', async () => {

@@ -142,7 +142,7 @@ test('others have their turn while a hundred downloads end with a right', async 
   await expect.poll(() => downloads.every(({ readableLength }) => readableLength > 0)).toBe(true)
 
   await write('[]')
-  notices.emit('folderUpdated', space, { path_to_folder: space, changed_data: { $admins: [] } })
+  notices.emit('rightsEnded', space)
   let turns = 0
   for (; downloads.some(({ destroyed }) => !destroyed); turns++) await nextRound()
   expect(turns).toBeGreaterThan(5)

@@ -4,7 +4,7 @@ import path from 'node:path'
 import type { Response } from 'express'
 import { isWithin, lastSegment, ROOT } from '#common/paths.ts'
 import type { ContentPath } from '#common/records.ts'
-import { onChangedRights } from '../../live/changed-rights.ts'
+import { onEndedRights } from '../../live/changed-rights.ts'
 import { dev } from '../../log/dev-log.ts'
 import { journal } from '../../log/journal.ts'
 import { notices } from '../../notices.ts'
@@ -80,7 +80,7 @@ async function judge(path_to_folder: ContentPath) {
     if (!response.destroyed) await demand().catch(() => response.destroy())
   }
 }
-onChangedRights('Downloads', judge)
+onEndedRights('Downloads', judge)
 // what is still to be read of a former one would be read in this one
 notices.on('folderArrives', (path_to_folder) => {
   for (const [response, { source }] of under_way) if (isWithin(source, path_to_folder)) response.destroy()

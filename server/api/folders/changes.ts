@@ -1,6 +1,8 @@
 import { joinPath, lastSegment, ROOT } from '#common/paths.ts'
 import type { ContentPath } from '#common/records.ts'
+import { mayEndRights } from '../../live/changed-rights.ts'
 import { inBackground } from '../../log/background.ts'
+import { notices } from '../../notices.ts'
 import { demandAdministrator, inTurnOfAdmins, lastAdministratorAmong } from '../../rights/administrators.ts'
 import { admits, admitsNew, may } from '../../rights/allow.ts'
 import { demandOpenMedia } from '../../rights/medias.ts'
@@ -91,11 +93,13 @@ export const updateFolder = action({
     const sets_cover = request.query.cover !== undefined
     if (sets_cover && body.path_to_meta) demandShort(call)
     let path_now = path_to_folder
+    let ends_rights = false
     // also where the cover lands: the topic of its picture may have closed while it was made
     async function admit(path_to_folder: ContentPath) {
       path_now = path_to_folder
       if (sets_cover && body.path_to_meta) await demandMeta(String(body.path_to_meta), caller.person)
       await admitsFields(body, caller)(path_to_folder)
+      ends_rights ||= await mayEndRights(path_to_folder, body)
     }
 
     // a picture comes as a form, which leaves the body empty
@@ -127,6 +131,7 @@ export const updateFolder = action({
         const history = appendUpdated({ path_to_folder: path_now, data, author_path: caller.person })
         inBackground('Failed to append update history', history)
         tellFolderUpdated(path_now, changed_data)
+        if (ends_rights) notices.emit('rightsEnded', path_now)
       },
     }
   },

@@ -1,6 +1,7 @@
 import { CodedError, unless } from '#common/errors.ts'
 import { folderAbove, isAccount, lastSegment, parentPath, ROOT } from '#common/paths.ts'
 import type { ContentPath, Fields } from '#common/records.ts'
+import { notices } from '../../notices.ts'
 import { admits, admitsNew, may, mayOpen } from '../../rights/allow.ts'
 import { admitsFields, demandAddition } from '../../rights/open-lists.ts'
 import { Refusal } from '../../rights/refusal.ts'
@@ -82,7 +83,10 @@ async function move(call: Call, path_to_destination_type: ContentPath) {
     const changed = await store.updateFolder({ path_to_folder, data: new_meta, admit, settle })
     return {
       answer: { copy_folder_path: path_to_folder },
-      afterwards: () => tellFolderUpdated(path_to_folder, changed),
+      afterwards() {
+        tellFolderUpdated(path_to_folder, changed)
+        notices.emit('rightsEnded', path_to_folder)
+      },
     }
   }
   const medias = linkedMedias(call, path_to_destination_type)

@@ -1,6 +1,6 @@
 import { codeOf } from '#common/errors.ts'
 import { isAccount, ROOT } from '#common/paths.ts'
-import { mayEndRights } from '../../live/changed-rights.ts'
+import { concernRights } from '../../live/changed-rights.ts'
 import { storeOpenTexts } from '../../live/text-relay.ts'
 import { dev } from '../../log/dev-log.ts'
 import { demandRight, may, mayOpen, type Right } from '../../rights/allow.ts'
@@ -75,7 +75,7 @@ export const exists: Check = async ({ place: { path_to_folder } }) => {
 export const storeTexts: Check = async (call) => {
   const { path_to_meta, path_to_folder } = call.place
   if (call.request.method === 'PATCH') {
-    if (!mayEndRights(call.body)) return
+    if (!concernRights(call.body)) return
     demandShort(call)
   }
   await storeOpenTexts(path_to_meta || path_to_folder)
