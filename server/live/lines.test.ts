@@ -4,7 +4,9 @@ import { connect, type AddressInfo } from 'node:net'
 import { attach } from 'engine.io'
 import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest'
 import { allowed } from '../store/transfer/unread.ts'
-import { lookAfterLines } from './lines.ts'
+import { WebSocket } from 'ws'
+import { lookAfterLines, socketOf } from './lines.ts'
+import { line_options } from './window-lines.ts'
 
 beforeEach(() => void vi.useFakeTimers())
 afterEach(() => void vi.useRealTimers())
@@ -114,5 +116,28 @@ it('few requests begin at a time, so that thousands of a stranger hold up nobody
   }
   expect(most).toBeLessThan(50)
   for (const socket of sockets) socket.destroy()
+  server.close()
+})
+
+it('tiny messages of a window take turns with all else, and what is left goes with its line', async () => {
+  vi.useRealTimers()
+  const server = createServer()
+  const engine = attach(server, line_options as never)
+  let heard = 0
+  engine.on('connection', (line) => {
+    const socket = socketOf(line)!
+    socket.on('message', () => ++heard === 1 && setImmediate(() => socket.terminate()))
+    socket.on('close', () => server.emit('left'))
+  })
+  await once(server.listen(0), 'listening')
+  const { port } = server.address() as AddressInfo
+  const window = new WebSocket(`ws://localhost:${port}/engine.io/?EIO=4&transport=websocket`)
+  window.on('error', () => {})
+  await once(window, 'open')
+  const left = once(server, 'left')
+  const { _socket: stream } = window as unknown as { _socket: NodeJS.WritableStream }
+  stream.write(Buffer.alloc(60_000, Buffer.from([0x81, 0x81, 0, 0, 0, 0, 0x34])))
+  await left
+  expect(heard).toBeLessThan(10)
   server.close()
 })

@@ -30,10 +30,31 @@ export const most_fragments = 300
 /** Those of a page that it is still there. */
 export const signs = allowance({ free: 100, pause: 1000 })
 
-/** Ten thousand signs fit into each piece that arrives, and would hold up everybody. */
+/** What has come and waits to be taken apart. */
+type Receiver = { _buffers: Buffer[]; _bufferedBytes: number; _headIndex: number }
+
+/** Ten thousand signs fit into each piece that arrives, and would hold up everybody. So would last words. */
 export class SocketOfFewSigns extends WebSocket {
   readonly id = randomUUID()
-  readonly counted = this.on('pong', () => signs.take(this.id) || this.terminate())
+  readonly counted = ['ping', 'pong', 'message'].map((name) =>
+    this.on(name, () => {
+      if (name === 'message' && this.readyState === this.OPEN) return
+      if (!signs.take(this.id)) this.terminate()
+    }),
+  )
+
+  private get receiver() {
+    return (this as unknown as { _receiver?: Receiver })._receiver
+  }
+  get untaken(): number {
+    return this.receiver?._bufferedBytes ?? 0
+  }
+
+  /** By itself, it would still take apart all that has come. */
+  override terminate() {
+    super.terminate()
+    Object.assign(this.receiver ?? {}, { _buffers: [], _bufferedBytes: 0, _headIndex: 0 } satisfies Receiver)
+  }
 }
 
 export const linesOf = (engine: BaseServer) =>
@@ -88,7 +109,11 @@ export function lookAfterLines(engine: BaseServer) {
   })
   engine.on('connection', (line: Socket) => {
     const household = householdOf(line.request)
-    const news = { household, length: () => socketOf(line)?.bufferedAmount ?? 0, drop: () => endLine(line) }
+    const length = () => {
+      const { bufferedAmount = 0, untaken = 0 } = socketOf(line) ?? {}
+      return bufferedAmount + untaken
+    }
+    const news = { household, length, drop: () => endLine(line) }
     unread.add(news)
     line.once('close', () => {
       unread.delete(news)
@@ -105,7 +130,7 @@ export function lookAfterLines(engine: BaseServer) {
   setInterval(look, 1000).unref()
 }
 
-export const socketOf = ({ transport }: Socket) => (transport as { socket?: WebSocket }).socket
+export const socketOf = ({ transport }: Socket) => (transport as { socket?: SocketOfFewSigns }).socket
 
 /** Ends a line at once: a proper end would wait behind what isn't read, and go on reading. */
 export function endLine(line: Socket) {

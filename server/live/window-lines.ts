@@ -31,8 +31,14 @@ const maxBufferedChunks = 100
  */
 class PackedSockets extends WebSocketServer {
   constructor(options: ServerOptions) {
-    const own = { maxFragments: most_fragments, perMessageDeflate: packed, WebSocket: SocketOfFewSigns }
-    super({ ...options, ...own })
+    super({
+      ...options,
+      // one in each round: thousands fit into a piece that arrives, and those of thousands of windows would hold up everybody
+      allowSynchronousEvents: false,
+      maxFragments: most_fragments,
+      perMessageDeflate: packed,
+      WebSocket: SocketOfFewSigns,
+    })
   }
 }
 
