@@ -152,6 +152,29 @@ test('files whose sender’s login ends wait for the next one, though the page o
   api.tokenpath.token_path = ''
 })
 
+test('files wait for the new password of the place, also those that are tried again meanwhile', async () => {
+  const { calls, names } = server()
+  const queue = queueOf({ files: [photo('a'), photo('b')], path })
+  queue.run()
+  await flushPromises()
+  calls[0]!.fail('failed_to_save_file')
+  await flushPromises()
+  queue.retry(queue.uploads.value[0]!)
+  for (const place of [1, 2, 3]) {
+    await flushPromises()
+    calls[place]!.fail('submitted_general_password_is_wrong')
+  }
+  await flushPromises()
+  expect([names(), toasts.length]).toEqual([['a', 'b', 'a', 'a'], 1])
+  hub.emit('socketio.connect', {})
+  for (const place of [4, 5]) {
+    await flushPromises()
+    calls[place]!.answer()
+  }
+  await flushPromises()
+  expect(queue.left_to_send.value).toBe(0)
+})
+
 test('a photo bears the name of whoever chose it, though somebody else has logged in since', async () => {
   const { calls } = server()
   api.tokenpath.token_path = 'authors/ana'

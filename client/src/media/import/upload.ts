@@ -1,8 +1,9 @@
 import { markRaw, reactive } from 'vue'
-import type { ErrorRecord } from '#common/errors.ts'
+import { codeOf, type ErrorRecord } from '#common/errors.ts'
 import { lastSegment } from '#common/paths.ts'
 import type { Fields, FileRecord } from '#common/records.ts'
 import { api } from '@/core/api.ts'
+import { refusals_of_password } from '@/core/api/login.ts'
 import type { Followed } from '@/core/folders/follow-path.ts'
 import { t } from '@/core/i18n/index.ts'
 import { saveBeforeReload } from '@/core/page/late.ts'
@@ -125,9 +126,10 @@ export function createUpload({
   }
 
   function fail(error: ErrorRecord) {
-    // whoever sends it may log in again
-    upload.status = isOwn(upload) ? 'error' : 'waiting'
-    if (is_quiet || !isOwn(upload)) return
+    // whoever sends it may log in again, or is asked for the new password of the place
+    const waits_for_login = !isOwn(upload) || refusals_of_password.includes(codeOf(error))
+    upload.status = waits_for_login ? 'waiting' : 'error'
+    if (is_quiet || waits_for_login) return
     if (error.code === 'file_size_limit_exceeded') toast.error(explainUpload(error)!, { delay: 6000 })
     else toast.error(`${t('media_couldnt_be_sent')}\n${explainUpload(error) ?? file.name}`)
   }

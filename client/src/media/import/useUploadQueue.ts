@@ -2,7 +2,6 @@ import { computed, onScopeDispose, ref } from 'vue'
 import type { ContentPath, Fields } from '#common/records.ts'
 import { followPath } from '@/core/folders/follow-path.ts'
 import { keepSending } from '@/core/page/sending.ts'
-import { isOwn } from '@/core/rights.ts'
 import { createUpload, type Upload } from './upload.ts'
 
 /** Sends files to a folder one after another, each on a row that can be skipped or tried again. */
@@ -45,7 +44,7 @@ export function useUploadQueue({
       const next = uploads.value.find(({ id, status }) => status === 'waiting' && !on_their_way.has(id))
       if (!next) return
       await send(next)
-      if (next.status === 'waiting' && !isOwn(next)) return
+      if (next.status === 'waiting' && uploads.value.includes(next)) return
     }
   }
 
@@ -61,5 +60,8 @@ export function useUploadQueue({
   // The page of a private project ends with a login: the files go on without their rows.
   onScopeDispose(run)
 
-  return { uploads, added, left_to_send, run, retry: send, remove, stop }
+  /** Outside the queue, which takes it back should it have to wait for a login. */
+  const retry = (upload: Upload) => send(upload).then(run)
+
+  return { uploads, added, left_to_send, run, retry, remove, stop }
 }
