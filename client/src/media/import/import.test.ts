@@ -231,19 +231,25 @@ test('a file whose answer got lost is found, unless it came by another upload', 
   expect(await calls[2]!.patience!.findArrived!()).toBeUndefined()
 })
 
-test('a file is found that arrived after this page had last read its folder', async () => {
+test('a film is found that arrived after this page had last read its folder, once the server tells its size', async () => {
   const { calls } = server()
-  const files: FileRecord[] = []
+  const film = (name: string): FileRecord => ({
+    $path: `${path}/${name}.meta.txt`,
+    $media_filename: name,
+    $date_created: new Date(5).toISOString(),
+  })
+  const of_classmate = { ...film('a'), $infos: { size: 7 } }
+  const own = { ...film('b'), $infos: { size: 5 } }
+  const reads = [[], [film('a'), film('b')], [of_classmate, film('b')], [of_classmate, own]]
   vi.spyOn(http, 'get').mockImplementation(async () => ({
     status: 200,
     headers: {},
-    data: { $path: path, $files: [...files] } as never,
+    data: { $path: path, $files: reads.shift() } as never,
   }))
   await api.getFolder({ path })
   queueOf({ files: [photo('a', 5)], path }).run()
   await flushPromises()
-  files.push({ $path: `${path}/a.meta.txt`, $infos: { size: 5 }, $date_created: new Date(5).toISOString() })
-  expect(await calls[0]!.patience!.findArrived!()).toMatchObject({ meta_filename: 'a.meta.txt' })
+  expect(await calls[0]!.patience!.findArrived!()).toMatchObject({ meta_filename: 'b.meta.txt' })
   calls[0]!.answer()
   await flushPromises()
 })

@@ -94,7 +94,7 @@ export function createUpload({
   }
 
   /** The server may have been ended before it could answer; sent again, the file would be there twice. */
-  async function findArrived() {
+  async function findArrived(): Promise<unknown> {
     const now = { path: pathNow(), as_stored: true, patience: {} }
     const folder = await api.getFolder(now).catch(() => undefined)
     // What was recorded here is stored with another index, under a name of its own. Two phones may give two photos of one
@@ -102,11 +102,15 @@ export function createUpload({
     const is_recorded = ['capture', 'make'].includes(String(additional_meta?.$origin))
     const uploaded_meta = folder?.$files?.find(
       ({ $path, $infos, $date_created, $media_filename }) =>
-        ($infos?.size === file.size || (is_recorded && $media_filename === file.name)) &&
+        ($infos?.size === file.size ||
+          ($media_filename && !$infos) ||
+          (is_recorded && $media_filename === file.name)) &&
         $date_created &&
         +new Date($date_created) === file.lastModified &&
         !isTaken(lastSegment($path)),
     )
+    // after a restart, the server looks into a film before it tells the size
+    if (uploaded_meta && !uploaded_meta.$infos) return findArrived()
     return uploaded_meta && { uploaded_meta, meta_filename: lastSegment(uploaded_meta.$path) }
   }
 
