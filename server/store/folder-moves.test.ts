@@ -868,7 +868,8 @@ test('the purge empties bins of what is older than 30 days', async () => {
   await put('_bin/root-file', 99 * day)
   await put('spaces/s/old-file', 99 * day)
   await put(path.relative(getPathToUserContent('.'), asideIn(getPathToUserContent('spaces/s'))), 2 * day)
-  await put('spaces/s/.aside-of-a-server-that-was-killed', 0)
+  for (const place of ['spaces/s', 'thumbs/spaces/s'])
+    await put(`${place}/.aside-of-a-server-that-was-killed`, 0)
   await symlink(getPathToUserContent('_bin'), getPathToUserContent('spaces/s/_bin'))
   const removeThumbs = vi.spyOn(mediaMaker, 'removeFolderThumbs')
   await binCleanup.cleanupBins()
@@ -878,6 +879,7 @@ test('the purge empties bins of what is older than 30 days', async () => {
   expect(await namesIn(`${projects}/trip/_bin`)).toEqual([])
   expect(await namesIn('_bin')).toEqual(['root-file'])
   expect(await namesIn('spaces/s')).toEqual(['_bin', 'meta.txt', 'old-file', 'projects'])
+  expect(await namesIn('thumbs/spaces/s')).toEqual([])
 })
 
 test('second versions that a sync program made of a meta file are named in the log', async () => {

@@ -51,6 +51,8 @@ async function cleanupBins({ keeps_bins = false } = {}) {
     nameConflicts(runtime.pathToUserContent, entries)
     for (const { name } of entries) await removeRest(runtime.pathToUserContent, name, now)
     for (const root of roots) await findBins(path.join(runtime.pathToUserContent, root), now, bins)
+    // thumbnails are made aside, too; those of what is in a bin go with it
+    await findBins(path.join(runtime.pathToUserContent, 'thumbs'), now, [])
     dev.logverbose(`Found ${bins.length} bin folder(s) to check`)
 
     let removed = 0
