@@ -11,6 +11,7 @@ import { addFileToFolder, getFileWhereItIs } from '../store/file.ts'
 import { followFolders } from '../store/folder.ts'
 import { slug } from '../store/records/names.ts'
 import { discard } from '../store/disk/patience.ts'
+import { giveWay } from '../store/disk/slices.ts'
 import { createUniqueFolderInCache } from '../store/disk/work-folder.ts'
 import { isPage, placesFor } from './places.ts'
 import { recipes } from './recipes.ts'
@@ -94,6 +95,7 @@ export class Exporter {
         await clearUp()
         const work_folder = await createUniqueFolderInCache(name)
         left_over.push(work_folder)
+        await giveWay()
         const instructions = this.#read((value) => (typeof value === 'string' ? this.#now(value) : value))
         const produced = await follow(this.#job(work_folder), instructions)
         // pages come in a folder of their own
