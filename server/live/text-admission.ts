@@ -32,10 +32,8 @@ export async function refusalFor(id: string, credentials: Credentials): Promise<
   }
 }
 
-/** What the file keeps of a text now, and since when there is one; nothing when it can't be read. */
-export async function storedText(id: string) {
+/** What the file keeps of a text now; nothing when it can't be read. */
+export async function storedText(id: string): Promise<string | undefined> {
   const file = await getFileNow({ path_to_meta: fileOfSharedText(id)! }).catch(() => undefined)
-  return file?.$content === undefined
-    ? undefined
-    : { text: file.$content, since: JSON.stringify(file.$date_uploaded) }
+  return file?.$content
 }

@@ -261,21 +261,17 @@ describe('a shared text', () => {
     expect(textOf((await edit()).doc)).toBe('The sea is deep\n')
   })
 
-  it.each<[string, () => unknown]>([
+  it.each<[string, () => void]>([
     ['file', () => notices.emit('fileRemoved', project, { path_to_folder: project, path_to_meta: poem })],
     ['project', () => notices.emit('folderLeft', project)],
-    // by hand, or just before the server was killed
-    [
-      'folder',
-      () => store(poem, '"$media_filename" = "poem.txt"\n"$date_uploaded" = 2027-01-02T08:00:00.000Z'),
-    ],
+    // the server didn't hear of it, and a copy has the same words and dates
+    ['project by hand', () => notices.emit('folderArrives', project)],
   ])('of a %s that was removed is read by nobody who makes the same again', async (_what, remove) => {
     const { doc } = await edit()
     await create(doc, 'A secret\n')
     await leaveAll()
     sweep()
-    await remove()
-    cache.deleteBelow({ path: project })
+    remove()
     expect((await edit()).doc.type).toBeNull()
   })
 

@@ -217,11 +217,11 @@ export function serverRTC(server: Server) {
     if (refusal) return end(writer, refusal)
     if (await hasMoved(address)) return end(writer, closings.removed)
     await inFairTurn(writer, () => texts.get(id))
-    const stored = await storedText(id)
-    if (!stored) return end(writer, try_again_later)
+    const text = await storedText(id)
+    if (text === undefined) return end(writer, try_again_later)
     // their right may have ended meanwhile
     if (socket.readyState !== socket.OPEN) return
-    if (!isEdited(id)) texts.open(id, stored)
+    if (!isEdited(id)) texts.open(id, text)
     writer.is_in = true
     const agent = relay.listen(streamOf(writer))
     agent.custom = { document: id, end: (code: number) => end(writer, code) }
@@ -279,7 +279,11 @@ export function serverRTC(server: Server) {
     else texts.forgetWithin(from)
   })
   // people also rename a folder by hand, and whoever stayed would bring its text into that of the next one
-  notices.on('folderArrives', (path) => endAt(path))
+  notices.on('folderArrives', (path) => {
+    endAt(path)
+    // what was written in one that somebody removed by hand, or just before the server was killed
+    texts.forgetWithin(path)
+  })
   notices.on('textComes', (path_to_meta, text) => texts.noteComing(sharedTextId(path_to_meta), text))
   notices.on('textStored', (path_to_meta, text, is_shared) => {
     const id = sharedTextId(path_to_meta)

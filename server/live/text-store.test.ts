@@ -53,7 +53,7 @@ it('makes the changes of a text that rests once more for the first who opens it,
   const repeated = vi.spyOn(type, 'apply')
   const applied = Array.from({ length: 3 }, () => {
     texts.rest(new Set())
-    texts.open('a', { text: 'as it is stored' })
+    texts.open('a', 'as it is stored')
     expect(texts.get('a').snapshot).toMatchObject({ v, data: { ops: [{ insert: text }] } })
     return repeated.mock.calls.length
   })

@@ -21,11 +21,10 @@ type Line = Snapshot | Operation | Stored
 const isText = (line: Line): line is Snapshot => 'data' in line
 const isNumbered = (line: Line): line is Snapshot | Operation => 'v' in line
 
-/** Digests of what was last stored of a text, and of what was to be; and since when there is its file. */
+/** Digests of what was last stored of a text, and of what was to be. */
 interface Stored {
   stored?: string
   coming?: string
-  since?: string
 }
 
 interface SharedDocument extends Stored {
@@ -55,7 +54,7 @@ const all_texts = 150_000_000
 const most_repeated = 20_000_000
 
 /** What the log notes of a text as a whole. */
-const wholeOf = ({ snapshot, stored, coming, since }: SharedDocument) => [snapshot, { stored, coming, since }]
+const wholeOf = ({ snapshot, stored, coming }: SharedDocument) => [snapshot, { stored, coming }]
 
 const shortest_piece = '{"retain":1}'.length
 /** Each is compared with all that was missed, and made anew. */
@@ -99,16 +98,13 @@ export class TextStore extends ShareDB.DB {
     this.log = log
   }
 
-  /**
-   * To be called for the first who comes: whoever changed the file meanwhile did not see the document, and whoever made another
-   * one in its place must not read it.
-   */
-  open(id: string, { text, since }: { text: string; since?: string }) {
+  /** To be called for the first who comes: whoever changed the file meanwhile did not see the document. */
+  open(id: string, text: string) {
     const now = digestOf(text)
-    const known = this.get(id)
-    if (since === known.since && (now === known.stored || now === known.coming)) return
+    const { stored, coming } = this.get(id)
+    if (now === stored || now === coming) return
     this.forget(id)
-    Object.assign(this.get(id), { stored: now, since })
+    this.get(id).stored = now
   }
 
   /** Takes note of what is stored of a text that people write, or wrote a moment ago. */
