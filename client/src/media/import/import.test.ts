@@ -249,7 +249,12 @@ test('a film is found that arrived after this page had last read its folder, onc
   await api.getFolder({ path })
   queueOf({ files: [photo('a', 5)], path }).run()
   await flushPromises()
-  expect(await calls[0]!.patience!.findArrived!()).toMatchObject({ meta_filename: 'b.meta.txt' })
+  const found = calls[0]!.patience!.findArrived!()
+  await flushPromises()
+  // a class that asked without a pause would keep the server from looking
+  expect(reads).toHaveLength(2)
+  await vi.advanceTimersByTimeAsync(5000)
+  expect(await found).toMatchObject({ meta_filename: 'b.meta.txt' })
   calls[0]!.answer()
   await flushPromises()
 })

@@ -9,6 +9,7 @@ import { t } from '@/core/i18n/index.ts'
 import { saveBeforeReload } from '@/core/page/late.ts'
 import { isOwn } from '@/core/rights.ts'
 import { toast } from '@/core/telling/toasts.ts'
+import { wait } from '@/core/values/wait.ts'
 import { explainUpload } from './explain-upload.ts'
 
 /** The names are keys of the texts that tell them. */
@@ -110,7 +111,7 @@ export function createUpload({
         !isTaken(lastSegment($path)),
     )
     // after a restart, the server looks into a film before it tells the size
-    if (uploaded_meta && !uploaded_meta.$infos) return findArrived()
+    if (uploaded_meta && !uploaded_meta.$infos) return wait(2000).then(findArrived)
     return uploaded_meta && { uploaded_meta, meta_filename: lastSegment(uploaded_meta.$path) }
   }
 
