@@ -1,9 +1,11 @@
 import { computed } from 'vue'
+import { codeOf } from '#common/errors.ts'
 import type { ContentPath, FolderRecord, People, RightsFields, SystemFields } from '#common/records.ts'
 import type { SchemaItem } from '#common/schema.ts'
 import { folderLine, parentPath, ROOT } from '#common/paths.ts'
 import { canAdmin, canContribute, canSee, isInstanceAdmin, type Standing } from '#common/rights.ts'
 import { api } from './api.ts'
+import { refusals_of_password } from './api/login.ts'
 import { app_infos } from './page/app-infos.ts'
 
 /** The account that is logged in; nothing for a visitor. */
@@ -14,6 +16,10 @@ export const connected_as = computed(() => {
 
 /** Whether this was made by whoever is logged in, or by nobody known: on a shared tablet, the page may outlast a login. */
 export const isOwn = ({ by }: { by?: ContentPath }) => !by || by === api.tokenpath.token_path
+
+/** Whether what was refused goes once its maker has logged in again, or has given the new password of the place. */
+export const waitsForLogin = (made: { by?: ContentPath }, error: unknown) =>
+  !isOwn(made) || refusals_of_password.includes(codeOf(error))
 
 const instance = app_infos.instance_meta
 

@@ -10,7 +10,7 @@ import { hub } from '@/core/hub.ts'
 import { t } from '@/core/i18n/index.ts'
 import { keepPage } from '@/core/page/hold-page.ts'
 import { keepSending } from '@/core/page/sending.ts'
-import { isOwn } from '@/core/rights.ts'
+import { isOwn, waitsForLogin } from '@/core/rights.ts'
 import { explain } from '@/core/telling/explain.ts'
 import { isFinal } from '@/core/telling/missing.ts'
 import { toast } from '@/core/telling/toasts.ts'
@@ -78,8 +78,7 @@ function createQueue(first_path: ContentPath) {
         waiting.value = waiting.value.slice(1)
       } catch (error) {
         const code = codeOf(error)
-        if (!isOwn(waiting.value[0])) {
-          // whoever took them may log in again
+        if (waitsForLogin(waiting.value[0], error)) {
           is_stuck.value = true
         } else if (!isFinal(code)) {
           is_stuck.value = true

@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { effectScope, ref } from 'vue'
 import { api } from '@/core/api.ts'
 import { hub } from '@/core/hub.ts'
+import { toast } from '@/core/telling/toasts.ts'
 import { readList } from './images-list.ts'
 import { beginAnimation, queueOf } from './picture-queue.ts'
 import type { Picture } from './useAnimation.ts'
@@ -54,6 +55,16 @@ test('pictures are listed in the order in which they were taken, also when one h
   const settled = queue.settled()
   await vi.advanceTimersByTimeAsync(5000)
   expect([await settled, names()]).toEqual([true, ['of another tablet', '1', '2', '3', '4']])
+
+  // whoever is asked for the new password of the place hears of nothing else
+  const tell = vi.spyOn(toast, 'error')
+  uploadFile.mockRejectedValueOnce({ code: 'no_general_password_submitted' })
+  queue.add(new Blob(['5']))
+  await vi.advanceTimersByTimeAsync(5000)
+  expect([queue.waiting.length, tell.mock.calls]).toEqual([1, []])
+  hub.emit('socketio.connect', {})
+  await vi.advanceTimersByTimeAsync(5000)
+  expect(names().at(-1)).toBe('5')
 })
 
 test('the first pictures begin one animation, also when the folder is there before the picture', async () => {

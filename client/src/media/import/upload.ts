@@ -1,13 +1,12 @@
 import { markRaw, reactive } from 'vue'
-import { codeOf, type ErrorRecord } from '#common/errors.ts'
+import type { ErrorRecord } from '#common/errors.ts'
 import { lastSegment } from '#common/paths.ts'
 import type { Fields, FileRecord } from '#common/records.ts'
 import { api } from '@/core/api.ts'
-import { refusals_of_password } from '@/core/api/login.ts'
 import type { Followed } from '@/core/folders/follow-path.ts'
 import { t } from '@/core/i18n/index.ts'
 import { saveBeforeReload } from '@/core/page/late.ts'
-import { isOwn } from '@/core/rights.ts'
+import { waitsForLogin } from '@/core/rights.ts'
 import { toast } from '@/core/telling/toasts.ts'
 import { wait } from '@/core/values/wait.ts'
 import { explainUpload } from './explain-upload.ts'
@@ -131,10 +130,8 @@ export function createUpload({
   }
 
   function fail(error: ErrorRecord) {
-    // whoever sends it may log in again, or is asked for the new password of the place
-    const waits_for_login = !isOwn(upload) || refusals_of_password.includes(codeOf(error))
-    upload.status = waits_for_login ? 'waiting' : 'error'
-    if (is_quiet || waits_for_login) return
+    upload.status = waitsForLogin(upload, error) ? 'waiting' : 'error'
+    if (is_quiet || upload.status === 'waiting') return
     if (error.code === 'file_size_limit_exceeded') toast.error(explainUpload(error)!, { delay: 6000 })
     else toast.error(`${t('media_couldnt_be_sent')}\n${explainUpload(error) ?? file.name}`)
   }

@@ -4,7 +4,7 @@ import type { ContentPath } from '#common/records.ts'
 import { api } from '@/core/api.ts'
 import { followPath, onePerPath } from '@/core/folders/follow-path.ts'
 import { keepSending } from '@/core/page/sending.ts'
-import { isOwn } from '@/core/rights.ts'
+import { waitsForLogin } from '@/core/rights.ts'
 import { isFinal } from '@/core/telling/missing.ts'
 import { tellOnce } from '@/core/telling/tell-failure.ts'
 import type { DrawingChange } from '@/map/shapes/drawings.ts'
@@ -31,7 +31,7 @@ function createQueue(first_path: ContentPath) {
     try {
       while (isWaiting()) await send(changes.value)
     } catch (error) {
-      if (!isOwn({ by })) return // whoever drew it may log in again
+      if (waitsForLogin({ by }, error)) return
       tellOnce(error)
       // a full view has room again once somebody removes a drawing
       if (isFinal(codeOf(error)) && codeOf(error) !== 'record_too_long') changes.value = []
