@@ -1,6 +1,6 @@
 import { personal_fields } from '#common/notices.ts'
-import { isWithin, ROOT } from '#common/paths.ts'
-import type { ContentPath, Fields } from '#common/records.ts'
+import { isWithin, parentPath, ROOT } from '#common/paths.ts'
+import type { ContentPath, Fields, FileRecord } from '#common/records.ts'
 import { giveWay } from '../store/disk/slices.ts'
 import type { HistoryEntry } from '../store/history.ts'
 import { may } from './allow.ts'
@@ -74,6 +74,17 @@ export async function shownTo<Record extends Fields>(
   const seen = visibleTo({ person }, records)
   return seen === records ? records : visibleTo(await readerOf(person), records)
 }
+
+/** What somebody has made, at its place as they know it, if its folder went meanwhile to where they have no right. */
+export const asKnown = (
+  file: Readonly<FileRecord>,
+  path_to_meta: ContentPath,
+  admit: (path_to_folder: ContentPath) => Promise<void>,
+): Promise<Readonly<FileRecord>> =>
+  admit(parentPath(file.$path)).then(
+    () => file,
+    () => ({ ...file, $path: path_to_meta }),
+  )
 
 /** The entry of a history as those may read it who only look after the folder. */
 export function withoutPersonal(entry: HistoryEntry): HistoryEntry {

@@ -163,7 +163,7 @@ test('a film whose project moves before all its parts were read is made at the n
   expect((await task.start()).$path).toBe(`${path_to_destination_type}/trip/video_assemblage.mp4.meta.txt`)
 })
 
-test('nothing is made of a folder that went to where whoever asked has no right', async () => {
+test('nothing is made of a folder that went to where whoever asked has no right, nor said of its place', async () => {
   const path_to_folder = 'spaces/atelier/projects/diary'
   await createFolder({ path_to_type: 'spaces/atelier/projects', data: { requested_slug: 'diary' } })
   await createFolder({ path_to_type: 'spaces', data: { requested_slug: 'closed' } })
@@ -171,11 +171,14 @@ test('nothing is made of a folder that went to where whoever asked has no right'
     ...{ path_to_folder, folder_to_export_to: project },
     instructions: { recipe: 'optimize_media', base_media_path: mask },
     async admit(path) {
-      if (path.startsWith('spaces/closed/')) throw new Error('not allowed')
+      if (path.startsWith('spaces/closed/')) throw new Error(`not allowed in ${path}`)
     },
   })
+  const told = vi.fn()
+  notices.once('taskEnded', told)
   await moveFolder({ path_to_folder, path_to_destination_type: 'spaces/closed/projects' })
   await expect(task.start()).rejects.toThrow('not allowed')
+  expect(JSON.stringify(told.mock.calls)).toMatch(/failed(?!.*closed)/)
 })
 
 test('nobody gets what was written in a folder after it was closed to them', async () => {

@@ -7,6 +7,7 @@ import type { ContentPath, Fields, FileRecord } from '#common/records.ts'
 import { dev } from '../log/dev-log.ts'
 import { copyAllThumbsForFile, fullPathTo } from '../media/thumbs/thumb-files.ts'
 import { notices } from '../notices.ts'
+import { asKnown } from '../rights/shown.ts'
 import { addFileToFolder, getFileWhereItIs } from '../store/file.ts'
 import { followFolders } from '../store/folder.ts'
 import { slug } from '../store/records/names.ts'
@@ -63,16 +64,20 @@ export class Exporter {
    */
   async start(): Promise<FileRecord> {
     try {
-      const file = await getFileWhereItIs(this.#folders, await this.#makeFile())
-      this.#tellEnd({ task_id: this.id, event: 'completed', message: { file } })
+      const path_to_meta = await this.#makeFile()
+      const file = await getFileWhereItIs(this.#folders, path_to_meta)
+      const known = await asKnown(file, path_to_meta, async (path) => this.admit?.(path))
+      this.#tellEnd({ task_id: this.id, event: 'completed', message: { file: known } })
       return file
     } catch (error) {
       const info = error instanceof Error ? error.message : String(error)
       dev.error(`An error happened: ${info}`)
+      // it may name the place where the folder went, which is closed to whoever asked
+      const told = await this.#demandRight().then(() => info, codeOf)
       if (!ending)
         this.#tellEnd({
           ...{ task_id: this.id, event: 'failed' },
-          message: { info, code: reasonOf(error), err_infos: (error as ErrorRecord).err_infos },
+          message: { info: told, code: reasonOf(error), err_infos: (error as ErrorRecord).err_infos },
         })
       throw error
     }

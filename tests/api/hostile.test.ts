@@ -313,15 +313,18 @@ it('an account from an archive takes no more room than a profile', async () => {
     )
 })
 
+function endlessDrawing() {
+  const blur =
+    '<filter id="b" x="-1" y="-1" width="3" height="3"><feGaussianBlur stdDeviation="300"/></filter>'
+  const shapes = '<rect width="4000" height="4000" filter="url(#b)"/>'.repeat(4000)
+  return `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 4000 4000">${blur}${shapes}</svg>`
+}
+
 it('a drawing that never ends hides no list and keeps no project', async () => {
   const title = fresh('Drawing')
   const { body } = await admin.post(`${space}/projects/_create`, { title, $status: 'public' })
   const drawing = `${space}/projects/${body.new_folder_slug}`
-  const blur =
-    '<filter id="b" x="-1" y="-1" width="3" height="3"><feGaussianBlur stdDeviation="300"/></filter>'
-  const shapes = '<rect width="4000" height="4000" filter="url(#b)"/>'.repeat(4000)
-  const svg = `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 4000 4000">${blur}${shapes}</svg>`
-  const upload = admin.upload(`${drawing}/_upload`, 'endless.svg', svg)
+  const upload = admin.upload(`${drawing}/_upload`, 'endless.svg', endlessDrawing())
   await expect.poll(async () => (await admin.get(drawing)).body.$files.length).toBe(1)
   await admin.patch(drawing, { $preview: 'endless.svg.meta.txt' })
   const first = await Promise.race([admin.get(`${space}/projects`), upload])
@@ -329,6 +332,21 @@ it('a drawing that never ends hides no list and keeps no project', async () => {
   // it ends with its project, and so does the upload that waits for it
   expect((await admin.delete(drawing)).body).toEqual({ status: 'ok' })
   await upload
+})
+
+it('whoever still waits for a picture does not hear that its project went where they may not look', async () => {
+  const make = async (type: string, fields: object) => {
+    const { body } = await admin.post(`${type}/_create`, { title: fresh('Walk'), ...fields })
+    return `${type}/${body.new_folder_slug}`
+  }
+  const walk = await make(`${space}/projects`, { $status: 'public', $contributors: 'everyone' })
+  const hidden = await make('spaces', { $status: 'private' })
+  const upload = stranger.upload(`${walk}/_upload`, 'endless.svg', endlessDrawing())
+  await expect.poll(async () => (await admin.get(walk)).body.$files.length).toBe(1)
+  const move = { path_to_destination_type: `${hidden}/projects`, remove_source: true }
+  const moved = await admin.post(`${walk}/_copy`, move)
+  expect((await upload).body.uploaded_meta.$path).toBe(`${walk}/endless.svg.meta.txt`)
+  await admin.delete(moved.body.copy_folder_path)
 })
 
 it('no file that somebody adds to the place takes the address of a page', async () => {

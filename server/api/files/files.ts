@@ -7,7 +7,7 @@ import { notices } from '../../notices.ts'
 import { admits, may } from '../../rights/allow.ts'
 import { admitsChange } from '../../rights/messages.ts'
 import { Refusal } from '../../rights/refusal.ts'
-import { shownTo } from '../../rights/shown.ts'
+import { asKnown, shownTo } from '../../rights/shown.ts'
 import * as store from '../../store/file.ts'
 import { followFolders } from '../../store/folder.ts'
 import { textOf } from '../../store/records/memory.ts'
@@ -28,13 +28,9 @@ export const uploadFile = action({
     const { path_to_folder } = call.place
     const admin_meta = signed(path_to_folder, caller.person)
     const folders = followFolders()
+    const admit = admits('contribute', caller)
     const { meta_filename } = await store
-      .importFile({
-        path_to_folder,
-        req: request,
-        admin_meta,
-        admit: admits('contribute', caller),
-      })
+      .importFile({ path_to_folder, req: request, admin_meta, admit })
       .catch((error) => {
         if (error instanceof Refusal) throw error
         if (codeOf(error) === 'upload_aborted') {
@@ -43,12 +39,13 @@ export const uploadFile = action({
         }
         throw codeOf(error) === 'unknown_error' ? new CodedError('upload_failed', String(error)) : error
       })
-    const uploaded_meta = await store.getFileWhereItIs(folders, joinPath(path_to_folder, meta_filename))
-    const arrived_in = parentPath(uploaded_meta.$path)
+    const path_to_meta = joinPath(path_to_folder, meta_filename)
+    const file = await store.getFileWhereItIs(folders, path_to_meta)
+    const arrived_in = parentPath(file.$path)
     return {
-      answer: { uploaded_meta, meta_filename },
-      details: { path_to_folder: arrived_in, file_title: uploaded_meta.title || meta_filename },
-      afterwards: () => tellFileCreated(arrived_in, uploaded_meta),
+      answer: { uploaded_meta: await asKnown(file, path_to_meta, admit), meta_filename },
+      details: { path_to_folder: arrived_in, file_title: file.title || meta_filename },
+      afterwards: () => tellFileCreated(arrived_in, file),
     }
   },
 })
