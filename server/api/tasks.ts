@@ -5,7 +5,7 @@ import { dev } from '../log/dev-log.ts'
 import { journal } from '../log/journal.ts'
 import { publicAddress } from '../public-address.ts'
 import { admits, type Right } from '../rights/allow.ts'
-import { demandOpenMedias, demandPresentMedias } from '../rights/medias.ts'
+import { demandOpenMedias, demandPresentMedias, pathsIn } from '../rights/medias.ts'
 import { Refusal } from '../rights/refusal.ts'
 import { withMedias } from '../store/disk/removed.ts'
 import { updateFolder } from '../store/folder.ts'
@@ -57,12 +57,12 @@ function demandRoomFor(wish: Wish) {
 async function startTask(call: Call, { event, finish, right, instructions, ...wish }: Start) {
   const { caller, request, response } = call
   const { path_to_folder } = call.place
-  const text = JSON.stringify(instructions)
   const admit = admits(right, caller)
-  const demandMedias = () => demandOpenMedias(JSON.parse(text), caller.person)
+  const medias = pathsIn(instructions)
+  const demandMedias = () => demandOpenMedias(medias, caller.person)
   await demandMedias()
   await admit(wish.folder_to_export_to)
-  await demandPresentMedias(instructions)
+  await demandPresentMedias(medias)
   const additional_meta = {
     ...unsigned(wish.folder_to_export_to, asRecord(instructions.additional_meta)),
     ...signed(wish.folder_to_export_to, caller.person),
@@ -70,7 +70,7 @@ async function startTask(call: Call, { event, finish, right, instructions, ...wi
   // What is printed leads readers to where people are, and not to where the server finds itself.
   const public_address = publicAddress(request.get('origin'))
   const { from, person } = caller
-  const waiting = { from, person, length: EACH + text.length }
+  const waiting = { from, person, length: EACH + JSON.stringify(instructions).length }
   demandRoomFor(waiting)
   wishes.add(waiting)
   const task = new Exporter({

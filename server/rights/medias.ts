@@ -28,8 +28,7 @@ export async function demandOpenMedia(path: ContentPath, person: ContentPath | u
 const most_paths = 20_000
 
 /** The texts of a task's instructions, however deep in them, that may name medias. */
-async function pathsIn(instructions: unknown): Promise<ContentPath[]> {
-  await giveWay()
+export function pathsIn(instructions: unknown): ContentPath[] {
   const paths = new Set<ContentPath>()
   JSON.stringify(instructions, (_name, value) => {
     if (typeof value === 'string' && value.length < 10_000) paths.add(value.replace(/^\//, ''))
@@ -39,10 +38,10 @@ async function pathsIn(instructions: unknown): Promise<ContentPath[]> {
   return [...paths]
 }
 
-/** The same for all medias that a task names: to be asked again when it begins and lands, which may be hours later. */
-export async function demandOpenMedias(instructions: unknown, person: ContentPath | undefined) {
+/** The same for all that a task names: to be asked again when it begins and lands, which may be hours later. */
+export async function demandOpenMedias(paths: ContentPath[], person: ContentPath | undefined) {
   const isClosed = (path: ContentPath) => isChat(parentPath(path)) || path.split('/').includes(binName())
-  for (const path of (await pathsIn(instructions)).filter(isClosed)) {
+  for (const path of paths.filter(isClosed)) {
     await giveWay()
     await demandOpenMedia(path, person).catch((error) => {
       // words such as `chats/cows/pigs` only look like one, unless the disk takes `cows` for `Cows`
@@ -51,8 +50,8 @@ export async function demandOpenMedias(instructions: unknown, person: ContentPat
   }
 }
 
-export async function demandPresentMedias(instructions: unknown) {
-  for (const path of await pathsIn(instructions)) {
+export async function demandPresentMedias(paths: ContentPath[]) {
+  for (const path of paths) {
     await giveWay()
     // it may still lie in its place, for films that began before
     if (path.includes('/') && isOnDisk(path, isRemoved))

@@ -4,7 +4,7 @@ import { setTimeout as pause } from 'node:timers/promises'
 import type { Request, Response } from 'express'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { guard } from './guard.ts'
-import { demandOpenMedias, demandPresentMedias } from '../rights/medias.ts'
+import { demandOpenMedias, demandPresentMedias, pathsIn } from '../rights/medias.ts'
 import { runtime } from '../runtime.ts'
 import { binCleanup } from '../store/disk/bin-cleanup.ts'
 import { withMedias } from '../store/disk/removed.ts'
@@ -93,7 +93,7 @@ test('a film that is being made keeps its medias to the end', async () => {
     await removeFile({ path_to_meta })
     expect(await readFile(photo(), 'utf8')).toBe('photo')
     expect(opens(`/${path_to_folder}/a.jpg`)).toBe(false)
-    const another = demandPresentMedias({ base_media_path: `/${path_to_folder}/a.jpg` })
+    const another = demandPresentMedias(pathsIn({ base_media_path: `/${path_to_folder}/a.jpg` }))
     await expect(another).rejects.toMatchObject({ code: 'media_is_missing' })
   })
   await binCleanup.cleanupBins()
@@ -107,7 +107,7 @@ test('no film shows what was removed, also where the disk takes other names for 
   runtime.pathToUserContent += '/' // a disk is looked at once
   const others = ['S', 's. ', 's\u200d']
   for (const other of others) await symlink('s', getPathToUserContent(`spaces/${other}`))
-  const use = (base_media_path: string) => demandOpenMedias({ base_media_path }, undefined)
+  const use = (base_media_path: string) => demandOpenMedias(pathsIn({ base_media_path }), undefined)
   for (const space of ['s', ...others])
     await expect(use(`spaces/${space}/projects/p/_bin/a.jpg`)).rejects.toThrow()
   await use('chats/cows/pigs')
@@ -115,7 +115,7 @@ test('no film shows what was removed, also where the disk takes other names for 
 
 test('whoever names thousands of medias for a film holds up nobody', async () => {
   const named = (count: number) => Array.from({ length: count }, (_, place) => `chats/cows/${place}`)
-  await expect(demandOpenMedias(named(100_000), undefined)).rejects.toMatchObject({ code: 'record_too_long' })
+  expect(() => pathsIn(named(100_000))).toThrow('so many medias')
   let rounds = 0
   const counting = setInterval(() => rounds++, 1)
   await demandOpenMedias(named(10_000), undefined)
