@@ -1,4 +1,5 @@
 import { beforeEach, describe, expect, it, vi } from 'vitest'
+import { HttpError } from './api/http.ts'
 import { http } from './api.ts'
 import { app_infos } from './page/app-infos.ts'
 import { fakeServer, Refusal } from './fake-server.ts'
@@ -159,7 +160,7 @@ describe('who asks', () => {
 })
 
 it('asks once whether a login still counts when changes are refused, and says which of the two it is', async () => {
-  const { api, hub, names, answers } = fakeServer({
+  const { api, hub, socket, names, answers } = fakeServer({
     'POST authors/ana/_login': { token: 'abc' },
     'PATCH spaces/a': new Refusal(403, 'not_allowed'),
     'GET _tokenCheck': {},
@@ -172,10 +173,15 @@ it('asks once whether a login still counts when changes are refused, and says wh
   expect(await change()).toBe('not_allowed')
   expect([ended, refused].map((heard) => heard.mock.calls.length)).toEqual([0, 1])
 
-  answers['GET _tokenCheck'] = new Refusal(401, 'token_does_not_exist')
+  // the server starts anew at that moment
+  answers['GET _tokenCheck'] = () => {
+    answers['GET _tokenCheck'] = new Refusal(401, 'token_does_not_exist')
+    setTimeout(() => socket.lose().connect())
+    throw new HttpError('ERR_NETWORK')
+  }
   expect(await Promise.all([change(), change()])).toEqual(['token_does_not_exist', 'token_does_not_exist'])
   expect([ended, refused].map((heard) => heard.mock.calls.length)).toEqual([1, 1])
-  expect(names().filter((name) => name === 'GET _tokenCheck')).toHaveLength(2)
+  expect(names().filter((name) => name === 'GET _tokenCheck')).toHaveLength(3)
   expect(api.tokenpath.token).toBe('')
 })
 

@@ -13,7 +13,8 @@ export function createProcessError({ http, hub, login }: { http: Http; hub: Hub;
     if (login.has_ended) return 'token_does_not_exist'
     if (!login.tokenpath.token) return undefined
     const ask = async () => {
-      const refusal = await http.get('_tokenCheck').then(() => undefined, answerOf)
+      // without an answer, words that wait for their writer's next login would be refused for good
+      const refusal = await http.get('_tokenCheck', { patience: {} }).then(() => undefined, answerOf)
       checking = undefined
       return refusals_of_token.find((code) => code === refusal?.code)
     }
