@@ -213,6 +213,11 @@ describe('folders', () => {
     expect((await admin.patch(project, { description: 'Our trip. '.repeat(1000) })).status).toBe(200)
     await admin.patch(project, { $status: 'private' })
     expect(await remix(`${to}/projects`)).toMatchObject({ status: 401, body: { code: 'folder_private' } })
+
+    const closed = await make('spaces', `desk ${Math.random()}`, { $status: 'private' })
+    const diary = await make(`${closed}/projects`, 'diary', { $can_be_remixed: true })
+    const shown = await admin.post(`${diary}/_remix`, { path_to_destination_type: `${to}/projects` })
+    expect((await admin.get(shown.body.remix_folder_path)).body.$is_remix_of).toBe('')
   })
 })
 

@@ -180,8 +180,8 @@ export const remixFolder = action({
   about: named('path_to_folder'),
   failure: () => 'Failed to remix folder',
   async run(call) {
-    const { path_to_folder: $is_remix_of } = call.place
-    await demandRemixable($is_remix_of)
+    const { path_to_folder, path_to_type } = call.place
+    await demandRemixable(path_to_folder)
     const path_to_destination_type = destinationOf(call)
     if (!(await mayCreateIn(path_to_destination_type, call.caller.person)))
       throw new CodedError('destination_folder_not_open_to_user_contribution')
@@ -189,19 +189,21 @@ export const remixFolder = action({
     // the source's people decide what others see of it, and what was removed stays removed
     const opens = async (path_to_folder: ContentPath) =>
       (await mayOpen({ path_to_folder, person: call.caller.person }).catch(unless('ENOENT'))) === true
+    // by the address of a closed place, whoever sees the remix would read what is written there in files of the same names
+    const is_told = path_to_destination_type === path_to_type || (await isListedForAll(path_to_folder))
     const { pathNow } = store.followFolders()
     const remix_folder_path = await copy(call, path_to_destination_type, 'copy', {
-      added: { $is_remix_of },
+      added: { $is_remix_of: is_told ? path_to_folder : '' },
       opens,
     })
     return {
       answer: { remix_folder_path },
-      details: { path_to_source_folder: $is_remix_of, path_to_destination_type, remix_folder_path },
+      details: { path_to_source_folder: path_to_folder, path_to_destination_type, remix_folder_path },
       async afterwards() {
         await tellFolderCreated(remix_folder_path)
         if (!(await isListedForAll(remix_folder_path))) return
         // while it was copied, another project may have taken its address
-        const source = pathNow($is_remix_of)
+        const source = pathNow(path_to_folder)
         if (!source) return
         const changed = await store.updateFolder({
           path_to_folder: source,
