@@ -250,6 +250,24 @@ describe('a shared text', () => {
     expect((await edit()).doc.type).toBeNull()
   })
 
+  it('goes on where its project has moved, though somebody opened it there a moment too early', async () => {
+    const { doc } = await edit()
+    await create(doc, 'The sea\n')
+    const moved = 'spaces/s/projects/moved'
+    const full_path = (place: ContentPath) => path.join(runtime.pathToUserContent, place)
+    await cp(full_path(project), full_path(moved), { recursive: true })
+    const id = sharedTextId(`${moved}/poem.txt.meta.txt`)
+    const join = () => open(connect(by_ana, id).connection.get(shared_texts, id))
+    const early = await join()
+    await create(early, 'Once\n')
+    notices.emit('folderLeft', project, moved)
+    // an editor then starts again with the text that has come
+    expect(await type(early, 4, ' more')).toBeDefined()
+    await leaveAll()
+    sweep()
+    expect(textOf(await join())).toBe('The sea\n')
+  })
+
   it('is noted again after somebody has cleared up the caches', async () => {
     const { doc } = await edit()
     await create(doc, 'The sea\n')

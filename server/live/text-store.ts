@@ -129,6 +129,8 @@ export class TextStore extends ShareDB.DB {
   /** A folder has moved: its texts have new addresses, and are still the same documents. */
   move(from: ContentPath, to: ContentPath) {
     this.restWithin(from)
+    // somebody may have opened one there before it came, and both would be noted as one
+    this.restWithin(to)
     this.log.move(from, to)
   }
 
