@@ -288,6 +288,16 @@ describe('rights', () => {
     expect((await Promise.all(deletions)).at(-1)!.status).toBe(403)
   })
 
+  it('end for whoever hears of a folder, also when its new cover fails', async () => {
+    const path = `${space}/projects/stage`
+    await who.above.post(`${space}/projects/_create`, { requested_slug: 'stage', $status: 'public' })
+    const window = await listener(server.url, [path])
+    const fields = { $status: 'private', path_to_meta: `${path}/none.png.meta.txt` }
+    expect((await who.above.patch(`${path}?cover`, fields)).status).toBe(500)
+    expect(await window.next(1)).toEqual([{ name: 'roomClosed', notice: { room: path } }])
+    window.close()
+  })
+
   it('to the words of others end for whoever looked after a topic and may still write there', async () => {
     const { token_path } = who.member.credentials
     const topic = { requested_slug: 'topic', $contributors: 'everyone', $admins: [token_path] }

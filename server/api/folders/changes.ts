@@ -104,15 +104,22 @@ export const updateFolder = action({
 
     // a picture comes as a form, which leaves the body empty
     const names_cover = Object.keys(body).length > 0 ? 'path_to_meta' in body : request
+    const tellEnded = () => ends_rights && notices.emit('rightsEnded', path_now)
     const save = () =>
-      store.updateFolder({
-        path_to_folder,
-        data: body,
-        known: request.headers['if-match'],
-        update_cover_req: sets_cover && names_cover,
-        admit,
-        settle: endFormerLoginsOf(path_to_folder, { except: caller.token }),
-      })
+      store
+        .updateFolder({
+          path_to_folder,
+          data: body,
+          known: request.headers['if-match'],
+          update_cover_req: sets_cover && names_cover,
+          admit,
+          settle: endFormerLoginsOf(path_to_folder, { except: caller.token }),
+        })
+        .catch((error) => {
+          // a cover fails when all else is stored
+          tellEnded()
+          throw error
+        })
     const changed_data =
       path_to_folder === ROOT && '$admins' in body
         ? await inTurnOfAdmins([ROOT], async () => {
@@ -131,7 +138,7 @@ export const updateFolder = action({
         const history = appendUpdated({ path_to_folder: path_now, data, author_path: caller.person })
         inBackground('Failed to append update history', history)
         tellFolderUpdated(path_now, changed_data)
-        if (ends_rights) notices.emit('rightsEnded', path_now)
+        tellEnded()
       },
     }
   },
