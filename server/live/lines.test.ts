@@ -1,6 +1,7 @@
 import { EventEmitter, once } from 'node:events'
 import { createServer, type ServerResponse } from 'node:http'
 import { connect, type AddressInfo } from 'node:net'
+import { constants, deflateRawSync } from 'node:zlib'
 import { attach } from 'engine.io'
 import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest'
 import { allowed } from '../store/transfer/unread.ts'
@@ -139,5 +140,34 @@ it('tiny messages of a window take turns with all else, and what is left goes wi
   stream.write(Buffer.alloc(60_000, Buffer.from([0x81, 0x81, 0, 0, 0, 0, 0x34])))
   await left
   expect(heard).toBeLessThan(10)
+  server.close()
+})
+
+it('what a window leaves behind holds up nobody', async () => {
+  vi.useRealTimers()
+  const server = createServer()
+  const engine = attach(server, line_options as never)
+  let [heard, late] = [0, 0]
+  engine.on('connection', (line) => {
+    const socket = socketOf(line)!
+    socket.on('message', () => {
+      if (heard++ === 0) window.terminate()
+      if (socket.readyState !== socket.OPEN) late++
+    })
+    socket.on('close', () => server.emit('left'))
+  })
+  await once(server.listen(0), 'listening')
+  const { port } = server.address() as AddressInfo
+  const window = new WebSocket(`ws://localhost:${port}/engine.io/?EIO=4&transport=websocket`)
+  window.on('error', () => {})
+  await once(window, 'open')
+  const left = once(server, 'left')
+  const { _socket: stream } = window as unknown as { _socket: NodeJS.WritableStream }
+  const message = deflateRawSync('4', { finishFlush: constants.Z_SYNC_FLUSH }).subarray(0, -4)
+  const frame = Buffer.concat([Buffer.from([0xc1, 0x80 | message.length, 0, 0, 0, 0]), message])
+  stream.write(Buffer.alloc(5000 * frame.length, frame))
+  await left
+  expect(heard).toBeGreaterThan(0)
+  expect(late).toBeLessThan(5)
   server.close()
 })

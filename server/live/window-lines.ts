@@ -25,6 +25,11 @@ const maxHttpBufferSize = 10_000
 /** In which that may arrive. Letter by letter, it would take five hundred times its length until it is whole. */
 const maxBufferedChunks = 100
 
+/** Of a window that has gone, nothing counts. Thousands may have left tiny packed messages, behind which all others wait. */
+class SocketOfWindow extends SocketOfFewSigns {
+  readonly heard = this.on('message', () => this.readyState === this.OPEN || this.terminate())
+}
+
 /**
  * A notice is written once for all who hear it, but only where the hub knows of no packing: a long text, written for each
  * of hundreds of windows, would fill the memory.
@@ -37,7 +42,7 @@ class PackedSockets extends WebSocketServer {
       allowSynchronousEvents: false,
       maxFragments: most_fragments,
       perMessageDeflate: packed,
-      WebSocket: SocketOfFewSigns,
+      WebSocket: SocketOfWindow,
     })
   }
 }
