@@ -4,7 +4,7 @@ import { inTurn } from '#common/in-turn.ts'
 import type { KnownFolder } from '#common/notices.ts'
 import type { ContentPath } from '#common/records.ts'
 import { sharedTextId } from '#common/shared-texts.ts'
-import { api } from '@/core/api.ts'
+import { api, http } from '@/core/api.ts'
 import { wait } from '@/core/values/wait.ts'
 import { readNow } from '@/kit/saving/change-meta.ts'
 import type { SaveFormat } from '../stored-markup.ts'
@@ -85,7 +85,7 @@ export function createSession(host: HTMLElement, options: SessionOptions) {
       ? new SharedText(quill, {
           id: idNow,
           open: (id, by_requests) => api.openSharedText(id, by_requests, saver?.pathNow.lost()),
-          login: () => api.tokenpath.token,
+          login: () => http.authorization(),
           isOnline: () => api.connected,
           isTaken: () => saver?.is_taken ?? false,
           known: () => (hasOwnWords() ? editor.read(saver?.known ?? known) : quill.getContents()),

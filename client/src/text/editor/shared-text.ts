@@ -19,7 +19,7 @@ interface Options {
   /** It changes when the text goes elsewhere with its folder. */
   id: () => string
   open: (id: string, by_requests: boolean) => WebSocket
-  /** The login that counts now. */
+  /** The login that counts now, and the password of the place. */
   login: () => string
   /** Whether the page hears from the server: without, a web socket that fails says nothing of the network. */
   isOnline: () => boolean
