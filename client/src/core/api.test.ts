@@ -160,7 +160,7 @@ describe('who asks', () => {
 })
 
 it('asks once whether a login still counts when changes are refused, and says which of the two it is', async () => {
-  const { api, hub, socket, names, answers } = fakeServer({
+  const { api, hub, names, answers } = fakeServer({
     'POST authors/ana/_login': { token: 'abc' },
     'PATCH spaces/a': new Refusal(403, 'not_allowed'),
     'GET _tokenCheck': {},
@@ -176,7 +176,7 @@ it('asks once whether a login still counts when changes are refused, and says wh
   // the server starts anew at that moment
   answers['GET _tokenCheck'] = () => {
     answers['GET _tokenCheck'] = new Refusal(401, 'token_does_not_exist')
-    setTimeout(() => socket.lose().connect())
+    setTimeout(() => hub.emit('socketio.connect', {}))
     throw new HttpError('ERR_NETWORK')
   }
   expect(await Promise.all([change(), change()])).toEqual(['token_does_not_exist', 'token_does_not_exist'])
