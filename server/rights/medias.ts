@@ -24,17 +24,19 @@ export async function demandOpenMedia(path: ContentPath, person: ContentPath | u
     throw new Refusal(403, 'not_allowed', `not allowed to use ${path}`)
 }
 
-/** Twice as many as the longest film takes. */
-const most_paths = 20_000
+/** The longest film has ten thousand pictures, each with its name and its time. */
+const most_values = 32_000
 
 /** The texts of a task's instructions, however deep in them, that may name medias. */
 export function pathsIn(instructions: unknown): ContentPath[] {
   const paths = new Set<ContentPath>()
+  let values = 0
   JSON.stringify(instructions, (_name, value) => {
+    // at once: they are gone through many times until the task ends
+    if (++values > most_values) throw new Refusal(400, 'record_too_long', 'No task takes so many medias')
     if (typeof value === 'string' && value.length < 10_000) paths.add(value.replace(/^\//, ''))
     return value
   })
-  if (paths.size > most_paths) throw new Refusal(400, 'record_too_long', 'No task takes so many medias')
   return [...paths]
 }
 

@@ -139,8 +139,8 @@ export class Exporter {
     return { name, inTurn: placesFor(instructions), shows_folder }
   }
 
-  #read(as = (value: unknown) => value): Fields {
-    return JSON.parse(this.#instructions, (_name, value) => as(value))
+  #read(as?: (value: unknown) => unknown): Fields {
+    return JSON.parse(this.#instructions, as && ((_name, value) => as(value)))
   }
 
   /**

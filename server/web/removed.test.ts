@@ -116,6 +116,7 @@ test('no film shows what was removed, also where the disk takes other names for 
 test('whoever names thousands of medias for a film holds up nobody', async () => {
   const named = (count: number) => Array.from({ length: count }, (_, place) => `chats/cows/${place}`)
   expect(() => pathsIn(named(100_000))).toThrow('so many medias')
+  expect(() => pathsIn(Array(100_000).fill('a.jpg'))).toThrow('so many medias')
   let rounds = 0
   const counting = setInterval(() => rounds++, 1)
   await demandOpenMedias(named(10_000), undefined)
