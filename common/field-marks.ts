@@ -21,7 +21,12 @@ function markOf(value: unknown): string {
   const is_empty =
     value === undefined || value === null || value === '' || (Array.isArray(value) && !value.length)
   let mark = 0x811c9dc5
-  for (const sign of is_empty ? '' : JSON.stringify(value))
-    mark = Math.imul(mark ^ sign.codePointAt(0)!, 0x01000193)
+  const text = is_empty ? '' : JSON.stringify(value)
+  // sign by sign, a text of millions would be taken apart in many times as long
+  for (let place = 0; place < text.length; place++) {
+    const sign = text.codePointAt(place)!
+    if (sign > 0xffff) place++
+    mark = Math.imul(mark ^ sign, 0x01000193)
+  }
   return (mark >>> 0).toString(36)
 }

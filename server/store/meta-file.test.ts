@@ -3,8 +3,8 @@ import { readdir, readFile, writeFile } from 'node:fs/promises'
 import { setImmediate as nextRound, setTimeout as pause } from 'node:timers/promises'
 import { expect, test } from 'vitest'
 import { isAside } from './disk/aside.ts'
-import { workFor } from './disk/queues.ts'
-import { alone, parseMeta, readMetaFile, saveMetaAtPath, toToml } from './meta-file.ts'
+import { takeTurns, workFor } from './disk/queues.ts'
+import { alone, parseMeta, readMetaFile, saveMetaAtPath, toToml, writtenOut } from './meta-file.ts'
 import { getPathToUserContent } from './paths.ts'
 import { useTestContent } from './testing/setup.ts'
 
@@ -85,6 +85,23 @@ test('nor for a crowd that has records of all lengths', async () => {
   const crowd = Array.from({ length: 90 }, (_, n) => read(`authors/${n}`, 60_000 * 2 ** (n % 9)))
   await Promise.all([...crowd, read('authors/ana', 60_000)])
   expect(before_ana).toBeLessThan(10_000_000)
+})
+
+test('of many long records that somebody changes at once, few are in memory', async () => {
+  const meta = { text: 'x'.repeat(60_000) }
+  const names = Array.from({ length: 24 }, (_, n) => `${n}.meta.txt`)
+  for (const file_slug of names) await saveMetaAtPath({ relative_path: '.', file_slug, meta })
+  let [held, most] = [0, 0]
+  async function change(file_slug: string) {
+    const meta = await readMetaFile(file_slug)
+    most = Math.max(most, ++held)
+    await writtenOut(meta)
+    held--
+  }
+  await workFor(['school', 'ana'], () =>
+    Promise.all(names.map((name) => takeTurns(name, () => change(name)))),
+  )
+  expect(most).toBeLessThan(12)
 })
 
 test('an emptied record is no record: a private folder would open to everybody', async () => {

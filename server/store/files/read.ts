@@ -62,8 +62,8 @@ export const getFileWhereItIs = (
   retry(path_to_meta, (path_to_meta) => getFile({ path_to_meta }), { even_if_done: true })
 
 /** The record of a file as it is now: thumbnails that are still to be made are told later. */
-export async function getFileNow(file: Named): Promise<FileRecord> {
-  return addText(await getRecord(file))
+export async function getFileNow({ path_to_meta }: Named): Promise<Readonly<FileRecord>> {
+  return addText(withRoomForText(await cache.look(fileAt(path_to_meta))))
 }
 
 /** What lists hold of a file: long texts are not there yet. */
