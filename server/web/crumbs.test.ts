@@ -1,6 +1,7 @@
 import { once } from 'node:events'
 import { createServer, request, type IncomingMessage } from 'node:http'
 import { connect, Socket, type AddressInfo } from 'node:net'
+import { duplexPair } from 'node:stream'
 import { text } from 'node:stream/consumers'
 import { expect, test } from 'vitest'
 import { RequestWithoutCrumbs } from './crumbs.ts'
@@ -74,5 +75,30 @@ test('a household can bring no endless crumbs, however many connections share th
   await Promise.all(Array.from({ length: 40 }, () => send(crumbs)))
   expect(taken).toBeLessThan(150_000)
   for (let n = 0; n < 40; n++) expect(await send(`${head}3\r\nsea\r\n0\r\n\r\n`)).toMatch(/sea/)
+  server.close()
+})
+
+test('whoever comes just after endless crumbs and an upgrade brings a whole body', async () => {
+  const bodies: string[] = []
+  const server = createServer({ IncomingMessage: RequestWithoutCrumbs }, async (request) => {
+    const body = await text(request).catch(() => '')
+    if (request.url === '/next') bodies.push(body)
+  })
+  server.on('upgrade', (_request, socket) => {
+    socket.destroy()
+    const [near, far] = duplexPair()
+    server.emit('connection', near)
+    far.write('POST /next HTTP/1.1\r\nHost: x\r\nContent-Length: 3\r\n\r\nsea')
+  })
+  await once(server.listen(0), 'listening')
+  const { port } = server.address() as AddressInfo
+  const upgrade = 'GET / HTTP/1.1\r\nHost: x\r\nConnection: Upgrade\r\nUpgrade: websocket\r\n\r\n'
+  const send = async () => {
+    const socket = connect(port, 'localhost').on('error', () => {})
+    socket.end(`${head}${'1\r\nx\r\n'.repeat(9000)}0\r\n\r\n${upgrade}`)
+    await text(socket).catch(() => '')
+  }
+  await Promise.all(Array.from({ length: 40 }, send))
+  expect(bodies).not.toContain('')
   server.close()
 })

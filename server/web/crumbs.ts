@@ -33,7 +33,11 @@ export class RequestWithoutCrumbs extends IncomingMessage {
         if (crumbs.push(piece) === 1) setImmediate(pushCrumbs)
         if (++count % most_crumbs === 0) {
           pushCrumbs()
-          if (!crumbs_left.take(householdOf(this), most_crumbs)) endReading(socket)
+          if (!crumbs_left.take(householdOf(this), most_crumbs)) {
+            endReading(socket)
+            // or its end would still come, and the rest be missing
+            this.destroy()
+          }
         }
         return this.readableLength < this.readableHighWaterMark
       }
@@ -50,6 +54,8 @@ function endReading(socket: Socket) {
   const { kOnBody } = parser.constructor as unknown as { kOnBody: number }
   const take = parser[kOnBody]
   parser[kOnBody] = undefined
+  // of an upgrade that follows, another connection would get the parser at once, and lose its body
+  Object.assign(parser, { onIncoming: (next: { upgrade: boolean }) => ((next.upgrade = false), 2) })
   // another connection gets the same parser
   setImmediate(() => (parser[kOnBody] = take))
 }
