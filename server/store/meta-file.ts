@@ -94,8 +94,8 @@ export async function alone<Result>(size: number, work: () => Result | Promise<R
  * be in memory before the first is written.
  */
 export function withRecord<Result>(work: () => Result): Result {
-  const [household, person] = lineNow()
-  return workFor([household, `${person} has read`], work)
+  const [household, person, part] = lineNow()
+  return workFor([household, `${person} has read`, part], work)
 }
 
 /** The same for the meta file at a place. */
