@@ -126,8 +126,10 @@ export class Exporter {
   /** The folder may have gone to where whoever asked may not read it. */
   async #demandRight() {
     await this.demandMedias?.()
-    const place = this.#folders.pathNow(this.path_to_folder)
-    if (place !== undefined) await this.admit?.(place)
+    for (const path of [this.path_to_folder, this.folder_to_export_to]) {
+      const place = this.#folders.pathNow(path)
+      if (place !== undefined) await this.admit?.(place)
+    }
   }
 
   #kind() {

@@ -180,7 +180,7 @@ export const remixFolder = action({
   about: named('path_to_folder'),
   failure: () => 'Failed to remix folder',
   async run(call) {
-    const { path_to_folder, path_to_type } = call.place
+    const { path_to_folder } = call.place
     await demandRemixable(path_to_folder)
     const path_to_destination_type = destinationOf(call)
     if (!(await mayCreateIn(path_to_destination_type, call.caller.person)))
@@ -190,7 +190,7 @@ export const remixFolder = action({
     const opens = async (path_to_folder: ContentPath) =>
       (await mayOpen({ path_to_folder, person: call.caller.person }).catch(unless('ENOENT'))) === true
     // by the address of a closed place, whoever sees the remix would read what is written there in files of the same names
-    const is_told = path_to_destination_type === path_to_type || (await isListedForAll(path_to_folder))
+    const is_told = await isListedForAll(path_to_folder)
     const { pathNow } = store.followFolders()
     const remix_folder_path = await copy(call, path_to_destination_type, 'copy', {
       added: { $is_remix_of: is_told ? path_to_folder : '' },
