@@ -55,7 +55,7 @@ test('tasks that wait for their turn fill no memory', async () => {
     return process.memoryUsage().heapUsed
   }
   const before = memory()
-  for (let n = 0; n < 20; n++) await start('home', 'authors/eve', 0, JSON.parse(`[${'{},'.repeat(90_000)}1]`))
+  for (let n = 0; n < 60; n++) await start('home', 'authors/eve', 0, JSON.parse(`[${'{},'.repeat(30_000)}1]`))
   expect(memory() - before).toBeLessThan(30_000_000)
   end(new Error('over'))
   await vi.waitFor(() => start('here'))
