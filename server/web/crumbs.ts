@@ -2,6 +2,7 @@ import { IncomingMessage } from 'node:http'
 import type { Socket } from 'node:net'
 import { allowance } from '../rights/allowance.ts'
 import { householdOf } from '../store/transfer/network.ts'
+import { endReading } from './one-at-a-time.ts'
 
 /** Bytes. What browsers and proxies send comes in far longer pieces. */
 const short = 100
@@ -34,7 +35,7 @@ export class RequestWithoutCrumbs extends IncomingMessage {
         if (++count % most_crumbs === 0) {
           pushCrumbs()
           if (!crumbs_left.take(householdOf(this), most_crumbs)) {
-            endReading(socket)
+            endCrumbs(socket)
             // or its end would still come, and the rest be missing
             this.destroy()
           }
@@ -48,14 +49,12 @@ export class RequestWithoutCrumbs extends IncomingMessage {
 }
 
 /** A closed connection would still hand on each of the ten thousand that may have come at once, so nobody takes them. */
-function endReading(socket: Socket) {
-  socket.destroy()
+function endCrumbs(socket: Socket) {
+  endReading(socket)
   const { parser } = socket as unknown as { parser: Record<number, unknown> }
   const { kOnBody } = parser.constructor as unknown as { kOnBody: number }
   const take = parser[kOnBody]
   parser[kOnBody] = undefined
-  // of an upgrade that follows, another connection would get the parser at once, and lose its body
-  Object.assign(parser, { onIncoming: (next: { upgrade: boolean }) => ((next.upgrade = false), 2) })
   // another connection gets the same parser
   setImmediate(() => (parser[kOnBody] = take))
 }

@@ -27,8 +27,15 @@ export function oneAtATime<Any extends Server>(server: Any): Any {
   return server
 }
 
-/** A closed connection would still have each request read that has come: as if another protocol followed, they aren't. */
-function endReading(socket: Socket & { parser?: object }) {
+/**
+ * A closed connection would still have each request read that has come: as if another protocol followed, they aren't. One that
+ * asks for an upgrade would hand the parser to another connection at once.
+ */
+export function endReading(socket: Socket & { parser?: object }) {
   socket.destroy()
-  Object.assign(socket.parser ?? {}, { onIncoming: () => 2 })
+  const onIncoming = (next: IncomingMessage & { upgrade?: boolean }) => {
+    next.upgrade = false
+    return 2
+  }
+  Object.assign(socket.parser ?? {}, { onIncoming })
 }
