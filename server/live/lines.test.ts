@@ -120,14 +120,17 @@ it('few requests begin at a time, so that thousands of a stranger hold up nobody
   server.close()
 })
 
-it('tiny messages of a window take turns with all else, and what is left goes with its line', async () => {
+/** Has a window send all of it at once, and resolves when its line has gone. */
+async function sendAtOnce(
+  bytes: Buffer,
+  hear: (socket: NonNullable<ReturnType<typeof socketOf>>, window: WebSocket) => void,
+) {
   vi.useRealTimers()
   const server = createServer()
   const engine = attach(server, line_options as never)
-  let heard = 0
   engine.on('connection', (line) => {
     const socket = socketOf(line)!
-    socket.on('message', () => ++heard === 1 && setImmediate(() => socket.terminate()))
+    socket.on('message', () => hear(socket, window))
     socket.on('close', () => server.emit('left'))
   })
   await once(server.listen(0), 'listening')
@@ -137,37 +140,26 @@ it('tiny messages of a window take turns with all else, and what is left goes wi
   await once(window, 'open')
   const left = once(server, 'left')
   const { _socket: stream } = window as unknown as { _socket: NodeJS.WritableStream }
-  stream.write(Buffer.alloc(60_000, Buffer.from([0x81, 0x81, 0, 0, 0, 0, 0x34])))
+  stream.write(bytes)
   await left
-  expect(heard).toBeLessThan(10)
   server.close()
+}
+
+it('tiny messages of a window take turns with all else, and what is left goes with its line', async () => {
+  let heard = 0
+  const messages = Buffer.alloc(60_000, Buffer.from([0x81, 0x81, 0, 0, 0, 0, 0x34]))
+  await sendAtOnce(messages, (socket) => ++heard === 1 && setImmediate(() => socket.terminate()))
+  expect(heard).toBeLessThan(10)
 })
 
 it('what a window leaves behind holds up nobody', async () => {
-  vi.useRealTimers()
-  const server = createServer()
-  const engine = attach(server, line_options as never)
   let [heard, late] = [0, 0]
-  engine.on('connection', (line) => {
-    const socket = socketOf(line)!
-    socket.on('message', () => {
-      if (heard++ === 0) window.terminate()
-      if (socket.readyState !== socket.OPEN) late++
-    })
-    socket.on('close', () => server.emit('left'))
-  })
-  await once(server.listen(0), 'listening')
-  const { port } = server.address() as AddressInfo
-  const window = new WebSocket(`ws://localhost:${port}/engine.io/?EIO=4&transport=websocket`)
-  window.on('error', () => {})
-  await once(window, 'open')
-  const left = once(server, 'left')
-  const { _socket: stream } = window as unknown as { _socket: NodeJS.WritableStream }
   const message = deflateRawSync('4', { finishFlush: constants.Z_SYNC_FLUSH }).subarray(0, -4)
   const frame = Buffer.concat([Buffer.from([0xc1, 0x80 | message.length, 0, 0, 0, 0]), message])
-  stream.write(Buffer.alloc(5000 * frame.length, frame))
-  await left
+  await sendAtOnce(Buffer.alloc(5000 * frame.length, frame), (socket, window) => {
+    if (heard++ === 0) window.terminate()
+    if (socket.readyState !== socket.OPEN) late++
+  })
   expect(heard).toBeGreaterThan(0)
   expect(late).toBeLessThan(5)
-  server.close()
 })
