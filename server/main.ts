@@ -94,7 +94,10 @@ async function start() {
     await noteAddress(folder)
   }
   // it takes minutes after a crash that kept thousands of photos from going
-  inBackground('clearing up', binCleanup.init())
+  inBackground(
+    'clearing up',
+    binCleanup.init().then(() => tell('Bin cleanup module initialized')),
+  )
   await announceServer()
   await welcome()
   if (window) {

@@ -119,12 +119,14 @@ describe('folders', () => {
 
   it('remember who changed what', async () => {
     await admin.patch(project, { title: 'Androids', $password: 'x' })
+    await admin.patch(`${project}?cover`, { path_to_meta: '' })
     await expect
       .poll(async () => (await admin.get(`${project}/_history`)).body.entries)
       .toMatchObject([
         { event: 'created', fields: { title: 'Robots' }, author: 'authors/admin' },
         { field: 'title', value: 'Androids' },
         { field: '$password', value: null },
+        { field: 'path_to_meta', value: '' },
       ])
   })
 

@@ -1,4 +1,4 @@
-import { joinPath, lastSegment, ROOT } from '#common/paths.ts'
+import { isWithin, joinPath, lastSegment, ROOT } from '#common/paths.ts'
 import type { ContentPath } from '#common/records.ts'
 import { mayEndRights } from '../../live/changed-rights.ts'
 import { inBackground } from '../../log/background.ts'
@@ -133,8 +133,11 @@ export const updateFolder = action({
     return {
       answer: { status: 'ok', changed_data, path_to_folder },
       afterwards() {
-        // what the schema doesn't know was not stored either
-        const data = Object.fromEntries(Object.entries(body).filter(([name]) => name in changed_data))
+        // What the schema doesn't know was not stored either. A cover's media may lie where others may not look.
+        const isOwnMedia = (value: unknown) => isWithin(String(value || path_to_folder), path_to_folder)
+        const isTold = ([name, value]: [string, unknown]) =>
+          name in changed_data || (sets_cover && name === 'path_to_meta' && isOwnMedia(value))
+        const data = Object.fromEntries(Object.entries(body).filter(isTold))
         const history = appendUpdated({ path_to_folder: path_now, data, author_path: caller.person })
         inBackground('Failed to append update history', history)
         tellFolderUpdated(path_now, changed_data)
