@@ -29,7 +29,7 @@ async function makePages({ rectangle = {}, count = 1, ...fields }: Record<string
   for (const { id: page_id } of pages) {
     const made = { ...module, ...place, page_id, ...(rectangle as object) }
     const { body } = await admin.post(`${publication}/_upload`, made)
-    path_to_meta = `${publication}/${body.meta_filename}`
+    path_to_meta ||= `${publication}/${body.meta_filename}`
   }
   const stored = async () => (await admin.get(path_to_meta)).body
 
@@ -107,8 +107,8 @@ test('a picture can be found again, however small somebody pulls it', async () =
   await expect.poll(stored).toMatchObject({ x: 210, width: 10, height: 100 })
 })
 
-test('two fingers zoom the page, also when they begin on what one finger would move', async () => {
-  const { stored, open } = await makePages()
+test('two fingers zoom the pages, also when they begin on what one finger would move', async () => {
+  const { stored, open } = await makePages({ count: 2 })
   const page = await open({ hasTouch: true })
   await box(page).tap()
   await page.locator('.ddr-box.active').waitFor()
@@ -121,7 +121,14 @@ test('two fingers zoom the page, also when they begin on what one finger would m
   await touch('touchStart', x - 40, x + 40)
   for (const by of [50, 60, 70, 80]) await touch('touchMove', x - by, x + by)
   await touch('touchEnd')
-  await expect.poll(async () => Math.round((await box(page).boundingBox())!.width)).toBe(240)
+  const width = async () => Math.round((await box(page).boundingBox())!.width)
+  await expect.poll(width).toBe(240)
+
+  const former = (await box(page).elementHandle())!
+  await page.getByRole('button', { name: 'Next page' }).tap()
+  await former.waitForElementState('hidden')
+  await box(page).waitFor()
+  expect(await width()).toBe(240)
   expect(await stored()).toMatchObject({ x: 100, y: 100 })
 })
 

@@ -9,21 +9,21 @@ export function usePageView(scale: Ref<number>, shown: () => unknown) {
   const view = useTemplateRef<HTMLElement>('view')
   const row = useTemplateRef<HTMLElement>('row')
 
-  /** In the middle, and never wider than the window. */
-  async function fitToView() {
+  /** The middle of the row, which is never wider than the window `at_first`; then people choose the scale. */
+  async function bringIntoView(at_first: boolean) {
     await nextTick()
     if (!view.value || !row.value) return
     const { clientWidth: width } = view.value
-    scale.value = Math.min(1, width / row.value.offsetWidth)
+    if (at_first) scale.value = Math.min(1, width / row.value.offsetWidth)
     await nextTick()
     viewport.value?.scrollTo((row.value.offsetWidth - width / scale.value) / 2, 0)
   }
   // The row is made anew for other pages, after the last ones are gone.
-  let fitted: unknown
+  let seen: unknown
   watch(row, (element) => {
-    if (!element || fitted === shown()) return
-    fitted = shown()
-    void fitToView()
+    if (!element || seen === shown()) return
+    void bringIntoView(seen === undefined)
+    seen = shown()
   })
 
   /** What is in sight already doesn't move. */
