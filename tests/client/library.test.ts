@@ -128,6 +128,11 @@ test('whoever is sent a picture can read what it shows', async () => {
   const page = await here.visit(`/_previewmedia?path_to_meta=${body.uploaded_meta.$path}`)
   await page.getByRole('button', { name: 'Informations' }).click()
   await page.getByText(caption).waitFor()
+
+  const beside_others = await openLibrary(project, body.meta_filename)
+  const media = beside_others.getByRole('dialog', { name: 'Media 1' })
+  // past the head of the project, which fills half of the window
+  await expect.poll(async () => (await media.boundingBox())?.y).toBeLessThan(100)
 })
 
 test('a visitor whom a link leads to medias and publications finds the publications alone', async () => {

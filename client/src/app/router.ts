@@ -82,7 +82,8 @@ export const router = createRouter({
     if (to.path === from.path) return false
     // The next page needs its height first.
     await wait(150)
-    return saved ?? { top: 0, left: 0 }
+    // A page that has just been loaded is at its top, or already where its address leads.
+    return saved ?? (from === START_LOCATION ? false : { top: 0, left: 0 })
   },
 })
 
