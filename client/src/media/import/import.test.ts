@@ -152,6 +152,32 @@ test('files whose sender’s login ends wait for the next one, though the page o
   api.tokenpath.token_path = ''
 })
 
+test('a film that the next pupil may not add is sent once with their login, and waits for its maker', async () => {
+  const { calls, names } = server()
+  api.tokenpath.token_path = 'authors/ana'
+  queueOf({ files: [photo('a')], path }).run()
+  await flushPromises()
+  api.tokenpath.token_path = 'authors/ben'
+  calls[0]!.fail('not_allowed')
+  await flushPromises()
+  hub.emit('socketio.connect', {})
+  await flushPromises()
+  calls[1]!.fail('not_allowed')
+  await flushPromises()
+  void storeWork()
+  await flushPromises()
+  hub.emit('socketio.connect', {})
+  await flushPromises()
+  expect(names()).toHaveLength(2)
+  api.tokenpath.token_path = 'authors/ana'
+  hub.emit('socketio.connect', {})
+  await flushPromises()
+  expect(names()).toHaveLength(3)
+  calls[2]!.answer()
+  await flushPromises()
+  api.tokenpath.token_path = ''
+})
+
 test('files wait for the new password of the place, also those that are tried again meanwhile', async () => {
   const { calls, names } = server()
   const queue = queueOf({ files: [photo('a'), photo('b')], path })

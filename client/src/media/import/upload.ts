@@ -48,6 +48,8 @@ export function createUpload({
     cancel: () => cancellation?.abort(),
     /** On a shared tablet, somebody else may be logged in before its turn comes. */
     by: api.tokenpath.token_path,
+    /** With whose login it was last sent. */
+    sent_as: undefined as string | undefined,
   })
   let cancellation: AbortController | undefined
 
@@ -64,6 +66,7 @@ export function createUpload({
     const { signal } = (cancellation = new AbortController())
     upload.status = 'sending'
     upload.percentage = 0
+    upload.sent_as = api.tokenpath.token_path
     try {
       const { uploaded_meta } = await api.uploadFile({
         path: await pathNow.found(),

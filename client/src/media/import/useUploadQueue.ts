@@ -1,7 +1,9 @@
 import { computed, onScopeDispose, ref } from 'vue'
 import type { ContentPath, Fields } from '#common/records.ts'
+import { api } from '@/core/api.ts'
 import { followPath } from '@/core/folders/follow-path.ts'
 import { keepSending } from '@/core/page/sending.ts'
+import { isOwn } from '@/core/rights.ts'
 import { createUpload, type Upload } from './upload.ts'
 
 /** Sends files to a folder one after another, each on a row that can be skipped or tried again. */
@@ -42,7 +44,8 @@ export function useUploadQueue({
   async function sendAll() {
     while (!is_stopped) {
       const next = uploads.value.find(({ id, status }) => status === 'waiting' && !on_their_way.has(id))
-      if (!next) return
+      // whoever may not add somebody else's film would wait for all of it again at each logout
+      if (!next || (!isOwn(next) && next.sent_as === api.tokenpath.token_path)) return
       await send(next)
       if (next.status === 'waiting' && uploads.value.includes(next)) return
     }
