@@ -57,13 +57,14 @@ test('while one person drags an area, another one gives the next a text; it goes
   expect((await storedChapter()).grid_areas).toHaveLength(1)
 })
 
-test('a sheet that hides everything hides no tools, and the pages stay as they were', async () => {
+test('a sheet that hides everything hides no tools, the pages stay as they were, and it can be removed', async () => {
   const { path, chapter, addText, open } = await makeGrid()
   const source_medias = [{ meta_filename: await addText('Hello hens') }]
   await here.admin.patch(`${path}/${chapter}`, {
     grid_areas: [{ ...area('A', 1), column_end: 5, source_medias }],
   })
   const sheet = { is_css_styles: true, css_title: 'Mine', $type: 'text' }
+  await here.admin.upload(`${path}/_upload`, 'other.css', '', { ...sheet, css_title: 'Other' })
   const { meta_filename: style } = (await here.admin.upload(`${path}/_upload`, 'mine.css', '', sheet)).body
   const page = await open({ style, edit_graphics: true, view_mode: 'book' })
   const words = page.locator('.pagedjs_page').getByText('Hello hens')
@@ -77,6 +78,10 @@ test('a sheet that hides everything hides no tools, and the pages stay as they w
   await page.getByRole('button', { name: 'Reset to default styles' }).click()
   await page.getByRole('button', { name: 'Reset', exact: true }).click()
   await page.getByText('No errors').waitFor()
+
+  await page.getByRole('button', { name: 'Delete', exact: true }).click()
+  await page.getByRole('button', { name: 'Confirm removal' }).click()
+  await page.getByRole('heading', { name: 'Default styles' }).waitFor()
 })
 
 test('what has to be mended leads to its chapter, also when that is open or hidden by the book', async () => {

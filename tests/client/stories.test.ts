@@ -61,6 +61,8 @@ test('whoever writes keeps the cursor while another moves, adds and removes arou
   const names = body.$files.map(({ $path }: { $path: string }) => $path.split('/').at(-1))
   // The text that stood in the removed module went with it.
   expect(names).not.toContain('text-1.txt.meta.txt')
+  const chapter = body.$files.find(({ section_title }: FileRecord) => section_title === 'Bees')
+  expect(names).toEqual(expect.arrayContaining(chapter.modules_list))
 })
 
 test('a module is made and moved by the keys alone, and keeps the focus', async () => {
