@@ -99,6 +99,6 @@ export const runtime = {
   content_is_new: false,
   pathToCache: '',
   can_send_email: false,
-  /** What this server shows to browsers; absent without HTTPS. */
-  certificate: undefined as Buffer | undefined,
+  /** The key and the certificate of this server; absent without HTTPS. */
+  tls: undefined as { key: Buffer; cert: Buffer; passphrase: string } | undefined,
 }

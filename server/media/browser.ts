@@ -47,8 +47,8 @@ export function adviceOnBrowser(): string {
 
 /** Nobody has vouched for the certificate that an installation makes for itself; every other must be in order. */
 export function trustInOwnCertificate(): string[] {
-  if (!runtime.certificate) return []
-  const key = new X509Certificate(runtime.certificate).publicKey.export({ type: 'spki', format: 'der' })
+  if (!runtime.tls) return []
+  const key = new X509Certificate(runtime.tls.cert).publicKey.export({ type: 'spki', format: 'der' })
   const digest = createHash('sha256').update(key).digest('base64')
   return [`--ignore-certificate-errors-spki-list=${digest}`]
 }

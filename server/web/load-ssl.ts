@@ -48,7 +48,7 @@ export async function prepareCertificate() {
   if (settings.protocol !== 'https') return
   const folder = path.join(appRoot, 'server')
   await makeOwnCertificate(settings, folder)
-  runtime.certificate = loadHttpsOptions(settings, folder).cert
+  runtime.tls = loadHttpsOptions(settings, folder)
 }
 
 /** Makes this installation's own key and certificate when it needs them and has none that is still valid. */

@@ -1,7 +1,6 @@
 import { once } from 'node:events'
 import http from 'node:http'
 import https from 'node:https'
-import path from 'node:path'
 import { constants } from 'node:zlib'
 import compression from 'compression'
 import express, { type NextFunction, type Request, type Response } from 'express'
@@ -21,7 +20,6 @@ import { RequestWithoutCrumbs } from './crumbs.ts'
 import { failAlone } from './fail-alone.ts'
 import { fewConnections } from './few-connections.ts'
 import { guard } from './guard.ts'
-import { loadHttpsOptions } from './load-ssl.ts'
 import { oneAtATime } from './one-at-a-time.ts'
 import { endSilentUploads } from './silence.ts'
 import { slowEachAddress } from './slow-down.ts'
@@ -96,12 +94,11 @@ function guarded<Any extends http.Server>(server: Any): Any {
 }
 
 function createServer(app: express.Express): http.Server {
-  const { settings, appRoot } = runtime
-  if (settings.protocol !== 'https') return http.createServer(connections, app)
-  const options = loadHttpsOptions(settings, path.join(appRoot, 'server'))
+  const { tls } = runtime
+  if (!tls) return http.createServer(connections, app)
   // all browsers know these; others take ten times as long, and strangers could have thousands of keys made
   const ecdhCurve = 'X25519:P-256'
-  const server = https.createServer({ ...options, ecdhCurve, ...connections }, app)
+  const server = https.createServer({ ...tls, ecdhCurve, ...connections }, app)
   // Node.js would keep some of those for ever that break off while their answer is written
   return server.on('secureConnection', (socket) => socket.once('end', () => socket.setTimeout(60_000)))
 }
