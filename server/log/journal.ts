@@ -16,7 +16,6 @@ export interface JournalEntry {
 
 let folder = ''
 let file = ''
-let closed = false
 /** Lines logged before the file exists; nothing is kept once it could not be made. */
 let pending: string[] | undefined = []
 /** Lines that wait for the next one, since a virus scanner held the file. */
@@ -94,10 +93,8 @@ function log({ event = 'info', ...entry }: JournalEntry) {
   }
 }
 
-/** Writes the last record and gives the file the end of the run in its name. */
+/** Writes the last record and gives the file the end of the run in its name; to be called once, as the process ends. */
 function close() {
-  if (closed) return
-  closed = true
   log({ message: 'TRESK CLEAN SHUTDOWN', event: 'shutdown', from: 'journal' })
   if (!file) return
   const ended = file.replace(/\.jsonl$/, `_until_${stamp(new Date())}.jsonl`)
