@@ -95,7 +95,7 @@ test('what a finger painted over can’t be read in the large picture either, an
   expect(await contrast(400)).toBeGreaterThan(100)
 })
 
-test('a photo that is turned keeps all of itself, also after a look through the proportions', async () => {
+test('a photo that is turned keeps all of itself, also after a look through the proportions, and can be reset', async () => {
   const project = await here.makeProject()
   const create = { width: 400, height: 300, channels: 3, background: 'red' } as const
   await here.admin.upload(`${project}/_upload`, 'red.png', await sharp({ create }).png().toBuffer())
@@ -110,6 +110,12 @@ test('a photo that is turned keeps all of itself, also after a look through the 
   await kinds.getByText('None', { exact: true }).click()
   await press(page, 'Next')
   await expect.poll(() => kinds.textContent()).toContain('300×400')
+  await press(page, 'Previous')
+  await page.locator('button:enabled', { hasText: 'Next' }).waitFor()
+  await page.getByRole('button', { name: 'Rotate 90°' }).first().click()
+  await press(page, 'reset crop')
+  await press(page, 'Next')
+  await expect.poll(() => kinds.textContent()).toContain('400×300')
 })
 
 test('the picture of a 3D model is taken when the model is there, however long it takes', async () => {
