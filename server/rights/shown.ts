@@ -75,6 +75,25 @@ export async function shownTo<Record extends Fields>(
   return seen === records ? records : visibleTo(await readerOf(person), records)
 }
 
+/**
+ * In these, a folder names what it holds. No list shows them, and everybody gets lists: whoever knows such a name could open the
+ * files and publications of a private folder.
+ */
+const names_inside = [
+  ...['projects_pinned', 'publications_pinned', 'downloadable_files', 'todolists_order', 'notes_list'],
+  ...['images_list', 'modules_list', 'sections_list', 'layers_list', 'views_list'],
+]
+
+/** Of a kept record it is the same one each time, and so its JSON. */
+const listed = new WeakMap<Fields, Fields>()
+
+/** A folder's fields for those who read the list that it is in. */
+export function asListed<Record extends Fields>(fields: Record): Record {
+  const seen = listed.get(fields) ?? withoutAny(fields, names_inside)
+  listed.set(fields, seen)
+  return seen as Record
+}
+
 /** What somebody has made, at its place as they know it, if its folder went meanwhile to where they have no right. */
 export const asKnown = (
   file: Readonly<FileRecord>,

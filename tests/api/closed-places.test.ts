@@ -1,7 +1,7 @@
 import { readdir, readFile } from 'node:fs/promises'
 import path from 'node:path'
 import { afterAll, beforeAll, expect, it } from 'vitest'
-import { login, signUp, visitor, type Visitor } from '../support/api.ts'
+import { listener, login, signUp, visitor, type Visitor } from '../support/api.ts'
 import { startTestServer, type TestServer } from '../support/server.ts'
 
 let server: TestServer
@@ -89,4 +89,22 @@ it('no route shows or changes what is private to those whom it shuts out', async
   expect(await stored()).toEqual(before)
   for (const name of before.filter((name) => name.endsWith('.txt')))
     expect(await readFile(path.join(server.content, name), 'utf8'), name).not.toContain('MINE')
+})
+
+it('tells nobody in a list what is in a private folder', async () => {
+  const admin = await login(server.url)
+  const make = (type: string, requested_slug: string, fields = {}) =>
+    admin.post(`${type}/_create`, { title: requested_slug, requested_slug, ...fields })
+  await make('spaces', 'open', { $status: 'public' })
+  await make('spaces/open/projects', 'diary', { $status: 'private', publications_pinned: ['secret'] })
+  const lists = ['spaces', 'spaces/open/projects']
+  const window = await listener(server.url, lists)
+  await admin.patch('spaces/open/projects/diary', { downloadable_files: ['secret.txt.meta.txt'] })
+  await admin.post('spaces/open/projects/diary/_copy', { new_meta: { title: 'Copy' } })
+  const heard = await window.next(3)
+  window.close()
+  expect(heard.map(({ name }) => name)).toContain('folderCreated')
+  const read = await Promise.all(lists.map(async (list) => (await visitor(server.url).get(list)).body))
+  expect(read[1]).toHaveLength(2)
+  expect(JSON.stringify([heard, read])).not.toContain('secret')
 })

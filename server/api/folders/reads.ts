@@ -6,7 +6,7 @@ import { dev } from '../../log/dev-log.ts'
 import { moment } from '../../notices.ts'
 import { may, mayOpen } from '../../rights/allow.ts'
 import { hasGeneralPassword } from '../../rights/instance-passwords.ts'
-import { readerOf, readsWholeHistory, shownTo, withoutPersonal } from '../../rights/shown.ts'
+import { asListed, readerOf, readsWholeHistory, shownTo, withoutPersonal } from '../../rights/shown.ts'
 import { isKeyOf } from '../../store/address-keys.ts'
 import { getFiles, lookAtFiles } from '../../store/file.ts'
 import * as store from '../../store/folder.ts'
@@ -32,7 +32,10 @@ export const getFolders = action({
     const { place, caller } = call
     const { path_to_type } = place
     noteBeginning(call)
-    const folders = await shownTo(caller.person, await store.lookAtFolders(path_to_type, caller.person))
+    const listed = await store.lookAtFolders(path_to_type, caller.person)
+    const folders = (await shownTo(caller.person, listed)).map((folder) =>
+      folder.$status === 'private' ? asListed(folder) : folder,
+    )
     // of thousands, somebody would read what was written after they were thrown out
     await call.demand()
     const details = { path_to_type, folders_count: folders.length }
