@@ -100,6 +100,21 @@ test('nobody waits with their first words until the editor is there', async () =
   await expect.poll(written).toContain('<p>one beehive</p>')
 })
 
+test('what somebody adds to a chapter comes there, also when they have gone on to the next', async () => {
+  const { path, open } = await makeStory(['one'])
+  const next = await here.admin.post(`${path}/_upload`, { section_title: 'Ants' })
+  const [bees] = (await here.admin.get(path)).body.sections_list
+  await here.admin.patch(path, { sections_list: [bees, { meta_filename: next.body.meta_filename }] })
+  const page = await open()
+  await modules(page).waitFor()
+  const ants = page.getByRole('heading', { name: 'Ants' })
+  await page.route('**/_upload', (route) => ants.waitFor().then(() => route.continue()))
+  await press(page, 'Table')
+  await page.getByRole('button', { name: 'Ants' }).first().click()
+  const listed = async () => (await here.admin.get(`${path}/${bees.meta_filename}`)).body.modules_list
+  await expect.poll(listed).toHaveLength(2)
+})
+
 test('two who open a new story begin one chapter', async () => {
   const { path, open } = await makeStory([])
   await here.admin.patch(path, { sections_list: [] })
