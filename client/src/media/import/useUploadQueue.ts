@@ -47,6 +47,7 @@ export function useUploadQueue({
       // whoever may not add somebody else's film would wait for all of it again at each logout
       if (!next || (!isOwn(next) && next.sent_as === api.tokenpath.token_path)) return
       await send(next)
+      // refused until somebody logs in, or gives the new password of the place
       if (next.status === 'waiting' && uploads.value.includes(next)) return
     }
   }
