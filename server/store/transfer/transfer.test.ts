@@ -56,11 +56,11 @@ test('an upload arrives with its name and fields, up to the limit exactly', asyn
   const url = await serve(receive)
   const send = async (size: number | undefined, field?: string) => {
     const body = new FormData()
-    if (field) body.append('Été 1.jpg', field)
-    if (size !== undefined) body.append('file', new Blob([Buffer.alloc(size)]), 'Été 1.jpg')
+    if (field) body.append('Été "1".jpg', field)
+    if (size !== undefined) body.append('file', new Blob([Buffer.alloc(size)]), 'Été "1".jpg')
     return (await fetch(url, { method: 'POST', body })).json()
   }
-  const full = { originalFilename: 'Été 1.jpg', user_additional_meta: { caption: 'é' }, length: 1_048_576 }
+  const full = { originalFilename: 'Été "1".jpg', user_additional_meta: { caption: 'é' }, length: 1_048_576 }
   expect(await send(1_048_576, '{"caption":"é"}')).toEqual(full)
   expect(await send(0)).toMatchObject({ length: 0, user_additional_meta: {} })
   await Promise.all((await readdir(folder)).map((name) => writeFile(path.join(folder, name), 'kept')))

@@ -105,7 +105,8 @@ async function readForm(req: IncomingMessage, fileSize: number, save: (stream: R
     const isPartAFile = (_field?: string, _type?: string, name?: string) => (is_file = name !== undefined)
     const form = new Busboy({ headers, isPartAFile, limits: { files: 1, fields: 1, fileSize, headerSize } })
     form.on('file', (_field, stream, name) => {
-      originalFilename = name
+      // browsers write quotation marks so
+      originalFilename = name?.replaceAll('%22', '"')
       stream.once('limit', () =>
         reject(new CodedError('file_size_limit_exceeded', 'File size limit exceeded')),
       )
