@@ -102,11 +102,15 @@ export function init(server: WebServer) {
 }
 
 function greet(socket: Window) {
+  dev.logsockets('initSessionID')
   const credentials = credentialsOf(socket.handshake.auth, socket.request)
-  const { sessionID = '' } = credentials
-  credentials.sessionID = isSession(sessionID) ? sessionID : createSession()
+  let { sessionID = '' } = credentials
+  if (!isSession(sessionID)) {
+    dev.logverbose('session not found/does not exists, creating new one')
+    sessionID = credentials.sessionID = createSession()
+  }
   Object.assign(socket.data, {
-    sessionID: credentials.sessionID,
+    sessionID,
     userID: randomUUID(),
     credentials,
     rooms: new Set(),

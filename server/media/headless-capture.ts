@@ -305,7 +305,7 @@ async function openPage(browser: Browser, options: BrowserContextOptions, last_w
       }
       await wait(patience.settling)
     } while (!(await isReady(began)))
-    dev.log(`${last_word ? 'ready' : 'no word'} after ${Date.now() - began}ms`)
+    dev.log(`${last_word ? 'ready signal received' : 'no word'} after ${Date.now() - began}ms`)
   }
 
   return { page, session, untilReady }

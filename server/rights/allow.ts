@@ -30,7 +30,8 @@ export const may = async (right: Right, where: Where) => (await reasonFor(right,
 export async function demandRight(right: Right, where: Where): Promise<string> {
   const reason = await reasonFor(right, where)
   if (reason) return reason
-  throw new Refusal(403, 'not_allowed', `not allowed to ${right} in folder ${where.path_to_folder}`)
+  const what = right === 'admin' ? 'admin' : 'contribute to'
+  throw new Refusal(403, 'not_allowed', `not allowed to ${what} folder ${where.path_to_folder}`)
 }
 
 /**
