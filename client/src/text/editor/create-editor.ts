@@ -10,7 +10,7 @@ import { keepPickersInView } from './pickers.ts'
 import { LOAD } from './shared-text.ts'
 import { readText, writeText } from './text-content.ts'
 import { typedIn } from '../typed-ahead.ts'
-import { makeToolbar, finishPickers, toolbarHandlers } from './toolbar.ts'
+import { makeToolbar, finishPickers, nameOwnSize, toolbarHandlers } from './toolbar.ts'
 
 interface Options {
   formats?: string[]
@@ -57,6 +57,7 @@ export function createEditor(
     },
   })
   finishPickers(toolbar)
+  quill.on('editor-change', () => quill.selection.lastRange && nameOwnSize(toolbar))
   const roles = {
     role: 'textbox',
     'aria-multiline': 'true',

@@ -152,6 +152,12 @@ export function finishPickers(toolbar: HTMLElement) {
     item.style.setProperty('--family', JSON.stringify(item.dataset.value))
 }
 
+/** Of a size that isn't in its list, the editor would go on naming the one before. */
+export function nameOwnSize(toolbar: HTMLElement) {
+  const is_listed = toolbar.querySelector<HTMLSelectElement>('select.ql-size')?.selectedIndex !== -1
+  if (!is_listed) toolbar.querySelector<HTMLElement>('.ql-size .ql-picker-label')!.dataset.label = t('custom')
+}
+
 /** What the controls do that the editor doesn't know by itself. */
 export const toolbarHandlers = ({ pickEmoji }: { pickEmoji: () => void }) => ({
   emoji: pickEmoji,
