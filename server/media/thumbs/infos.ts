@@ -20,20 +20,25 @@ import { getVideoMetaData, ratioOf } from '../videos.ts'
 const long = 50_000_000
 const readingLong = limited(1)
 
-/** Size, length and digest of a media, read once and then kept beside its thumbnails. A film's digest comes later. */
+/**
+ * Size, length and digest of a media, read once and then kept beside its thumbnails for as long as it has that size: texts
+ * grow. A film's digest comes later.
+ */
 export async function getInfosForFile(media: Media): Promise<FileInfos> {
   const cache = join(fullPathTo(media.path_to_folder), `${media.media_filename}.infos.txt`)
   const kept = readKept(cache)
-  if (kept) return kept
+  const size = sizeOf(pathTo(media))
+  if (kept && (size === undefined || size === kept.size)) return kept
 
   const whole = makeOnce(cache, () => readAndKeep(media, cache))
-  if (!isLong(pathTo(media))) return { ...(await whole) }
+  if (!isLong(size)) return { ...(await whole) }
   inBackground(`the digest of ${media.media_filename}`, whole)
   return readInfos(media)
 }
 
 const pathTo = (media: Media) => getPathToMedia(media.path_to_folder, media.media_filename)
-const isLong = (path: string) => (statSync(path, { throwIfNoEntry: false })?.size ?? 0) >= long
+const sizeOf = (path: string) => statSync(path, { throwIfNoEntry: false })?.size
+const isLong = (size = 0) => size >= long
 
 async function readAndKeep(media: Media, cache: string): Promise<FileInfos> {
   let is_whole = true
@@ -101,7 +106,7 @@ async function fileInfos(path: string): Promise<FileInfos> {
 
 async function digest(full_media_path: string): Promise<FileInfos> {
   const read = () => md5FromFile({ full_media_path })
-  return { hash: await (isLong(full_media_path) ? readingLong(read) : read()) }
+  return { hash: await (isLong(sizeOf(full_media_path)) ? readingLong(read) : read()) }
 }
 
 export async function md5FromFile({ full_media_path }: { full_media_path: string }): Promise<string> {

@@ -345,6 +345,12 @@ test('media tell their size, length and digest', async () => {
 
   await rm(at('phone.mp4'))
   expect(await mediaMaker.getInfosForFile(media('video', 'phone.mp4'))).toEqual(phone)
+
+  // texts grow
+  for (const words of ['Once', 'Once upon a time']) {
+    await writeFile(at('tale.txt'), words)
+    expect(await mediaMaker.getInfosForFile(media('text', 'tale.txt'))).toMatchObject({ size: words.length })
+  }
 })
 
 test('nobody waits until a long film was read for its digest, which comes later', async () => {
