@@ -180,6 +180,8 @@ test('what is made on a picture stands there, in its pixels', async () => {
   const { location } = await stored(`${map}/${modules_list[0]}`)
   expect(location.longitude).toBeCloseTo(400, -1)
   expect(location.latitude).toBeCloseTo(200, -1)
+  // It is ready to be written.
+  await page.locator('._modulesList [contenteditable=true]').waitFor()
 
   await page.locator('._viewOptions').getByRole('button', { name: 'Untitled' }).click()
   const ground = page.getByRole('combobox', { name: 'Basemap' })

@@ -14,11 +14,15 @@ export function useNewModule(publication_path: () => ContentPath, shown: () => r
       const name = to_open.value!
       await nextTick()
       const path = `${publication_path()}/${name}`
+      const scroll = () =>
+        hub.emit(`publication.story.scrollTo.${path}`, { behavior: 'smooth', block: 'center' })
+      scroll()
+      await nextTick() // far from the window, it is only made now
       hub.emit(`module.enable_edit.${name}`)
       hub.emit('publication.map.openPin', path)
       to_open.value = undefined
-      await nextTick() // the module that was open before folds its tools, which would end the scroll
-      hub.emit(`publication.story.scrollTo.${path}`, { behavior: 'smooth', block: 'center' })
+      await nextTick() // the module that was open before folds its tools, which ends the scroll
+      scroll()
     },
     { flush: 'post' },
   )
