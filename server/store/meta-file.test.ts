@@ -87,7 +87,7 @@ test('nor for a crowd that has records of all lengths', async () => {
   expect(before_ana).toBeLessThan(10_000_000)
 })
 
-test('of many long records that somebody changes at once, few are in memory', async () => {
+test('of many long records that are changed at once at one address, few are in memory', async () => {
   const meta = { text: 'x'.repeat(60_000) }
   const names = Array.from({ length: 24 }, (_, n) => `${n}.meta.txt`)
   for (const file_slug of names) await saveMetaAtPath({ relative_path: '.', file_slug, meta })
@@ -98,10 +98,10 @@ test('of many long records that somebody changes at once, few are in memory', as
     await writtenOut(meta)
     held--
   }
-  await workFor(['school', 'ana'], () =>
-    Promise.all(names.map((name) => takeTurns(name, () => change(name)))),
-  )
-  expect(most).toBeLessThan(12)
+  const changeBy = (person: string, name: string) =>
+    workFor(['school', person], () => takeTurns(name, () => change(name)))
+  await Promise.all(names.map((name, place) => changeBy(place % 2 ? 'ana' : `pupil ${place}`, name)))
+  expect(most).toBeLessThan(8)
 })
 
 test('an emptied record is no record: a private folder would open to everybody', async () => {

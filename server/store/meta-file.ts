@@ -89,15 +89,6 @@ export async function alone<Result>(size: number, work: () => Result | Promise<R
   return own!(workInTurn)
 }
 
-/**
- * Goes on with a record that somebody is about to change, in a line apart from those that they still have to read: hundreds would
- * be in memory before the first is written.
- */
-export function withRecord<Result>(work: () => Result): Result {
-  const [household, person, part] = lineNow()
-  return workFor([household, `${person} has read`, part], work)
-}
-
 /** The same for the meta file at a place. */
 export const aloneAt = <Result>(full_path: string, work: () => Promise<Result>) =>
   alone(sizeAt(full_path), work)
@@ -179,7 +170,9 @@ export async function storeContent({ full_path, meta, first }: Record & { full_p
 export async function writtenOut(meta: Fields): Promise<string> {
   const length = storedLength(meta)
   if (length > LARGEST_META) throw tooLarge()
-  return withRecord(() => alone(length, () => toToml(meta)))
+  // In a line apart from all that the household still has to read: hundreds would be in memory before the first is written.
+  const [household, person, part] = lineNow()
+  return workFor([`${household} has read`, person, part], () => alone(length, () => toToml(meta)))
 }
 
 /** That of a coordinate: to write out each one of a long line would take its time. */

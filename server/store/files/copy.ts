@@ -1,3 +1,4 @@
+import { stat } from 'node:fs/promises'
 import path from 'node:path'
 import { joinPath, lastSegment, parentPath } from '#common/paths.ts'
 import type { ContentPath, Fields, FileRecord } from '#common/records.ts'
@@ -7,7 +8,7 @@ import { discard, rename } from '../disk/patience.ts'
 import { demandShortRecord } from '../folders/fields.ts'
 import { followFolders } from '../folders/follow.ts'
 import { mediaMaker } from '../media-maker.ts'
-import { getPathToFolder, getPathToMedia, getPathToUserContent } from '../paths.ts'
+import { getPathToFolder, getPathToMedia, getPathToMeta, getPathToUserContent } from '../paths.ts'
 import { protectPassword, validateMeta } from '../records/fields.ts'
 import { inTurnOfFile } from '../records/turns.ts'
 import { schemaItemOf } from '../schema.ts'
@@ -46,7 +47,7 @@ export async function copyFile({
       if (media) await copyInTurn(getPathToMedia(parentPath(path_now), media), aside)
       return await stay(path_to_destination_folder, async (path_to_destination_folder) => {
         demandThere(path_to_meta, path_now)
-        await readFileMeta(path_now) // what was removed meanwhile isn't copied
+        await stat(getPathToMeta(path_now)) // what was removed meanwhile isn't copied
         return copyWith(
           fields,
           { path_to_meta: path_now, path_to_destination_folder, ...how },

@@ -61,9 +61,15 @@ export const getFileWhereItIs = (
 ): Promise<Readonly<FileRecord>> =>
   retry(path_to_meta, (path_to_meta) => getFile({ path_to_meta }), { even_if_done: true })
 
-/** The record of a file as it is now: thumbnails that are still to be made are told later. */
-export async function getFileNow({ path_to_meta }: Named): Promise<Readonly<FileRecord>> {
-  return addText(withRoomForText(await cache.look(fileAt(path_to_meta))))
+/**
+ * The record of a file as it is now: thumbnails that are still to be made are told later. Whoever has read what is `stored` waits
+ * for no other turn.
+ */
+export async function getFileNow({
+  path_to_meta,
+  stored,
+}: Named & { stored?: FileRecord }): Promise<Readonly<FileRecord>> {
+  return addText(withRoomForText(await cache.look(fileAt(path_to_meta, undefined, undefined, stored))))
 }
 
 /** What lists hold of a file: long texts are not there yet. */
@@ -71,9 +77,14 @@ export async function getRecord({ path_to_meta }: Named, moment?: Promise<unknow
   return cache.read(fileAt(path_to_meta, moment))
 }
 
-const fileAt = (path_to_meta: ContentPath, moment?: Promise<unknown>, not_before?: Promise<unknown>) => ({
+const fileAt = (
+  path_to_meta: ContentPath,
+  moment?: Promise<unknown>,
+  not_before?: Promise<unknown>,
+  stored?: FileRecord,
+) => ({
   key: path_to_meta,
-  fromDisk: () => readFileRecord(path_to_meta, moment, not_before),
+  fromDisk: () => readFileRecord(path_to_meta, moment, not_before, stored),
 })
 
 /** For films that are slow to tell how long they are. All of a list share one, or hundreds would take a minute. */
@@ -213,11 +224,12 @@ async function readFileRecord(
   path_to_meta: ContentPath,
   moment?: Promise<unknown>,
   not_before?: Promise<unknown>,
+  stored?: FileRecord,
 ): Promise<FileRecord> {
   const { fields } = schemaItemOf(path_to_meta).$files ?? {}
   // all who ask for it share one reading
-  const stored = await workForOthers(() => readFileMeta(path_to_meta))
-  const file = bearable(maskPassword(stored), fields)
+  const meta = stored ?? (await workForOthers(() => readFileMeta(path_to_meta)))
+  const file = { ...bearable(maskPassword(meta), fields) }
   file.$path = path_to_meta
   const { $media_filename: media_filename, $type: media_type } = file
   if (!media_filename) return file

@@ -10,7 +10,7 @@ import { isRemoved } from '../disk/removed.ts'
 import { readSmallText } from '../disk/slices.ts'
 import { demandShortRecord } from '../folders/fields.ts'
 import { changeInPlace } from '../folders/follow.ts'
-import { storeContent, withRecord } from '../meta-file.ts'
+import { storeContent } from '../meta-file.ts'
 import { getPathToMedia, getPathToMeta } from '../paths.ts'
 import { changedFields, demandKnown, protectPassword, validateMeta } from '../records/fields.ts'
 import { forgetFile } from '../records/forget.ts'
@@ -60,7 +60,7 @@ export async function changeFile({
   await admit?.(path_to_folder)
   const stored = await readFileMeta(path_to_meta)
   // after that has had its turn, since to compare a long record takes as long
-  await withRecord(() => demandKnown(known, () => getFileNow({ path_to_meta })))
+  await demandKnown(known, () => getFileNow({ path_to_meta, stored }))
   const meta: FileRecord = { ...stored, ...cleanFileFields(path_to_meta, fields) }
   demandShortRecord(path_to_folder, meta, stored)
   // beside the place's own files may lie passwords: a second version of its settings, as a sync program leaves it

@@ -38,17 +38,23 @@ export const COVER_FILENAME = 'meta_cover.jpeg'
 export async function getFolder({
   path_to_folder,
   detailed = false,
+  stored,
 }: {
   path_to_folder: ContentPath
   detailed?: boolean
+  /** Whoever has read this waits for no other turn. */
+  stored?: FolderRecord
 }): Promise<Readonly<FolderRecord>> {
   dev.logfunction({ path_to_folder, detailed })
   const path = path_to_folder || ROOT
-  const folder = await cache.look(folderAt(path))
+  const folder = await cache.look(folderAt(path, stored))
   return detailed ? { ...folder, $infos: { size: await getFolderSize(path) } } : folder
 }
 
-const folderAt = (path: ContentPath) => ({ key: folderKey(path), fromDisk: () => readFolderRecord(path) })
+const folderAt = (path: ContentPath, stored?: FolderRecord) => ({
+  key: folderKey(path),
+  fromDisk: () => readFolderRecord(path, stored),
+})
 
 /** In characters: thirty tablets behind one line load it in 5 seconds. A year of a class's projects is below. */
 const longest_list = 1_000_000
@@ -221,11 +227,11 @@ export async function readFolderMeta(path_to_folder: ContentPath): Promise<Folde
   return (await readMetaAt(`${full_path}/${FOLDER_META}`)) as FolderRecord
 }
 
-async function readFolderRecord(path_to_folder: ContentPath): Promise<FolderRecord> {
+async function readFolderRecord(path_to_folder: ContentPath, stored?: FolderRecord): Promise<FolderRecord> {
   const item = schemaItemOf(path_to_folder)
   // all who ask for it share one reading
-  const stored = await workForOthers(() => readFolderMeta(path_to_folder))
-  const folder = bearable(maskPassword(stored), item.fields)
+  const meta = stored ?? (await workForOthers(() => readFolderMeta(path_to_folder)))
+  const folder = { ...bearable(maskPassword(meta), item.fields) }
   // only the server adds these: what an archive brought along could name any text of the place
   for (const name of ['$files', '$cover', '$infos', '$cant_be_read']) delete (folder as Fields)[name]
   const { $preview } = folder

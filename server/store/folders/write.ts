@@ -3,7 +3,7 @@ import path from 'node:path'
 import { lastSegment, parentPath } from '#common/paths.ts'
 import type { ContentPath, Fields } from '#common/records.ts'
 import { dev } from '../../log/dev-log.ts'
-import { FOLDER_META, saveMetaAtPath, storeContent, withRecord } from '../meta-file.ts'
+import { FOLDER_META, saveMetaAtPath, storeContent } from '../meta-file.ts'
 import { changedFields, demandKnown, protectPassword } from '../records/fields.ts'
 import { forgetFolder } from '../records/forget.ts'
 import { inTurnOfFolder, inTurnOfType } from '../records/turns.ts'
@@ -80,7 +80,7 @@ export async function updateFolder({
     inTurnOfFolder(path_to_folder, async () => {
       const stored = await readFolderMeta(path_to_folder)
       // after that has had its turn, since to compare a long record takes as long
-      await withRecord(() => demandKnown(known, () => getFolder({ path_to_folder })))
+      await demandKnown(known, () => getFolder({ path_to_folder, stored }))
       const fields = await cleanFields({ meta: given, path_to_type, path_to_folder, context: 'update' })
       const meta = {
         ...stored,
