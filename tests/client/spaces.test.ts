@@ -147,3 +147,11 @@ test('tablets without canvas filters get the same picture', async () => {
   })()`)
   expect(difference).toBeLessThan(12)
 })
+
+test('a link to an event leads past the head of the home page', async () => {
+  await here.admin.patch('', { enable_events: true })
+  await here.admin.post('events/_create', { title: 'Fair', requested_slug: 'fair', $status: 'public' })
+  const page = await here.visit('/#fair', undefined, { viewport: { width: 1000, height: 400 } })
+  const title = page.getByRole('heading', { name: 'Fair' })
+  await expect.poll(async () => (await title.boundingBox())?.y).toBeLessThan(160)
+})
