@@ -19,7 +19,7 @@ import { allowance } from '../rights/allowance.ts'
 import { credentialsOf, personOf, type Credentials } from '../rights/credentials.ts'
 import { hasGeneralPassword, hasInstancePassword } from '../rights/instance-passwords.ts'
 import { lineOf } from '../rights/line-up.ts'
-import { visibleTo } from '../rights/shown.ts'
+import { asHeard, visibleTo } from '../rights/shown.ts'
 import { underWay } from '../rights/under-way.ts'
 import { limited, lineNow, workFor } from '../store/disk/queues.ts'
 import { giveWay, sideBySide } from '../store/disk/slices.ts'
@@ -340,8 +340,8 @@ function passOnPresence(hub: Hub) {
 }
 
 /** What is for somebody alone reaches their own windows; others hear of the rest. */
-function tell(hub: Hub, room: string, name: keyof RoomNotices, notice: unknown) {
-  const for_all = visibleTo({}, notice)
+function tell(hub: Hub, room: string, name: keyof RoomNotices, notice: RoomNotices[typeof name]) {
+  const for_all = visibleTo({}, asHeard(room, notice))
   const isOwn = ({ data }: Window) => for_all !== notice && personOf(data.credentials) === room
   const { own = [], others = [] } = Object.groupBy(windowsIn(room), (socket) =>
     isOwn(socket) ? 'own' : 'others',

@@ -81,7 +81,7 @@ export async function shownTo<Record extends Fields>(
  */
 const names_inside = [
   ...['projects_pinned', 'publications_pinned', 'downloadable_files', 'todolists_order', 'notes_list'],
-  ...['images_list', 'modules_list', 'sections_list', 'layers_list', 'views_list'],
+  ...['$preview', 'images_list', 'modules_list', 'sections_list', 'layers_list', 'views_list'],
 ]
 
 /** Of a kept record it is the same one each time, and so its JSON. */
@@ -92,6 +92,13 @@ export function asListed<Record extends Fields>(fields: Record): Record {
   const seen = listed.get(fields) ?? withoutAny(fields, names_inside)
   listed.set(fields, seen)
   return seen as Record
+}
+
+/** A notice for those who are in a room: that of a list is named like the list. */
+export function asHeard(room: string, notice: Fields): Fields {
+  if (room.split('/').length % 2 === 0) return notice
+  const records = ['meta', 'changed_data'].filter((name) => name in notice)
+  return { ...notice, ...Object.fromEntries(records.map((name) => [name, asListed(notice[name] as Fields)])) }
 }
 
 /** What somebody has made, at its place as they know it, if its folder went meanwhile to where they have no right. */

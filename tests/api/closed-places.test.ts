@@ -99,7 +99,9 @@ it('tells nobody in a list what is in a private folder', async () => {
   await make('spaces/open/projects', 'diary', { $status: 'private', publications_pinned: ['secret'] })
   const lists = ['spaces', 'spaces/open/projects']
   const window = await listener(server.url, lists)
-  await admin.patch('spaces/open/projects/diary', { downloadable_files: ['secret.txt.meta.txt'] })
+  await admin.upload('spaces/open/projects/diary/_upload', 'secret.txt', 'Words')
+  const $preview = 'secret.txt.meta.txt'
+  await admin.patch('spaces/open/projects/diary', { downloadable_files: [$preview], $preview })
   await admin.post('spaces/open/projects/diary/_copy', { new_meta: { title: 'Copy' } })
   const heard = await window.next(3)
   window.close()

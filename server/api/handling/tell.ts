@@ -2,7 +2,6 @@ import { folderAbove, parentPath, ROOT } from '#common/paths.ts'
 import type { ContentPath, Fields, FileRecord } from '#common/records.ts'
 import { inBackground } from '../../log/background.ts'
 import { notices } from '../../notices.ts'
-import { asListed } from '../../rights/shown.ts'
 import { getFilesCount, getFileWhereItIs } from '../../store/file.ts'
 import { getFolder, getFoldersCount, updateFolder, type Followed } from '../../store/folder.ts'
 
@@ -12,14 +11,12 @@ const roomsOf = (path_to_folder: ContentPath) => new Set([path_to_folder, parent
 export async function tellFolderCreated(path_to_folder: ContentPath) {
   const path_to_type = parentPath(path_to_folder)
   const meta = await getFolder({ path_to_folder })
-  notices.emit('folderCreated', path_to_type, { path_to_folder, path_to_type, meta: asListed(meta) })
+  notices.emit('folderCreated', path_to_type, { path_to_folder, path_to_type, meta })
 }
 
 export function tellFolderUpdated(path_to_folder: ContentPath, changed_data: Fields) {
-  for (const room of roomsOf(path_to_folder)) {
-    const told = room === path_to_folder ? changed_data : asListed(changed_data)
-    notices.emit('folderUpdated', room, { path_to_folder, changed_data: told })
-  }
+  for (const room of roomsOf(path_to_folder))
+    notices.emit('folderUpdated', room, { path_to_folder, changed_data })
 }
 
 export function tellFolderRemoved(path_to_folder: ContentPath) {
