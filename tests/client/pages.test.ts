@@ -3,7 +3,7 @@ import { mkdtemp, readdir, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { promisify } from 'node:util'
-import type { Page } from 'playwright-core'
+import type { Locator, Page } from 'playwright-core'
 import sharp from 'sharp'
 import { expect, test } from 'vitest'
 import { useClass } from '../support/class.ts'
@@ -145,7 +145,11 @@ test('on a phone, people can read what they write on a page', async () => {
   expect(line.y).toBeLessThan(300)
 
   await page.getByRole('button', { name: 'Save', exact: true }).tap()
-  await box(page).getByText('Our robot').waitFor()
+  const written = box(page).filter({ hasText: 'Our robot' })
+  await written.getByRole('button', { name: 'Edit' }).waitFor()
+  const widthOf = async (place: Locator) => Math.round((await place.boundingBox())!.width)
+  // the pencil moves no words to other lines than in print
+  expect(await widthOf(written.locator('.ql-editor').first())).toBe(await widthOf(written))
   const { $files } = (await here.admin.get(publication)).body
   expect($files.map(({ $content }: { $content?: string }) => $content)).toContain('<p>Our robot</p>')
 })
