@@ -24,10 +24,13 @@ export interface MapOptions {
 export function useMapPin({
   module,
   marker,
+  isReading,
 }: {
   module: () => ModuleRecord
   /** An element at the top of the module. */
   marker: Ref<HTMLElement | null>
+  /** Nobody is led away from the place on which they work. */
+  isReading: () => boolean
 }) {
   const getMapOptions = inject<(() => MapOptions) | undefined>('$getMapOptions', undefined)
   if (!getMapOptions) return undefined
@@ -69,7 +72,7 @@ export function useMapPin({
       (changes) => {
         // Where it stands at first is nobody's reading.
         if (!has_begun) has_begun = true
-        else if (changes.at(-1)!.isIntersecting && has_place.value && !is_open.value) openPin()
+        else if (changes.at(-1)!.isIntersecting && isReading() && has_place.value && !is_open.value) openPin()
       },
       { root: scrollerOf(marker.value!), rootMargin: `${margin || '-10%'} 0% -80% 0%` },
     )
