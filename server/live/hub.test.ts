@@ -1,12 +1,11 @@
 import { randomBytes, randomUUID } from 'node:crypto'
 import { once } from 'node:events'
 import { mkdir, writeFile } from 'node:fs/promises'
-import { createServer, type IncomingMessage, type Server } from 'node:http'
+import { createServer, type Server } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import path from 'node:path'
 import type { Duplex } from 'node:stream'
 import { setImmediate as nextRound, setTimeout as wait } from 'node:timers/promises'
-import { createDeflateRaw, type DeflateRaw } from 'node:zlib'
 import { io, type Socket } from 'socket.io-client'
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { WebSocket } from 'ws'
@@ -496,7 +495,7 @@ const things = (count: number) => `[${Array.from({ length: count }, () => '{}').
 
 it.each<[string, (socket: WebSocket) => unknown]>([
   ['thousands of empty things', (socket) => socket.send(`420["trackUsers",${things(3000)}]`)],
-  ['a message that is long once it is unpacked', (socket) => socket.send(`420["${'x'.repeat(90_000)}"]`)],
+  ['a long message', (socket) => socket.send(`420["${'x'.repeat(90_000)}"]`)],
   ['a file', (socket) => socket.send(Buffer.alloc(9000))],
   ['thousands of signs in a moment', (socket) => Array.from({ length: 5000 }, () => socket.send('3'))],
   ['thousands of answers to nothing', (socket) => Array.from({ length: 5000 }, () => socket.pong())],
@@ -575,11 +574,9 @@ it('answers a window only once whether it may go on to a web socket', async () =
   expect(answers).toBeLessThan(5)
 })
 
-it('sends a school who is here in few bytes, and keeps no memory for it', async () => {
-  const ended = vi.spyOn(Object.getPrototypeOf(createDeflateRaw()) as DeflateRaw, 'close')
+it('sends a school who is here in few bytes', async () => {
   const { port } = server.address() as AddressInfo
   const socket = new WebSocket(`ws://localhost:${port}/socket.io/?EIO=4&transport=websocket`)
-  const answer = once(socket, 'upgrade') as Promise<[IncomingMessage]>
   const ids = Array.from({ length: 500 }, () => randomUUID())
   const list = await new Promise<string>((resolve) => {
     socket.on('open', () => socket.send('40'))
@@ -590,13 +587,10 @@ it('sends a school who is here in few bytes, and keeps no memory for it', async 
       socket.send('420["trackUsers"]')
     })
   })
-  const received = (await answer)[0].socket.bytesRead
-  // what has packed it takes 300 kB
-  await vi.waitFor(() => expect(ended).toHaveBeenCalled(), 10_000)
   socket.terminate()
   ids.forEach(userLeft)
-  expect(list.length).toBeGreaterThan(100_000)
-  expect(received).toBeLessThan(list.length / 4)
+  expect(list).toContain(ids.at(-1))
+  expect(list.length / ids.length).toBeLessThan(100)
 })
 
 it('tells a window who is here beside hundreds that ask at its address and read nothing', async () => {

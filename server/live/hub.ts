@@ -31,7 +31,7 @@ import { lookAfterLines } from './lines.ts'
 import { createSession, isSession, sessionOfWindow } from './sessions.ts'
 import { lastTold, remember } from './task-notices.ts'
 import * as users from './users.ts'
-import { admitOneWindow, endPacking, line_options } from './window-lines.ts'
+import { admitOneWindow, line_options } from './window-lines.ts'
 
 interface Known {
   sessionID: string
@@ -236,7 +236,8 @@ async function trackUsers(socket: Window): Promise<Presence[]> {
   // it may have left, or been shut out, meanwhile
   if (!rooms.get(users_room)?.windows.get(socket)) return []
   socket.data.knows = happened
-  return users.getAllUsers()
+  // no page shows who uses which browser, and the lists of a school that comes back share one line
+  return users.getAllUsers().map(({ id, meta: { token_path, path } }) => ({ id, meta: { token_path, path } }))
 }
 
 function leave(socket: Window, name: string) {
@@ -421,10 +422,8 @@ const longest_behind = 6
  */
 function sweep(hub: Hub) {
   for (const { conn, data } of hub.sockets.sockets.values())
-    if (conn.transport.writable) {
-      data.behind = 0
-      endPacking(conn)
-    } else if (++data.behind > longest_behind) conn.close(true)
+    if (conn.transport.writable) data.behind = 0
+    else if (++data.behind > longest_behind) conn.close(true)
   const connected = new Set([...hub.sockets.sockets.values()].map((socket) => socket.data.userID))
   for (const id of users.allIds()) if (!connected.has(id)) tellLeft(id)
 }

@@ -152,14 +152,9 @@ it('tiny messages of a window take turns with all else, and what is left goes wi
   expect(heard).toBeLessThan(10)
 })
 
-it('what a window leaves behind holds up nobody', async () => {
-  let [heard, late] = [0, 0]
+it('hears nothing that travels packed, which all others would wait behind', async () => {
+  const heard = vi.fn()
   const message = deflateRawSync('4', { finishFlush: constants.Z_SYNC_FLUSH }).subarray(0, -4)
-  const frame = Buffer.concat([Buffer.from([0xc1, 0x80 | message.length, 0, 0, 0, 0]), message])
-  await sendAtOnce(Buffer.alloc(5000 * frame.length, frame), (socket, window) => {
-    if (heard++ === 0) window.terminate()
-    if (socket.readyState !== socket.OPEN) late++
-  })
-  expect(heard).toBeGreaterThan(0)
-  expect(late).toBeLessThan(5)
+  await sendAtOnce(Buffer.from([0xc1, 0x80 | message.length, 0, 0, 0, 0, ...message]), heard)
+  expect(heard).not.toHaveBeenCalled()
 })

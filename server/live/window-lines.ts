@@ -8,41 +8,20 @@ import { householdOf } from '../store/transfer/network.ts'
 import { room_of_a_piece, unread } from '../store/transfer/unread.ts'
 import { endLine, most_fragments, signs, SocketOfFewSigns, socketOf } from './lines.ts'
 
-/**
- * Lists of who is here, which are much alike inside, travel packed: those of a school that comes back over a slow line would
- * fill it until all windows take themselves for lost, and come back again.
- */
-const packed = {
-  threshold: 10_000,
-  concurrencyLimit: 4,
-  serverNoContextTakeover: true,
-  clientNoContextTakeover: true,
-  zlibDeflateOptions: { level: 1 },
-}
-
-/** Bytes. Far more than a window says at once: what it sends packed may be a thousand times as long, and wait. */
+/** Bytes. Far more than a window says at once. */
 const maxHttpBufferSize = 10_000
 /** In which that may arrive. Letter by letter, it would take five hundred times its length until it is whole. */
 const maxBufferedChunks = 100
 
-/** Of a window that has gone, nothing counts. Thousands may have left tiny packed messages, behind which all others wait. */
-class SocketOfWindow extends SocketOfFewSigns {
-  readonly heard = this.on('message', () => this.readyState === this.OPEN || this.terminate())
-}
-
-/**
- * A notice is written once for all who hear it, but only where the hub knows of no packing: a long text, written for each
- * of hundreds of windows, would fill the memory.
- */
-class PackedSockets extends WebSocketServer {
+/** Nothing travels packed: what thousands of windows say would wait, one after the other, until it is unpacked. */
+class SocketsOfWindows extends WebSocketServer {
   constructor(options: ServerOptions) {
     super({
       ...options,
       // one in each round: thousands fit into a piece that arrives, and those of thousands of windows would hold up everybody
       allowSynchronousEvents: false,
       maxFragments: most_fragments,
-      perMessageDeflate: packed,
-      WebSocket: SocketOfWindow,
+      WebSocket: SocketOfFewSigns,
     })
   }
 }
@@ -52,16 +31,7 @@ export const line_options = {
   // windows send more in several requests
   maxHttpBufferSize,
   maxBufferedChunks,
-  wsEngine: PackedSockets,
-}
-
-/** What has packed a list would stay for as long as the window is open: 300 kB for each of thousands. */
-export function endPacking({ transport }: Socket) {
-  type Packing = { _deflate?: { close: () => void } | null }
-  const { socket } = transport as { socket?: { _extensions?: Record<string, Packing> } }
-  const packing = socket?._extensions?.['permessage-deflate']
-  packing?._deflate?.close()
-  if (packing) packing._deflate = null
+  wsEngine: SocketsOfWindows,
 }
 
 /** A window names a room, or who shows it. */
