@@ -160,6 +160,24 @@ test('a heading stands with its text, in columns too', async () => {
   expect(await page.evaluate(`${headings}.filter(${is_alone}).length`)).toBe(0)
 })
 
+test.each([1, 2])(
+  'a table that is too wide for its column divides only its longest words: %i',
+  async (column_count) => {
+    const address = `w0/${'long'.repeat(30)}`
+    const rows = Array.from({ length: 60 }, () => `| Hanna | 10 | ${address} |`).join('\n')
+    const columns = { ...chapter(`| Name | Age | Page |\n|---|---|---|\n${rows}`), column_count }
+    const css = '@page { margin: 10mm }'
+    const printed = await print({ chapters: [columns], css, page_width: 148, page_height: 210 })
+    expect(printed).toMatchObject({ marks: Array(60).fill('w0'), incomplete: [] })
+    const divided = `[...document.querySelectorAll('.pagedjs_area :is(th, td)')].filter((cell) => {
+    const words = document.createRange()
+    words.selectNodeContents(cell)
+    return words.getClientRects().length > 1
+  }).map((cell) => cell.textContent)`
+    expect(await page.evaluate(divided)).toEqual(Array(60).fill(address))
+  },
+)
+
 test.each(['normal', 'full_page', 'text_top_image_down', 'image_top_text_down'])(
   'a cover with a long title holds all of it: %s',
   async (layout_mode) => {

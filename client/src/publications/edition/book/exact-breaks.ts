@@ -93,9 +93,27 @@ function endColumns(page: HTMLElement) {
       if (getComputedStyle(box).columns !== 'auto') picture.style.columnSpan = 'all'
 }
 
+/** Divides words of tables that are wider than their column: the longest, and no others while there is room for them. */
 function narrowWideTables(page: Element) {
-  for (const table of page.querySelectorAll('table:not(.is--tooWide)'))
-    if (table.clientWidth > table.parentElement!.clientWidth) table.classList.add('is--tooWide')
+  const line = document.createElement('div')
+  const widthOf = (box: Element) => box.getClientRects()[0]?.width ?? 0
+  for (const table of page.querySelectorAll('table')) {
+    // It may have got more rows since.
+    table.classList.remove('is--tooWide')
+    table.before(line)
+    const excess = widthOf(table) - widthOf(line)
+    line.remove()
+    if (excess < 1) continue
+    const cells = [...(table.rows[0]?.cells ?? [])].map((cell) => ({ cell, width: widthOf(cell) }))
+    cells.sort((one, other) => one.width - other.width)
+    let room = cells.reduce((sum, { width }) => sum + width, -excess)
+    for (const [place, { cell, width }] of cells.entries()) {
+      const least = Math.min(width, room / (cells.length - place))
+      cell.style.minWidth = `${least}px`
+      room -= least
+    }
+    table.classList.add('is--tooWide')
+  }
 }
 
 /** Browsers never divide what could be scrolled or stands in a line, also where it is higher than a page. */
