@@ -178,6 +178,14 @@ test.each([1, 2])(
   },
 )
 
+test('an item of a list that goes on has one mark, where it begins', async () => {
+  const content = tales.map((tale) => `- ${tale} ${tale} ${tale}`).join('\n')
+  await print({ chapters: [chapter(content)], css: '', page_width: 120, page_height: 100 })
+  const [marked, parts] = await countStyled('li', 'content', '"— "', '::marker')
+  expect(marked).toBe(tales.length)
+  expect(parts).toBeGreaterThan(marked)
+})
+
 test.each(['normal', 'full_page', 'text_top_image_down', 'image_top_text_down'])(
   'a cover with a long title holds all of it: %s',
   async (layout_mode) => {
