@@ -110,7 +110,7 @@ test('a long animation is put in order by the keys, draws little, and says what 
 
 /** The colours of the stripes of a film as the page shows it. */
 async function coloursIn(page: Page, video: Locator) {
-  await page.addStyleTag({ content: '[class^=plyr__control] { display: none !important }' })
+  await page.addStyleTag({ content: '[class^=plyr__control], .plyr__poster { display: none !important }' })
   await video.evaluate(async (film) => {
     film.muted = true
     const is_drawn = new Promise((resolve) => film.requestVideoFrameCallback(resolve))
