@@ -154,6 +154,20 @@ test('on a phone, people can read what they write on a page', async () => {
   expect($files.map(({ $content }: { $content?: string }) => $content)).toContain('<p>Our robot</p>')
 })
 
+test('a poster shows all columns of a table, which nobody can scroll there', async () => {
+  const { publication, path_to_meta, open } = await makePages()
+  const words = ['Animal', 'Number', 'Where seen', 'Weather']
+  const table = JSON.stringify([words.map((content) => ({ content }))])
+  const { body } = await here.admin.upload(`${publication}/_upload`, 'table.json', table, { $type: 'table' })
+  const source_medias = [{ meta_filename: body.meta_filename }]
+  await here.admin.patch(path_to_meta, { module_type: 'mosaic', source_medias, width: 240 })
+
+  const page = await open()
+  const last = (await page.getByText('Weather').boundingBox())!
+  const { x, width } = (await box(page).boundingBox())!
+  expect(last.x + last.width).toBeLessThanOrEqual(x + width)
+})
+
 test('the cover lies on the right, where the right one of two facing pages lies', async () => {
   const { open } = await makePages({ page_spreads: true, count: 3 })
   const page = await open()
