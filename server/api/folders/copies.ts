@@ -213,7 +213,8 @@ export const remixFolder = action({
             ),
           }),
         })
-        tellFolderUpdated(source, changed)
+        // those before may lie where it has closed since
+        tellFolderUpdated(source, { ...changed, $list_of_remixes: [remix_folder_path] })
       },
     }
   },
