@@ -309,6 +309,11 @@ test('a media is marked with the place where the tablet is', async () => {
   await page.locator('._mapPopup').getByRole('button', { name: 'Save' }).click()
   const place = { longitude: 0, latitude: 51.4779 }
   await expect.poll(async () => (await stored(`${project}/${focus}`)).$location).toMatchObject(place)
+
+  await press(page, 'Change position')
+  await press(page, 'Erase position')
+  await page.getByText('No position').waitFor()
+  expect((await stored(`${project}/${focus}`)).$location).toEqual({})
 })
 
 test('a place picked for several medias is saved with the rest, though not taken over from the map', async () => {
