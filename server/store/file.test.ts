@@ -111,15 +111,21 @@ test('whoever is thrown out while their changes wait behind long records changes
   expect(await namesIn(path_to_folder)).toEqual(expect.arrayContaining(before))
 })
 
-test('a copy that waits for its new words is gone with the right of whoever makes it', async () => {
+test('a copy has its new words from the moment when its maker may add it', async () => {
   const { meta_filename } = await add('a.txt', 'ours')
   const before = await namesIn(path_to_folder)
-  const admit = vi.fn<Admit>().mockResolvedValueOnce().mockRejectedValue(new CodedError('not_allowed'))
-  const copy = { path_to_meta: inFolder(meta_filename), path_to_destination_folder: path_to_folder, admit }
-  await expect(copyFile({ ...copy, new_meta: { $content: 'late' } })).rejects.toMatchObject({
-    code: 'not_allowed',
-  })
+  const late = new CodedError('not_allowed')
+  const copy = (admit: Admit) =>
+    copyFile({
+      path_to_meta: inFolder(meta_filename),
+      path_to_destination_folder: path_to_folder,
+      new_meta: { $content: 'mine', caption: 'c' },
+      admit,
+    })
+  await expect(copy(vi.fn<Admit>().mockRejectedValue(late))).rejects.toBe(late)
   expect(await namesIn(path_to_folder)).toEqual(before)
+  const path_to_meta = inFolder(await copy(vi.fn<Admit>().mockResolvedValueOnce().mockRejectedValue(late)))
+  expect(await getFile({ path_to_meta })).toMatchObject({ $content: 'mine', caption: 'c' })
 })
 
 test('forty tablets send their image.jpg at once', async () => {

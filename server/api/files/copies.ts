@@ -66,8 +66,10 @@ export const copyFile = action({
     const path_to_destination_folder = String(body.path_to_destination_folder || path_to_folder)
     if (!(await may('contribute', { path_to_folder: path_to_destination_folder, person })))
       throw new CodedError('not_allowed_to_copy_to_folder')
-    const signature = signed(path_to_destination_folder, person)
-    const new_meta = { ...unsigned(path_to_destination_folder, asRecord(body.new_meta)), ...signature }
+    const new_meta = {
+      ...unsigned(path_to_destination_folder, asRecord(body.new_meta)),
+      ...signed(path_to_destination_folder, person),
+    }
     const moves = body.remove_source === true
     if (moves) await admitsChange(path_to_meta, caller)(path_to_folder)
     const folders = followFolders()
@@ -76,8 +78,7 @@ export const copyFile = action({
         path_to_meta,
         path_to_destination_folder,
         new_meta,
-        // a copy appears before it has its new fields, and must not speak for somebody else meanwhile
-        left_out: [...own_fields, ...Object.keys(signature)],
+        left_out: own_fields,
         async admit(path_to_destination_folder) {
           await admits('contribute', caller)(path_to_destination_folder)
           await demandOpenTopic(path_to_folder, caller.person)

@@ -1,28 +1,28 @@
 import { stat } from 'node:fs/promises'
 import path from 'node:path'
-import { joinPath, lastSegment, parentPath } from '#common/paths.ts'
+import { lastSegment, parentPath } from '#common/paths.ts'
 import type { ContentPath, Fields, FileRecord } from '#common/records.ts'
 import { dev } from '../../log/dev-log.ts'
-import { asideIn, copyFlushed, copyIfRoom, copyInTurn } from '../disk/aside.ts'
+import { asideIn, copyFlushed, copyIfRoom, copyInTurn, writeWhole } from '../disk/aside.ts'
 import { discard, rename } from '../disk/patience.ts'
 import { demandShortRecord } from '../folders/fields.ts'
 import { followFolders } from '../folders/follow.ts'
 import { mediaMaker } from '../media-maker.ts'
 import { getPathToFolder, getPathToMedia, getPathToMeta, getPathToUserContent } from '../paths.ts'
 import { protectPassword, validateMeta } from '../records/fields.ts'
-import { inTurnOfFile } from '../records/turns.ts'
 import { schemaItemOf } from '../schema.ts'
 import { initMeta } from './import.ts'
 import { placeMeta, placeWithMedia, type Admit, type MediaPlace } from './place.ts'
 import { readFileMeta } from './read.ts'
-import { takeBackCopy } from './remove.ts'
-import { changeFile } from './write.ts'
+import { cleanFileFields, textFor } from './write.ts'
 
 interface FileCopy {
   path_to_meta: ContentPath
   path_to_destination_folder: ContentPath
   /** Fields that don't go along. */
   left_out?: string[]
+  /** Those that the copy has from the start, with a password in its stored form. */
+  new_meta?: Fields
   /** Refuses what may not be added to the folder where it lands. */
   admit?: Admit
 }
@@ -31,11 +31,12 @@ interface FileCopy {
 export async function copyFile({
   path_to_meta,
   path_to_destination_folder,
-  new_meta = {},
+  new_meta: given = {},
   ...how
-}: FileCopy & { new_meta?: Fields }): Promise<string> {
+}: FileCopy): Promise<string> {
   const { demandThere, retry, stay } = followFolders()
-  const fields = await protectPassword(new_meta)
+  // the media that it shows is a copy, too
+  const { $content, $media_filename: _of_another, ...new_meta } = await protectPassword(given)
   return retry(path_to_meta, async (path_now) => {
     const stored = await readFileMeta(path_now)
     const { $media_filename: media } = stored
@@ -44,15 +45,13 @@ export async function copyFile({
     const bring = (_media: string, place: string) =>
       rename(aside, place).catch(() => copyIfRoom(aside, place)) // a space may lie on another disk
     try {
-      if (media) await copyInTurn(getPathToMedia(parentPath(path_now), media), aside)
+      if ($content !== undefined) await writeWhole(aside, textFor(media, $content))
+      else if (media) await copyInTurn(getPathToMedia(parentPath(path_now), media), aside)
       return await stay(path_to_destination_folder, async (path_to_destination_folder) => {
         demandThere(path_to_meta, path_now)
         await stat(getPathToMeta(path_now)) // what was removed meanwhile isn't copied
-        return copyWith(
-          fields,
-          { path_to_meta: path_now, path_to_destination_folder, ...how },
-          { stored, bring },
-        )
+        const copy = { path_to_meta: path_now, path_to_destination_folder, new_meta, ...how }
+        return addCopy(copy, bring, { stored })
       })
     } finally {
       await discard(aside)
@@ -60,26 +59,9 @@ export async function copyFile({
   })
 }
 
-async function copyWith(
-  new_meta: Fields,
-  copy: FileCopy,
-  { stored, bring }: { stored: FileRecord; bring: typeof copyFlushed },
-): Promise<string> {
-  const meta_filename = await addCopy(copy, bring, { stored })
-  if (Object.keys(new_meta).length === 0) return meta_filename
-  const path_to_meta = joinPath(copy.path_to_destination_folder, meta_filename)
-  try {
-    await inTurnOfFile(path_to_meta, () => changeFile({ path_to_meta, data: new_meta, admit: copy.admit }))
-  } catch (error) {
-    await takeBackCopy(path_to_meta)
-    throw error
-  }
-  return meta_filename
-}
-
 /** Adds the same file to a folder, its media brought there as `bring` does. */
 export async function addCopy(
-  { path_to_meta, path_to_destination_folder, left_out = [], admit }: FileCopy,
+  { path_to_meta, path_to_destination_folder, left_out = [], new_meta = {}, admit }: FileCopy,
   bring: typeof copyFlushed,
   { keep_names = false, stored }: { keep_names?: boolean; stored?: FileRecord } = {},
 ): Promise<string> {
@@ -89,6 +71,8 @@ export async function addCopy(
   const record = stored ?? (await readFileMeta(path_to_meta))
   const meta = { ...record, $date_uploaded: now, $date_modified: now }
   for (const name of left_out) delete (meta as Fields)[name]
+  Object.assign(meta, cleanFileFields(path_to_destination_folder, new_meta))
+  demandShortRecord(path_to_destination_folder, meta, record)
   const { $media_filename: media_filename } = meta
   const destination = {
     path_to_folder: path_to_destination_folder,

@@ -17,11 +17,12 @@ useTestContent()
 
 const space = 'spaces/s'
 const known = markFields({ fav: undefined })
+const new_meta = { fav: true }
 
 /** While it waited for another turn, hundreds of them would fill the memory. */
 test.each<[string, (path_to_meta: ContentPath) => Promise<unknown>]>([
-  ['copies', (path_to_meta) => copyFile({ path_to_meta, path_to_destination_folder: space })],
-  ['changes', (path_to_meta) => updateFile({ path_to_meta, data: { fav: true }, known })],
+  ['copies', (path_to_meta) => copyFile({ path_to_meta, path_to_destination_folder: space, new_meta })],
+  ['changes', (path_to_meta) => updateFile({ path_to_meta, data: new_meta, known })],
 ])('a long record that somebody %s is read once', async (_what, work) => {
   await createFolder({ path_to_type: 'spaces', data: { requested_slug: 's' } })
   const path_to_meta = `${space}/long.meta.txt`
@@ -29,5 +30,5 @@ test.each<[string, (path_to_meta: ContentPath) => Promise<unknown>]>([
   vi.mocked(readSmallText).mockClear()
   await work(path_to_meta)
   const read = vi.mocked(readSmallText).mock.calls.map(([path]) => path)
-  expect(read.filter((path) => path === getPathToMeta(path_to_meta))).toHaveLength(1)
+  expect(read.filter((path) => path.includes('/long'))).toEqual([getPathToMeta(path_to_meta)])
 })

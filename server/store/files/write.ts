@@ -45,13 +45,7 @@ export async function updateFile(change: Change): Promise<Fields> {
 }
 
 /** The same in the file's turn, where its folder can't move at the moment, and with a password in its stored form. */
-export async function changeFile({
-  path_to_meta,
-  data = {},
-  known,
-  is_shared,
-  admit,
-}: Change): Promise<Fields> {
+async function changeFile({ path_to_meta, data = {}, known, is_shared, admit }: Change): Promise<Fields> {
   dev.logfunction({ path_to_meta, data })
   const { $content, $media_filename, ...fields } = data
   const path_to_folder = parentPath(path_to_meta)
@@ -88,7 +82,7 @@ export async function saveFileMeta(
 }
 
 /** Folder types that declare no fields for their files take them as they come. */
-function cleanFileFields(path_to_meta: ContentPath, new_meta: Fields): Fields {
+export function cleanFileFields(path_to_meta: ContentPath, new_meta: Fields): Fields {
   const { fields } = schemaItemOf(path_to_meta).$files ?? {}
   if (fields) return validateMeta({ fields, new_meta, context: 'update' })
   return Object.fromEntries(Object.entries(new_meta).filter(([name]) => isForPeople(name)))
@@ -114,16 +108,21 @@ async function updateTextContent({
   meta: FileRecord
   $content: unknown
 }) {
-  if (typeof $content !== 'string') throw new Error('Content (text) is not a string')
-  const { $media_filename: media_filename } = meta
-  if (!media_filename) throw new Error('This file has no text')
+  const { $media_filename: media_filename = '' } = meta
+  const text = textFor(media_filename, $content)
   const full_path = getPathToMedia(path_to_folder, media_filename)
-  // a film read as a text would take all the memory
-  if (typeByExtension(media_filename) !== 'text') throw new Error('This media is no text')
   if ((await stat(full_path)).size > LONGEST_CONTENT) throw new Error('This text is too long to be edited')
-  if ((await readSmallText(full_path)) === $content) return
+  if ((await readSmallText(full_path)) === text) return
   // nobody reads those of the place's own files, which could lie where the server notes how folders move
   if (runtime.settings.versioning === true && path_to_folder !== ROOT)
     await archiveVersion({ path_to_folder, media_filename })
-  await writeWhole(full_path, $content)
+  await writeWhole(full_path, text)
+}
+
+/** What a media is to hold from now on. */
+export function textFor(media_filename = '', $content: unknown): string {
+  if (typeof $content !== 'string') throw new Error('Content (text) is not a string')
+  // a film read as a text would take all the memory
+  if (typeByExtension(media_filename) !== 'text') throw new Error('This file has no text')
+  return $content
 }
