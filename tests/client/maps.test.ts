@@ -133,6 +133,18 @@ test('a drawing that is half done while its project moves is finished, and stand
   await expect.poll(async () => (await stored(view)).map_geom_features?.length).toBe(1)
 })
 
+test('what somebody adds to a view stands there, also when they have opened another meanwhile', async () => {
+  const { project, views } = await makeMap({ section_title: 'Bees' }, { section_title: 'Ants' })
+  const page = await openMap(project)
+  await tap(page, 0.5, 0.5)
+  const ants = page.getByRole('heading', { name: 'Ants' })
+  await page.route('**/_upload', (route) => ants.waitFor().then(() => route.continue()))
+  await page.locator('._displayOnMap').getByRole('button', { name: 'Table' }).click()
+  await page.getByRole('button', { name: 'Ants' }).first().click()
+  const listed = () => Promise.all(views.map(async (view) => (await stored(view)).modules_list?.length))
+  await expect.poll(listed).toEqual([1, undefined])
+})
+
 const line = (id: string, longitude: number): Drawing => {
   const coords: [number, number][] = [[longitude, 45], [longitude + 1, 46]] // prettier-ignore
   return { id, type: 'LineString', coords }
