@@ -109,10 +109,15 @@ test('what somebody adds to a chapter comes there, also when they have gone on t
   await modules(page).waitFor()
   const ants = page.getByRole('heading', { name: 'Ants' })
   await page.route('**/_upload', (route) => ants.waitFor().then(() => route.continue()))
+  await page.getByRole('group', { name: 'Add' }).getByRole('button', { name: 'Capture' }).click()
+  await press(page, 'Take a photo')
+  await press(page, 'Save')
+  await page.getByText('0 %').waitFor()
+  await page.keyboard.press('Escape')
   await press(page, 'Table')
   await page.getByRole('button', { name: 'Ants' }).first().click()
   const listed = async () => (await here.admin.get(`${path}/${bees.meta_filename}`)).body.modules_list
-  await expect.poll(listed).toHaveLength(2)
+  await expect.poll(listed).toHaveLength(3)
 })
 
 test('two who open a new story begin one chapter', async () => {

@@ -77,7 +77,7 @@ export function useStopmotion({
     }
   }
 
-  /** Tells the host of the film, should it still be there by then. */
+  /** Tells the host of the film. */
   async function follow({ task_id }: { task_id: string }) {
     const film = await madeBy(task_id)
     if (film) insertMedia(lastSegment(film.$path))
