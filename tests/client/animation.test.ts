@@ -51,6 +51,24 @@ test('two tablets take pictures for one animation, and none is missing in its fi
   await ana.getByRole('button', { name: 'Stopmotion list' }).waitFor()
 })
 
+test('whoever goes back while their film is being ordered goes on with the same animation', async () => {
+  const project = await here.makeProject()
+  const page = await openCamera(project, { mode: 'stopmotion' })
+  await press(page, 'Take a photo')
+  await tiles(page).waitFor()
+  await press(page, 'Assemble')
+  let order = () => {}
+  const went_back = new Promise<void>((resolve) => (order = resolve))
+  await page.route('**/_export', (route) => went_back.then(() => route.continue()))
+  await press(page, 'Save')
+  await press(page, '‹ Back')
+  await press(page, 'Take a photo')
+  order()
+  await page.getByText('Creation in progress…').waitFor()
+  await press(page, 'Take a photo')
+  await expect.poll(() => tiles(page).count()).toBe(3)
+})
+
 /** Whether the green field of the camera's picture has become red, looked at where neither its clock nor its pie is. */
 async function hasTurnedRed(picture: Buffer) {
   const { width, height } = await sharp(picture).metadata()
