@@ -58,7 +58,7 @@ export function useMapPin({
     }
     is_picking.value = false
     await nextTick() // the map learns of the new place
-    openPin()
+    if (marker.value) openPin() // else another view is open by now
   })
 
   const save = (new_meta: Fields) => telling(() => api.updateMeta({ path: path(), new_meta }))
