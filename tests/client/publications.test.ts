@@ -70,6 +70,18 @@ test('a new publication opens at once, stands in the list of others, and closes 
   await Promise.all([ana, ben].map((page) => page.getByText('No publication to show').waitFor()))
 })
 
+test('whoever asks for the settings of a publication while its editor still loads gets them with it', async () => {
+  const page = await here.openPublications(await makeStory())
+  let load = () => {}
+  const asked = new Promise<void>((resolve) => (load = resolve))
+  await page.route('**/assets/StorySectionTemplate*.js', (route) => asked.then(() => route.continue()))
+  await button(page, 'Hens').click()
+  await page.getByRole('status', { name: 'Loading' }).waitFor()
+  await button(page, 'Settings').click()
+  load()
+  await page.getByRole('region', { name: 'Settings' }).waitFor()
+})
+
 test('an exported page shows its pictures from a disk, without any server', async () => {
   const page = await here.openPublications(await makeStory(), { folder: 'hens' })
   await button(page, 'Share').click()
