@@ -8,6 +8,7 @@ import { dev } from '../log/dev-log.ts'
 import { copyAllThumbsForFile, fullPathTo } from '../media/thumbs/thumb-files.ts'
 import { notices } from '../notices.ts'
 import { asKnown } from '../rights/shown.ts'
+import { runtime } from '../runtime.ts'
 import { addFileToFolder, getFileWhereItIs } from '../store/file.ts'
 import { followFolders } from '../store/folder.ts'
 import { slug } from '../store/records/names.ts'
@@ -73,7 +74,10 @@ export class Exporter {
       const info = error instanceof Error ? error.message : String(error)
       dev.error(`An error happened: ${info}`)
       // it may name the place where the folder went, which is closed to whoever asked
-      const told = await this.#demandRight().then(() => info, codeOf)
+      const told = await this.#demandRight().then(
+        () => info.replaceAll(runtime.pathToUserContent, ''),
+        codeOf,
+      )
       if (!ending)
         this.#tellEnd({
           ...{ task_id: this.id, event: 'failed' },
