@@ -80,41 +80,37 @@ test('nothing waits for pictures that nobody waits for', async () => {
 test.each([
   ['leaves behind', '\r\n', true],
   ['has waiting', 'Content-Type: application/json\r\nContent-Length: 2\r\n\r\n{}', false],
-])(
-  'whatever a visitor %s in one place, others there use other places',
-  async (_what, rest, leaves) => {
-    const { promise: made, resolve: end } = Promise.withResolvers<false>()
-    const making = vi.mocked(mediaMaker.makeThumbForMedia).mockReturnValue(made)
-    const { port } = server.address() as AddressInfo
-    const all: Socket[] = []
-    const all_over: Promise<unknown>[] = []
-    for (let sent = 500; sent <= 5000; sent += 500) {
-      const lines = Array.from({ length: 500 }, () => connect(port, 'localhost'))
-      for (const line of lines)
-        line.write(`PATCH /_api2/${space}/a.jpg.meta.txt/_regenerateThumbs HTTP/1.1\r\nHost: x\r\n${rest}`)
-      await expect.poll(() => making.mock.calls.length, { timeout: 10_000 }).toBe(sent)
-      if (leaves) for (const line of lines) line.destroy()
-      all.push(...lines)
-    }
-    const change = (path: string) => open(path, { method: 'PATCH' }).then(({ status }) => status)
-    await expect.poll(() => change(space)).toBe(503)
-    expect((await open(space)).status).toBe(200)
-    expect(await change('spaces/other')).toBe(200)
-    // somebody may have a thousand such places, or accounts
-    const wish = { method: 'PATCH', headers: { 'content-type': 'application/json' }, body: '{}' }
-    const addOne = () => open('spaces/other/a.jpg.meta.txt/_regenerateThumbs', wish)
-    for (let few = 6, sent = making.mock.calls.length; few > 0; few--) {
-      all_over.push(addOne())
-      await expect.poll(() => making.mock.calls.length).toBe(++sent)
-    }
-    expect((await addOne()).status).toBe(503)
-    end(false)
-    await Promise.all(all_over)
-    for (const line of all) line.destroy()
-    await expect.poll(() => change(space)).toBe(200)
-  },
-  30_000,
-)
+])('whatever a visitor %s in one place, others there use other places', async (_what, rest, leaves) => {
+  const { promise: made, resolve: end } = Promise.withResolvers<false>()
+  const making = vi.mocked(mediaMaker.makeThumbForMedia).mockReturnValue(made)
+  const { port } = server.address() as AddressInfo
+  const all: Socket[] = []
+  const all_over: Promise<unknown>[] = []
+  for (let sent = 500; sent <= 5000; sent += 500) {
+    const lines = Array.from({ length: 500 }, () => connect(port, 'localhost').on('error', () => {}))
+    for (const line of lines)
+      line.write(`PATCH /_api2/${space}/a.jpg.meta.txt/_regenerateThumbs HTTP/1.1\r\nHost: x\r\n${rest}`)
+    await expect.poll(() => making.mock.calls.length).toBe(sent)
+    if (leaves) for (const line of lines) line.destroy()
+    all.push(...lines)
+  }
+  const change = (path: string) => open(path, { method: 'PATCH' }).then(({ status }) => status)
+  await expect.poll(() => change(space)).toBe(503)
+  expect((await open(space)).status).toBe(200)
+  expect(await change('spaces/other')).toBe(200)
+  // somebody may have a thousand such places, or accounts
+  const wish = { method: 'PATCH', headers: { 'content-type': 'application/json' }, body: '{}' }
+  const addOne = () => open('spaces/other/a.jpg.meta.txt/_regenerateThumbs', wish)
+  for (let few = 6, sent = making.mock.calls.length; few > 0; few--) {
+    all_over.push(addOne())
+    await expect.poll(() => making.mock.calls.length).toBe(++sent)
+  }
+  expect((await addOne()).status).toBe(503)
+  end(false)
+  await Promise.all(all_over)
+  for (const line of all) line.destroy()
+  await expect.poll(() => change(space)).toBe(200)
+})
 
 test('hundreds of bodies that wait fill no memory, and a class may ask for all its folders at once', async () => {
   const { promise: made, resolve: end } = Promise.withResolvers<false>()
@@ -128,7 +124,7 @@ test('hundreds of bodies that wait fill no memory, and a class may ask for all i
       ({ status }) => status === 503 && turned_away++,
     ),
   )
-  await expect.poll(() => turned_away + making.mock.calls.length, { timeout: 10_000 }).toBe(300)
+  await expect.poll(() => turned_away + making.mock.calls.length).toBe(300)
   expect(making.mock.calls.length).toBeLessThan(100)
   end(false)
   await Promise.all(all)
@@ -137,7 +133,7 @@ test('hundreds of bodies that wait fill no memory, and a class may ask for all i
     send('POST', `${space}/projects/_getfolders`, { folder_slugs }),
   )
   for (const { status } of await Promise.all(lists)) expect(status).toBe(200)
-}, 30_000)
+})
 
 test('a file from elsewhere is fetched only while somebody waits for it', async () => {
   vi.spyOn(inner, 'check').mockReturnValue(false)
@@ -153,7 +149,7 @@ test('a file from elsewhere is fetched only while somebody waits for it', async 
   await Promise.allSettled([wish])
   await once(socket, 'close')
   silent.close()
-}, 20_000)
+})
 
 test('nobody waits behind their own wishes for what is said after they were thrown out', async () => {
   const topic = 'chats/t'
