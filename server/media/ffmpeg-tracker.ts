@@ -1,6 +1,5 @@
 import { spawn, type ChildProcess } from 'node:child_process'
 import { existsSync } from 'node:fs'
-import { setPriority } from 'node:os'
 import { delimiter, dirname, isAbsolute, join } from 'node:path'
 import { createInterface } from 'node:readline'
 import { CodedError, codeOf, type ErrorCode } from '#common/errors.ts'
@@ -9,7 +8,7 @@ import { dev } from '../log/dev-log.ts'
 import { runtime, type Settings } from '../runtime.ts'
 import { demandRoom } from '../store/disk/free-space.ts'
 import { untilUnwanted } from './aside.ts'
-import { inMemory, runProcess } from './run-process.ts'
+import { inMemory, runProcess, setPriorityOf } from './run-process.ts'
 import { expectToTake, runInTurn } from './turns.ts'
 
 export interface FfmpegJob {
@@ -230,11 +229,7 @@ function track(child: ChildProcess, priority: number) {
   running.add(child)
   endWithUs(child)
   dev.logverbose(`FFMPEG-TRACKER • Added process to tracking (total: ${running.size})`)
-  try {
-    if (priority) setPriority(child.pid!, priority)
-  } catch (error) {
-    dev.logverbose('FFMPEG-TRACKER • The priority stays as it was:', error)
-  }
+  setPriorityOf(child, priority)
 }
 
 function untrack(child: ChildProcess, how: string) {

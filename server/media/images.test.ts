@@ -289,6 +289,12 @@ test('the photos of a class are drawn without starting a process for every few',
   expect(started.mock.calls.length).toBeLessThanOrEqual(availableParallelism() + 2)
 })
 
+test('what draws photos leaves the processor to the thread that everybody waits for', async () => {
+  await makeImageFromPath({ full_path: at('lying.jpg'), new_path: at('polite'), resolution: 50 })
+  const wish = ['-o', 'ni=,args=', '--ppid', `${process.pid}`]
+  expect(execFileSync('ps', wish, { encoding: 'utf8' })).toMatch(/^ *[1-9]\d* .*picture-process/m)
+})
+
 test('the pictures of a film that had to give up its place are not made', async () => {
   const copy = { source: at('lying.jpg'), destination: at('frame.jpeg'), width: 64, height: 64 }
   await expect(endingWith(AbortSignal.abort(), () => convertAndCopyImage(copy))).rejects.toThrow()

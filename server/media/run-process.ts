@@ -1,8 +1,10 @@
-import { execFile } from 'node:child_process'
+import { execFile, type ChildProcess } from 'node:child_process'
 import { existsSync } from 'node:fs'
+import { setPriority } from 'node:os'
 import { isAbsolute } from 'node:path'
 import { codeOf } from '#common/errors.ts'
 import { endWithUs } from '../exit-handler.ts'
+import { dev } from '../log/dev-log.ts'
 import { untilUnwanted } from './aside.ts'
 
 interface Program {
@@ -24,6 +26,15 @@ export function inMemory(kilobytes: number, command: string, args: string[]) {
   const end_with_us = 'setpriv --pdeathsig KILL'
   const with_us = `${end_with_us} true 2> /dev/null && exec ${end_with_us} "$0" "$@"`
   return { command: 'sh', args: ['-c', `${limits}; ${with_us}; exec "$0" "$@"`, command, ...args] }
+}
+
+/** The higher, the more it leaves to others. */
+export function setPriorityOf({ pid }: ChildProcess, priority: number) {
+  try {
+    if (pid && priority) setPriority(pid, priority)
+  } catch (error) {
+    dev.logverbose('The priority stays as it was:', error)
+  }
 }
 
 /** Runs an outside program and gives what it wrote. */

@@ -5,7 +5,7 @@ import { fileURLToPath } from 'node:url'
 import { CodedError } from '#common/errors.ts'
 import { endWithUs } from '../../exit-handler.ts'
 import { untilUnwanted } from '../aside.ts'
-import { inMemory } from '../run-process.ts'
+import { inMemory, setPriorityOf } from '../run-process.ts'
 import type { Job } from './picture-process.ts'
 
 const program = fileURLToPath(new URL('./picture-process.ts', import.meta.url))
@@ -41,6 +41,8 @@ function start() {
   const env = { ...process.env, NODE_COMPILE_CACHE: getCompileCacheDir() }
   const child = spawn(command, args, { env, stdio: ['ignore', 'ignore', 'inherit', 'ipc'] })
   endWithUs(child)
+  // the class waits for our only thread, which somebody's hundred photos would keep from its core; films get what both leave
+  setPriorityOf(child, 5)
   // this reaches whoever waits for its answer
   child.once('exit', () =>
     child.emit('error', new CodedError('image_too_large', 'This picture takes too much')),
