@@ -160,6 +160,14 @@ test('a heading stands with its text, in columns too', async () => {
   expect(await page.evaluate(`${headings}.filter(${is_alone}).length`)).toBe(0)
 })
 
+test.each(['.chapter', '.chapterContent'])('a title stands with its text in a frame: %s', async (framed) => {
+  const columns = { ...chapter(tales.slice(0, 9).join('\n\n')), title: 'w', column_count: 2 }
+  const high = { ...chapter('(image: http://book.test/900x1600.svg caption: w)'), title: 'w' }
+  const css = `${framed} { padding: 5mm; border: 1mm dashed }`
+  const book = { chapters: [columns, high], css, page_width: 148, page_height: 210 }
+  expect(await print(book)).toMatchObject({ total: 2 })
+})
+
 test.each([1, 2])(
   'a table that is too wide for its column divides only its longest words: %i',
   async (column_count) => {

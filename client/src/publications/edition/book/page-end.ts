@@ -102,10 +102,19 @@ function lowerPicture(overflow: Range, page: HTMLElement) {
   if (holdsSomething(rest)) return false
 
   const { top, bottom } = page.parentElement!.getBoundingClientRect()
-  const beside = next.getBoundingClientRect().height - picture.getBoundingClientRect().height
+  // Its caption may have come to yet another page.
+  const figure = picture.closest('figure') ?? next
+  const height = [...figure.getClientRects()].reduce((sum, part) => sum + part.height, 0)
+  const beside = height - picture.getBoundingClientRect().height
   const distance =
     parseFloat(getComputedStyle(above).marginBottom) + parseFloat(getComputedStyle(next).marginTop)
-  const room = bottom - above.getBoundingClientRect().bottom - distance - beside
+  let room = bottom - above.getBoundingClientRect().bottom - distance - beside
+  // Frames around it are whole on each page.
+  for (let box = figure.parentElement!; box !== page; box = box.parentElement!) {
+    const { paddingTop, paddingBottom, borderTopWidth, borderBottomWidth } = getComputedStyle(box)
+    for (const size of [paddingTop, paddingBottom, borderTopWidth, borderBottomWidth])
+      room -= parseFloat(size)
+  }
   if (room < (bottom - top) / 2) return false
   ;(picture as HTMLElement).style.maxHeight = `${Math.floor(room)}px`
   return true
