@@ -63,6 +63,20 @@ test('Back asks before it takes along what somebody typed in a dialog', async ()
   await page.waitForURL('**/+class')
 })
 
+test('Back leads to where somebody was in a list, also on a slow line', async () => {
+  const title = fresh('Bats')
+  await here.makeProject({ title })
+  const page = await here.visit('/+class', undefined, { viewport: { width: 360, height: 300 } })
+  const project = page.getByRole('link', { name: title })
+  await project.waitFor()
+  await page.evaluate('scrollTo({ top: 150, behavior: "instant" })')
+  await page.route('**/_api2/**', (route) => setTimeout(() => route.continue(), 500))
+  await project.dispatchEvent('click')
+  await page.getByRole('heading', { name: title, level: 1 }).waitFor()
+  await page.goBack()
+  await expect.poll(() => page.evaluate('scrollY')).toBe(150)
+})
+
 test('an imported picture becomes a cover, cut to its frame, that others see at once', async () => {
   const project = await here.makeProject()
   const slug = lastSegment(project)

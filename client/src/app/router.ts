@@ -80,12 +80,24 @@ export const router = createRouter({
   routes,
   async scrollBehavior(to, from, saved) {
     if (to.path === from.path) return false
-    // The next page needs its height first.
+    // The former page goes first.
     await wait(150)
+    if (saved) leadBack(saved.top)
     // A page that has just been loaded is at its top, or already where its address leads.
-    return saved ?? (from === START_LOCATION ? false : { top: 0, left: 0 })
+    return !saved && from !== START_LOCATION && { top: 0, left: 0 }
   },
 })
+
+/** A page has its height once its contents have come. Whoever goes on by themselves meanwhile isn't led anywhere. */
+function leadBack(top: number) {
+  const growth = new ResizeObserver(() => {
+    scrollTo({ top, behavior: 'instant' })
+    if (scrollY > top - 1) growth.disconnect()
+  })
+  growth.observe(document.body)
+  for (const act of ['pointerdown', 'wheel', 'keydown', 'popstate'])
+    addEventListener(act, () => growth.disconnect(), { once: true, capture: true })
+}
 
 /** On phones, people press Back to close a dialog or the keyboard: what they typed may not go with the page. */
 let goes_back = false
