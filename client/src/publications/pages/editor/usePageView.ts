@@ -9,12 +9,13 @@ export function usePageView(scale: Ref<number>, shown: () => unknown) {
   const view = useTemplateRef<HTMLElement>('view')
   const row = useTemplateRef<HTMLElement>('row')
 
-  /** The middle of the row, which is never wider than the window `at_first`; then people choose the scale. */
-  async function bringIntoView(at_first: boolean) {
+  /** The middle of the row, which is never wider than the window until somebody chooses another scale. */
+  let fitted = scale.value
+  async function bringIntoView() {
     await nextTick()
     if (!view.value || !row.value) return
     const { clientWidth: width } = view.value
-    if (at_first) scale.value = Math.min(1, width / row.value.offsetWidth)
+    if (scale.value === fitted) scale.value = fitted = Math.min(1, width / row.value.offsetWidth)
     await nextTick()
     viewport.value?.scrollTo((row.value.offsetWidth - width / scale.value) / 2, 0)
   }
@@ -22,8 +23,8 @@ export function usePageView(scale: Ref<number>, shown: () => unknown) {
   let seen: unknown
   watch(row, (element) => {
     if (!element || seen === shown()) return
-    void bringIntoView(seen === undefined)
     seen = shown()
+    void bringIntoView()
   })
 
   /** What is in sight already doesn't move. */
