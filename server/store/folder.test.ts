@@ -216,6 +216,18 @@ test('publications of megabytes fill no list', async () => {
   expect(failed).toMatchObject([{ code: 'record_too_long' }])
 })
 
+test('thousands who ask for the same folders at once share what is read of their files', async () => {
+  await makeSpace()
+  await importFile({
+    path_to_folder: 'spaces/space',
+    req: sent({ $location: { latitude: 1, longitude: 2 } }),
+  })
+  const ask = () => getFoldersBySlugs({ path_to_type: 'spaces', folder_slugs: ['space'] })
+  const places = (await Promise.all([ask(), ask()])).map(({ folders }) => folders[0]!.$files![0]!.$location)
+  expect(places[0]).toEqual({ latitude: 1, longitude: 2 })
+  expect(places[1]).toBe(places[0])
+})
+
 test('a long list tells everybody which projects they may open, be it a whole school', async () => {
   await makeSpace()
   const path_to_type = 'spaces/space/projects'

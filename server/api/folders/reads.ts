@@ -14,6 +14,7 @@ import { getEntries } from '../../store/history.ts'
 import { isFolderSlug } from '../../store/paths.ts'
 import { textOf } from '../../store/records/memory.ts'
 import { action, named, type Outcome } from '../handling/action.ts'
+import { demandSender } from '../handling/body.ts'
 import { namesIn, outcomeOf } from '../handling/batches.ts'
 import { inPieces } from '../handling/in-pieces.ts'
 import type { Call } from '../handling/router.ts'
@@ -123,7 +124,11 @@ export const getFoldersBySlugs = action({
         folder_slugs,
         detailed: body.detailed === true,
         no_files: body.no_files === true,
-        can_read_folder: ({ path_to_folder }) => mayOpen({ path_to_folder, person: caller.person }),
+        async can_read_folder({ path_to_folder }) {
+          // of a thousand who have left, each would still have hundreds read
+          demandSender(call)
+          return mayOpen({ path_to_folder, person: caller.person })
+        },
       })
       return {
         json: await inPieces(

@@ -15,7 +15,6 @@ import { mediaMaker, type Media } from '../media-maker.ts'
 import { readFields } from '../meta-file.ts'
 import { getPathToFolder, getPathToMedia, getPathToMeta, isMediaFilename, isMetaFilename } from '../paths.ts'
 import { cache, textOf } from '../records/memory.ts'
-import { copy } from '../records/copy.ts'
 import { bearable, maskPassword } from '../records/fields.ts'
 import { forgetFile } from '../records/forget.ts'
 import { hasReadableContent, typeByExtension } from '../records/media-types.ts'
@@ -141,7 +140,9 @@ export function getRecords({
   dev.logfunction({ path_to_folder, embed_source })
   const embedSourceMedias = embedder(in_time)
   const read = async (path_to_meta: ContentPath, file: Readonly<FileRecord>) =>
-    embed_source ? embedSourceMedias({ meta: await getWithPictures({ path_to_meta }, in_time) }) : copy(file)
+    embed_source
+      ? embedSourceMedias({ meta: await getWithPictures({ path_to_meta }, in_time) })
+      : withRoomForText(file)
   return eachFile(path_to_folder, read, room)
 }
 
