@@ -8,16 +8,16 @@ import { may } from './allow.ts'
 /** What people keep in the files of their account for themselves alone. */
 export const own_fields = ['chat_read_indexes']
 
-export const hidden_fields = [...personal_fields, ...own_fields]
+/**
+ * Files have the same names in a remix: by its address, everybody would read what is written there, also once its place has
+ * closed. Whoever may change a project could name themselves among its people, so they don't read it either.
+ */
+const remix_fields = ['$is_remix_of', '$list_of_remixes']
+
+export const hidden_fields = [...personal_fields, ...own_fields, ...remix_fields]
 
 /** Where a record, or a notice of its change, holds others. */
 const holders = ['$files', '$preview', 'source_medias', '_media', '_map_base_media', 'meta', 'changed_data']
-
-/**
- * Files have the same names in a remix: by its address, everybody would read what is written there, also once its place has
- * closed. So its people know it, and nobody else.
- */
-const remix_fields = ['$is_remix_of', '$list_of_remixes']
 
 export interface Reader {
   person?: ContentPath
@@ -25,9 +25,6 @@ export interface Reader {
 }
 
 const isOwn = ({ person }: Reader, path: ContentPath) => person !== undefined && isWithin(path, person)
-
-const isNamed = ({ person }: Reader, { $admins, $contributors }: Fields) =>
-  person !== undefined && [$admins, $contributors].flat().includes(person)
 
 /** Whether somebody reads of a folder's past what only instance admins and its own person may. */
 export const readsWholeHistory = (reader: Reader, path_to_folder: ContentPath): boolean =>
@@ -48,10 +45,8 @@ export function visibleTo<Value>(reader: Reader, value: Value): Value {
     ? []
     : reader.is_instance_admin
       ? own_fields
-      : remix_fields.some((name) => name in record) && isNamed(reader, record)
-        ? hidden_fields
-        : undefined
-  let seen = hidden ? withoutAny(record, hidden) : forAll(record)
+      : hidden_fields
+  let seen = hidden === hidden_fields ? forAll(record) : withoutAny(record, hidden)
   for (const name of holders) {
     const held = visibleTo(reader, record[name])
     if (held !== record[name]) seen = { ...seen, [name]: held }
@@ -67,7 +62,7 @@ const for_all = new WeakMap<Fields, Fields>()
 
 function forAll(record: Fields): Fields {
   // a notice of a change has no path, and tells of the remix that was just made
-  const hidden = '$path' in record ? [...hidden_fields, ...remix_fields] : hidden_fields
+  const hidden = '$path' in record ? hidden_fields : [...personal_fields, ...own_fields]
   const seen = for_all.get(record) ?? withoutAny(record, hidden)
   for_all.set(record, seen)
   return seen

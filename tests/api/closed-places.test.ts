@@ -116,17 +116,21 @@ it('leads nobody from a project to its remix in a place that has closed since', 
   const made = { $status: 'public', $can_be_remixed: true }
   for (const space of ['kits', 'class'])
     await admin.post('spaces/_create', { title: space, requested_slug: space, ...made })
-  await admin.post('spaces/kits/projects/_create', { title: 'Kit', requested_slug: 'kit', ...made })
+  const for_all = { title: 'Kit', requested_slug: 'kit', $admins: 'everyone', ...made }
+  await admin.post('spaces/kits/projects/_create', for_all)
   const kit = 'spaces/kits/projects/kit'
-  const $admins = [mia.credentials.token_path]
-  const to = { path_to_destination_type: 'spaces/class/projects', new_meta: { title: 'Ours', $admins } }
+  const to = { path_to_destination_type: 'spaces/class/projects', new_meta: { title: 'Ours' } }
   const { remix_folder_path } = (await admin.post(`${kit}/_remix`, to)).body
   await expect.poll(async () => (await admin.get(kit)).body.$list_of_remixes).toEqual([remix_folder_path])
-  expect((await mia.get(remix_folder_path)).body.$is_remix_of).toBe(kit)
+  expect((await admin.get(remix_folder_path)).body.$is_remix_of).toBe(kit)
   await admin.patch('spaces/class', { $status: 'private' })
+  expect((await mia.patch(kit, { $contributors: [mia.credentials.token_path] })).status).toBe(200)
   for (const address of [kit, `${kit}/_public`, 'spaces/kits/projects'])
     for (const person of [visitor(server.url), mia])
       expect(JSON.stringify((await person.get(address)).body), address).not.toContain('spaces/class')
+  const archive = String((await mia.get(`${kit}.zip`)).body)
+  expect(archive).toContain('title = "Kit"')
+  expect(archive).not.toContain('spaces/class')
   const window = await listener(server.url, [kit, 'spaces/kits/projects'])
   const { body } = await admin.post(`${kit}/_remix`)
   await expect
