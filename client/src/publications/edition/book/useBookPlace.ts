@@ -52,8 +52,9 @@ export function useBookPlace({
       // A phone shows the page from edge to edge.
       const [target, margin] = root.is_mobile_view ? [part.closest(page)!, 0] : [part, MARGIN]
       const content = preview.value!.getBoundingClientRect()
-      const { left, top } = target.getBoundingClientRect()
-      const point = [left - content.left - margin, top - content.top - margin] as const
+      const { left, top, width } = target.getBoundingClientRect()
+      const beside = Math.max(0, (frameRect().width - width) / 2) // a narrow window has no room for more
+      const point = [left - content.left - Math.min(margin, beside), top - content.top - margin] as const
       canvas.value.scrollTo(...point, { duration: 1000, absolute: true })
       return true
     },
