@@ -96,7 +96,7 @@ export const admin = {
   storage_folder_is_not_writable: 'Nothing can be stored in this folder. Choose another one.',
   content_stays_in_old_folder: 'What exists stays in the old folder: nothing is moved.',
   font_name_is_reserved: 'The program uses this name itself. Choose another one.',
-  font_file_unreadable: '{name} is no typeface that browsers can read.',
+  font_file_unreadable: '{name} is no typeface in woff2 format.',
   list_couldnt_load: 'The list couldn’t be loaded.',
   download_failed: 'The file couldn’t be downloaded.',
 } as const

@@ -98,7 +98,7 @@ export const admin: Record<keyof typeof en, string> = {
   storage_folder_is_not_writable: 'Rien ne peut être enregistré dans ce dossier. Choisissez-en un autre.',
   content_stays_in_old_folder: 'Ce qui existe reste dans l’ancien dossier : rien n’est déplacé.',
   font_name_is_reserved: 'Le programme utilise lui-même ce nom. Choisissez-en un autre.',
-  font_file_unreadable: '{name} n’est pas une typographie lisible par les navigateurs.',
+  font_file_unreadable: '{name} n’est pas une typographie au format woff2.',
   list_couldnt_load: 'La liste n’a pas pu être chargée.',
   download_failed: 'Le fichier n’a pas pu être téléchargé.',
 }

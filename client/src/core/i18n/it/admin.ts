@@ -85,7 +85,7 @@ export const admin: Partial<Record<keyof typeof en, string>> = {
   storage_folder_is_not_writable: 'Non si può salvare nulla in questa cartella. Scegline un’altra.',
   content_stays_in_old_folder: 'Ciò che esiste resta nella vecchia cartella: nulla viene spostato.',
   font_name_is_reserved: 'Il programma usa già questo nome. Scegline un altro.',
-  font_file_unreadable: '{name} non è un carattere leggibile dai browser.',
+  font_file_unreadable: '{name} non è un font in formato woff2.',
   list_couldnt_load: 'Non è stato possibile caricare l’elenco.',
   download_failed: 'Non è stato possibile scaricare il file.',
 }
