@@ -85,6 +85,17 @@ test('a module is made and moved by the keys alone, and keeps the focus', async 
   await expect.poll(() => down.evaluate((button) => button.matches(':focus'))).toBe(true)
 })
 
+test('a text that can’t begin without a line leaves the keys with its button', async () => {
+  const { open } = await makeStory(['one'])
+  const page = await open()
+  const write = page.getByRole('button', { name: 'Write' })
+  await write.waitFor()
+  await page.context().setOffline(true)
+  await write.click()
+  await page.getByText('The connection to the server was lost').waitFor()
+  await write.and(page.locator(':focus')).waitFor()
+})
+
 test('nobody waits with their first words until the editor is there', async () => {
   const { path, open } = await makeStory(['one'])
   const page = await open()

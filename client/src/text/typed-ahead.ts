@@ -1,6 +1,8 @@
+import { nextTick } from 'vue'
 import { t } from '@/core/i18n/index.ts'
 
-const fields = new WeakSet<EventTarget>()
+/** Each with what had the focus before. */
+const fields = new WeakMap<EventTarget, Element | null>()
 
 /**
  * Takes what people type from the press that opens an editor until it is there. The editor finds it in what had the
@@ -13,9 +15,18 @@ export function typeAhead() {
   field.style.cssText =
     'position: fixed; top: 50%; left: 0; width: 1px; font-size: 1rem; opacity: 0; pointer-events: none'
   field.addEventListener('blur', () => setTimeout(() => field.remove()))
-  fields.add(field)
+  fields.set(field, document.activeElement)
   document.body.append(field)
   field.focus({ preventScroll: true })
+}
+
+/** No editor will come: what people type now would go nowhere. */
+export async function endTypingAhead() {
+  const field = document.activeElement as HTMLElement
+  if (!typesAhead()) return
+  field.blur()
+  await nextTick() // what they pressed was disabled until now
+  ;(fields.get(field) as HTMLElement | null)?.focus({ preventScroll: true })
 }
 
 /** Whoever does keeps the focus, whatever opens around their text. */
