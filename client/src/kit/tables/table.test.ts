@@ -8,6 +8,7 @@ import {
   readCell,
   readTable,
   writeTable,
+  type Cell,
   type Table,
 } from './table.ts'
 
@@ -31,6 +32,13 @@ describe('reading a stored table', () => {
       [{ ...emptyCell(), content: 'plain' }, emptyCell(), emptyCell()],
       [emptyCell(), emptyCell(), { ...emptyCell(), extra: 'kept' }],
     ])
+  })
+
+  it('takes no record of a media from the text', () => {
+    const page = { $type: 'pdf', $media_filename: 'page.html' }
+    const stored = [[{ content_type: 'pdf', source_medias: [{ _media: page, meta_filename: 'a.meta.txt' }] }]]
+    const [[cell]] = readTable(JSON.stringify(stored)) as [[Cell]]
+    expect(cell.source_medias).toEqual([{ meta_filename: 'a.meta.txt' }])
   })
 
   it('writes the known fields first and keeps the others', () => {

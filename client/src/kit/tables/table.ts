@@ -43,9 +43,15 @@ export function readTable(text: string | undefined): Table {
   return rows.map((row) => Array.from({ length: width }, (_, column) => readCell(row[column])))
 }
 
+/**
+ * Only the server puts the record of a media beside its name. One that somebody wrote into the text could show an uploaded
+ * page as a document, and exported, that would be part of the site on which it lies.
+ */
+const withoutRecords = (name: string, value: unknown) => (name === '_media' ? undefined : value)
+
 function readRows(text: string | undefined): unknown[] {
   try {
-    const stored: unknown = JSON.parse(text ?? '')
+    const stored: unknown = JSON.parse(text ?? '', withoutRecords)
     return Array.isArray(stored) && stored.length > 0 ? stored : [[]]
   } catch {
     return [[]]
