@@ -186,6 +186,15 @@ test.each([1, 2])(
   },
 )
 
+test('a picture in a table has its share of the width beside long words', async () => {
+  const row = `| ${'long'.repeat(30)} | ![](http://book.test/900x1200.svg) |`
+  const css = '@page { margin: 10mm }'
+  await print({ chapters: [chapter(`| w | w |\n|---|---|\n${row}`)], css, page_width: 148, page_height: 210 })
+  const shares = `[...document.querySelectorAll('.pagedjs_area td')].map((cell) => cell.offsetWidth)`
+  const [words, picture] = (await page.evaluate(shares)) as [number, number]
+  expect(picture / words).toBeCloseTo(1, 1)
+})
+
 test('an item of a list that goes on has one mark, where it begins', async () => {
   const content = tales.map((tale) => `- ${tale} ${tale} ${tale}`).join('\n')
   await print({ chapters: [chapter(content)], css: '', page_width: 120, page_height: 100 })

@@ -104,11 +104,16 @@ function narrowWideTables(page: Element) {
     const excess = widthOf(table) - widthOf(line)
     line.remove()
     if (excess < 1) continue
-    const cells = [...(table.rows[0]?.cells ?? [])].map((cell) => ({ cell, width: widthOf(cell) }))
-    cells.sort((one, other) => one.width - other.width)
-    let room = cells.reduce((sum, { width }) => sum + width, -excess)
-    for (const [place, { cell, width }] of cells.entries()) {
-      const least = Math.min(width, room / (cells.length - place))
+    const cells = [...(table.rows[0]?.cells ?? [])].map((cell, column) => {
+      // Beside long words browsers make pictures as small as they can.
+      const pictures = table.querySelectorAll<HTMLImageElement>(`tr > :nth-child(${column + 1}) img`)
+      const wish = Math.max(widthOf(cell), ...[...pictures].map(({ naturalWidth }) => naturalWidth))
+      return { cell, wish }
+    })
+    cells.sort((one, other) => one.wish - other.wish)
+    let room = cells.reduce((sum, { cell }) => sum + widthOf(cell), -excess)
+    for (const [place, { cell, wish }] of cells.entries()) {
+      const least = Math.min(wish, room / (cells.length - place))
       cell.style.minWidth = `${least}px`
       room -= least
     }
