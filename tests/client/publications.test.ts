@@ -70,6 +70,17 @@ test('a new publication opens at once, stands in the list of others, and closes 
   await Promise.all([ana, ben].map((page) => page.getByText('No publication to show').waitFor()))
 })
 
+test('whoever makes a publication by the keys alone goes on in it, not at the top of the page', async () => {
+  const page = await here.openPublications(await here.makeProject())
+  await button(page, 'Create a publication').press('Enter')
+  await page.getByLabel('Title').fill('Hens')
+  await page.keyboard.press('Enter')
+  const back = button(page, 'Back to publications')
+  await back.waitFor()
+  await page.keyboard.press('Tab')
+  await back.and(page.locator(':focus')).waitFor()
+})
+
 test('whoever asks for the settings of a publication while its editor still loads gets them with it', async () => {
   const page = await here.openPublications(await makeStory())
   let load = () => {}

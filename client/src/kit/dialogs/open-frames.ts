@@ -24,10 +24,12 @@ export function useOpenFrame(askAboutChanges = () => false) {
     },
     askAboutChanges,
   }
-  let opener: Element | null = null
+  /** What had the focus, then all that it stands in. */
+  const openers: HTMLElement[] = []
 
   onMounted(() => {
-    opener = document.activeElement
+    for (let element = document.activeElement; element; element = element.parentElement)
+      openers.push(element as HTMLElement)
     frames.push(frame)
     hub.emit('modal.is_opened')
   })
@@ -36,7 +38,13 @@ export function useOpenFrame(askAboutChanges = () => false) {
     hub.emit('modal.is_closed')
     // What lies behind a dialog takes the focus only once it is awake again.
     setTimeout(() => {
-      if (opener instanceof HTMLElement && document.activeElement === document.body) opener.focus()
+      const place = openers.find(({ isConnected }) => isConnected)
+      if (!place || document.activeElement !== document.body) return
+      if (place === openers[0] || place.hasAttribute('tabindex')) return place.focus()
+      // The list from which something new was opened may be gone: the Tab key goes on where it stood.
+      place.tabIndex = -1
+      place.focus({ preventScroll: true })
+      place.removeAttribute('tabindex')
     })
   })
 
