@@ -87,6 +87,24 @@ test('who leaves without a line is asked, and finds the words stored by the next
   expect(questions).toHaveLength(1)
 })
 
+test('what somebody has left on a tablet gives no new password to whoever logs in there next', async () => {
+  const left = { writer: 'authors/ana', save_format: 'raw', is_collaborative: false }
+  const texts = [
+    { ...left, path: 'authors/ana', field: '$password', text: 'known', stored: '_active' },
+    { ...left, path: story.text, field: '$content', text: 'It rains.', stored: '<p>The sea.</p>' },
+  ]
+  const page = await here.browser.newPage()
+  await page.goto(`${here.server.url}/_api2/authors`)
+  await page.evaluate((texts) => {
+    for (const [place, text] of texts.entries())
+      localStorage.setItem(`waiting text ${place}`, JSON.stringify(text))
+  }, texts)
+  await logIn(page, ana)
+  await page.goto(here.server.url)
+  await expect.poll(stored).toContain('It rains.')
+  await login(here.server.url, 'authors/ana', 'secret')
+})
+
 test.each(['without a line', 'on an open page'])(
   'words whose login has ended %s are stored after the next, and friends who write on keep them',
   async (how) => {

@@ -6,12 +6,16 @@ import { loadLate } from '@/core/page/late.ts'
 import { tellRefusal } from '@/core/telling/refused-texts.ts'
 import type { SaveFormat } from './stored-markup.ts'
 
+/** What the editors that save by themselves write. */
+const text_fields = ['$content', 'caption', '$credits'] as const
+export type TextField = (typeof text_fields)[number]
+
 /** A text whose page went before it could be stored. It waits in this browser for its writer. */
 export interface WaitingText {
   path: ContentPath
   /** Its folder as its page knew it: another may have the path when the next page comes. */
   known?: KnownFolder
-  field: string
+  field: TextField
   formats?: string[]
   save_format: SaveFormat
   is_collaborative: boolean
@@ -51,6 +55,8 @@ export async function storeWaitingTexts() {
   for (const key of keys) {
     const text: WaitingText | null = JSON.parse(localStorage.getItem(key) ?? 'null')
     if (!text || text.writer !== api.tokenpath.token_path) continue
+    // whoever had the tablet before may have left anything there, also a new password for the next one's account
+    if (!text_fields.includes(text.field)) continue
     localStorage.removeItem(key)
     const nothing = () => {}
     const refuse = (code: number) => {

@@ -8,6 +8,7 @@ import { api, http } from '@/core/api.ts'
 import { wait } from '@/core/values/wait.ts'
 import { readNow } from '@/kit/saving/change-meta.ts'
 import type { SaveFormat } from '../stored-markup.ts'
+import type { TextField } from '../waiting-texts.ts'
 import { createEditor } from './create-editor.ts'
 import type { EnterHandler } from './keys.ts'
 import { changeBetween, mergeTexts } from './merge-texts.ts'
@@ -23,7 +24,7 @@ export interface SessionOptions {
   path?: ContentPath
   /** The folder that is meant there, where another page has read it. */
   known?: KnownFolder
-  field: string
+  field: TextField
   sharedb_id?: string
   is_collaborative: boolean
   formats?: string[]
