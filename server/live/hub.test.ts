@@ -593,6 +593,25 @@ it('sends a school who is here in few bytes', async () => {
   expect(list.length / ids.length).toBeLessThan(100)
 })
 
+it('packs nothing for those who hear by requests', async () => {
+  const { port } = server.address() as AddressInfo
+  const address = `http://localhost:${port}/socket.io/?EIO=4&transport=polling`
+  const { sid } = JSON.parse((await (await fetch(address)).text()).slice(1))
+  const ids = Array.from({ length: 500 }, () => randomUUID())
+  for (const id of ids) addUser(id, { path: 'spaces/class' })
+  for (const body of ['40', '420["trackUsers"]'])
+    await fetch(`${address}&sid=${sid}`, { method: 'POST', body })
+  let [text, packed] = ['', '' as string | null]
+  while (!text.includes('430[')) {
+    const answer = await fetch(`${address}&sid=${sid}`)
+    packed = answer.headers.get('content-encoding')
+    text = await answer.text()
+  }
+  ids.forEach(userLeft)
+  expect(text).toContain(ids.at(-1))
+  expect(packed).toBeNull()
+})
+
 it('tells a window who is here beside hundreds that ask at its address and read nothing', async () => {
   const { port } = server.address() as AddressInfo
   const address = `http://localhost:${port}/socket.io/?EIO=4&transport=polling`

@@ -21,6 +21,8 @@ export function onPolledSocket(
     path: polled_path,
     transports: ['polling'],
     maxHttpBufferSize: longest_message,
+    // as in the hub
+    httpCompression: false,
     allowRequest: async (request, answer) => {
       const code = await refuse(request)
       answer(String(code), code === undefined)

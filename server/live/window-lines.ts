@@ -31,6 +31,8 @@ export const line_options = {
   // windows send more in several requests
   maxHttpBufferSize,
   maxBufferedChunks,
+  // a notice to thousands that hear by requests would be packed for each of them, and every file waits behind that
+  httpCompression: false as const,
   wsEngine: SocketsOfWindows,
 }
 
