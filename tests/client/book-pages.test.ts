@@ -168,6 +168,14 @@ test.each(['.chapter', '.chapterContent'])('a title stands with its text in a fr
   expect(await print(book)).toMatchObject({ total: 2 })
 })
 
+test('the foot of a frame takes no room on pages before the last', async () => {
+  const book = { chapters: [chapter(tales.join('\n\n'))], page_width: 148, page_height: 210 }
+  const count = async (css: string) => ((await print({ ...book, css })) as { total: number }).total
+  const plain = await count('')
+  expect(plain).toBeGreaterThan(2)
+  expect(await count('.chapter { padding-bottom: 90mm }')).toBeLessThanOrEqual(plain + 1)
+})
+
 test.each([1, 2])(
   'a table that is too wide for its column divides only its longest words: %i',
   async (column_count) => {

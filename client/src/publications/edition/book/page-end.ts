@@ -96,7 +96,8 @@ function lowerPicture(overflow: Range, page: HTMLElement) {
   const picture = next instanceof Element && (next.matches('img') ? next : next.querySelector('img'))
   const headings = [...page.querySelectorAll('[data-break-after="avoid"]')]
   const above = headings.findLast((heading) => !overflow.intersectsNode(heading))
-  if (!picture || !above || (picture as HTMLElement).style.maxHeight) return false
+  if (!picture || !above || (picture as HTMLElement).style.maxHeight || picture.closest('.full-page'))
+    return false
   const rest = partBefore(overflow, page)
   for (const heading of rest.querySelectorAll('[data-break-after="avoid"]')) heading.remove()
   if (holdsSomething(rest)) return false
@@ -116,8 +117,16 @@ function lowerPicture(overflow: Range, page: HTMLElement) {
       room -= parseFloat(size)
   }
   if (room < (bottom - top) / 2) return false
+  divideFrames(figure)
   ;(picture as HTMLElement).style.maxHeight = `${Math.floor(room)}px`
   return true
+}
+
+/** Browsers would move columns and pictures to the next page, away from their title, to keep them with their frame. */
+export function divideFrames(part: Element) {
+  const frames = part.closest<HTMLElement>('.chapter')
+  for (const frame of [frames, frames?.querySelector<HTMLElement>('.chapterContent')])
+    frame?.style.setProperty('box-decoration-break', 'clone')
 }
 
 /** A high picture with a margin above it would leave every page empty. */
