@@ -166,6 +166,11 @@ test('a poster shows all columns of a table, which nobody can scroll there', asy
   const last = (await page.getByText('Weather').boundingBox())!
   const { x, width } = (await box(page).boundingBox())!
   expect(last.x + last.width).toBeLessThanOrEqual(x + width)
+
+  // where they fit, short ones stay as wide as people know them
+  await here.admin.patch(path_to_meta, { width: 480 })
+  const first = page.locator('th').first()
+  await expect.poll(async () => Math.round((await first.boundingBox())!.width)).toBeGreaterThan(110)
 })
 
 test('the cover lies on the right, where the right one of two facing pages lies', async () => {
