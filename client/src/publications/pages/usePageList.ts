@@ -7,11 +7,7 @@ import { newPageId, steps } from './page-list.ts'
 
 /** What editors do with the pages of a publication. Failures are told, and the list shows again what is stored. */
 export function usePageList(publication: () => PublicationRecord) {
-  const {
-    value: pages,
-    saving,
-    change,
-  } = useStepSave<readonly PageEntry[]>({
+  const { value: pages, change } = useStepSave<readonly PageEntry[]>({
     path: () => publication().$path,
     ...listField(
       () => 'pages',
@@ -27,7 +23,6 @@ export function usePageList(publication: () => PublicationRecord) {
 
   return {
     pages,
-    saving,
     being_copied,
 
     /** Resolves with the new page's id once it is stored. */
