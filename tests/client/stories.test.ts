@@ -1,7 +1,8 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import type { FileRecord } from '../../common/records.ts'
-import { useClass } from '../support/class.ts'
+import { fresh, signUp } from '../support/api.ts'
+import { addressOf, useClass } from '../support/class.ts'
 
 const here = useClass()
 
@@ -129,6 +130,30 @@ test('what somebody adds to a chapter comes there, also when they have gone on t
   await page.getByRole('button', { name: 'Ants' }).first().click()
   const listed = async () => (await here.admin.get(`${path}/${bees.meta_filename}`)).body.modules_list
   await expect.poll(listed).toHaveLength(3)
+})
+
+test('a photo comes into its chapter also when its maker logs out while it is on its way', async () => {
+  const ana = await signUp(here.server.url, fresh('ana'))
+  const { path } = await makeStory(['one'])
+  const project = path.split('/publications')[0]!
+  for (const folder of [project, path])
+    await here.admin.patch(folder, { $admins: [ana.credentials.token_path] })
+  const [chapter] = (await here.admin.get(path)).body.sections_list
+  const page = await here.visit(addressOf(project, { type: 'publish', folder: 'story' }), ana)
+  await modules(page).waitFor()
+  let send = () => {}
+  const is_leaving = new Promise<void>((resolve) => (send = resolve))
+  await page.route('**/_upload', (route) => is_leaving.then(() => route.continue()))
+  await page.getByRole('group', { name: 'Add' }).getByRole('button', { name: 'Capture' }).click()
+  await press(page, 'Take a photo')
+  await press(page, 'Save')
+  await page.getByText('0 %').waitFor()
+  await page.keyboard.press('Escape')
+  await page.getByRole('button', { name: /^ana/ }).first().click()
+  await press(page, 'log out')
+  send()
+  const listed = async () => (await here.admin.get(`${path}/${chapter.meta_filename}`)).body.modules_list
+  await expect.poll(listed).toHaveLength(2)
 })
 
 test('two who open a new story begin one chapter', async () => {

@@ -58,8 +58,10 @@ export function createUpload({
    * too: without their login it may be refused.
    */
   function send(): Promise<string> {
-    const sending = transfer()
-    return sending.finally(saveBeforeReload(() => sending))
+    // The same promise for both: what its sender does next begins before whoever logs out goes on.
+    const sending = transfer().finally(() => letGo())
+    const letGo = saveBeforeReload(() => sending)
+    return sending
   }
 
   async function transfer(): Promise<string> {
