@@ -145,6 +145,26 @@ test('what somebody adds to a view stands there, also when they have opened anot
   await expect.poll(listed).toEqual([1, undefined])
 })
 
+test('a photo stands on the place for which it was taken, also when its maker has chosen another meanwhile', async () => {
+  const { project, map } = await makeMap({ section_title: 'Bees' })
+  const page = await openMap(project)
+  await page.context().grantPermissions(['geolocation'])
+  await page.context().setGeolocation({ longitude: 7, latitude: 46 })
+  await tap(page, 0.5, 0.5)
+  const found = page.getByText('GPS coordinates found')
+  await page.route('**/_upload', (route) => found.waitFor().then(() => route.continue()))
+  await page.locator('._displayOnMap').getByRole('button', { name: 'Capture' }).click()
+  await press(page, 'Take a photo')
+  await press(page, 'Save')
+  await page.getByText('0 %').waitFor()
+  await page.keyboard.press('Escape')
+  await press(page, 'Current position')
+  const placed = async (): Promise<Fields[]> =>
+    (await stored(map)).$files.filter(({ module_type }: Fields) => module_type)
+  await expect.poll(placed).toHaveLength(1)
+  expect(await placed()).not.toMatchObject([{ location: { longitude: 7 } }])
+})
+
 const line = (id: string, longitude: number): Drawing => {
   const coords: [number, number][] = [[longitude, 45], [longitude + 1, 46]] // prettier-ignore
   return { id, type: 'LineString', coords }
