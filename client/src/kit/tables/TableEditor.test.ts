@@ -43,6 +43,34 @@ test('a picked media fills its cell and is listed with the table', async () => {
   expect(updateMeta.mock.lastCall![0].new_meta.source_medias).toEqual([])
 })
 
+test('a picture that comes late changes no cell which somebody else has written meanwhile', async () => {
+  let copied = (_name: string) => {}
+  vi.spyOn(api, 'copyFile').mockReturnValue(new Promise((resolve) => (copied = resolve)))
+  const editor = await table([
+    ['Plant', 'green'],
+    ['Bean', ''],
+  ])
+  button('add_media')!.click()
+  await settle()
+  const elsewhere = { ...photo, $path: 'spaces/s/projects/q/photo.jpg.meta.txt' }
+  editor.getComponent({ name: 'MediaPicker' }).vm.$emit('pickMedias', [elsewhere])
+  await flushPromises()
+  // the row has gone, and the one below stands in its place
+  for (const rows of [
+    [['Plant', 'green']],
+    [
+      ['Plant', 'green'],
+      ['Rose', 'red'],
+    ],
+  ]) {
+    await editor.setProps({ content: JSON.stringify(rows) })
+    await settle()
+  }
+  copied('photo.jpg.meta.txt')
+  await flushPromises()
+  expect(updateMeta).not.toHaveBeenCalled()
+})
+
 test('readers without the project see the medias that come with the table', async () => {
   api.store = {}
   const source_media = { meta_filename_in_project: 'photo.jpg.meta.txt' }
