@@ -1,5 +1,6 @@
-import { nextTick } from 'vue'
 import { t } from '@/core/i18n/index.ts'
+import { wait } from '@/core/values/wait.ts'
+import { DOUBLE_TAP } from '@/kit/saving/one-at-a-time.ts'
 
 /** Each with what had the focus before. */
 const fields = new WeakMap<EventTarget, Element | null>()
@@ -22,10 +23,10 @@ export function typeAhead() {
 
 /** No editor will come: what people type now would go nowhere. */
 export async function endTypingAhead() {
+  await wait(DOUBLE_TAP) // what they pressed is disabled until then
   const field = document.activeElement as HTMLElement
   if (!typesAhead()) return
   field.blur()
-  await nextTick() // what they pressed was disabled until now
   ;(fields.get(field) as HTMLElement | null)?.focus({ preventScroll: true })
 }
 
