@@ -65,6 +65,8 @@ export async function storeWaitingTexts() {
     }
     const session = createSession(document.createElement('div'), {
       ...text,
+      // another text's, which its writer alone may read, would be stored here for everybody
+      sharedb_id: undefined,
       placeholder: '',
       pickEmoji: nothing,
       onInput: nothing,
