@@ -77,6 +77,22 @@ test('Back leads to where somebody was in a list, also on a slow line', async ()
   await expect.poll(() => page.evaluate('scrollY')).toBe(150)
 })
 
+test('whoever presses Back twice at once comes to where they were on that page, not on the one between', async () => {
+  const title = fresh('Moths')
+  await here.makeProject({ title, description: `<p>${'words '.repeat(900)}</p>` })
+  const page = await here.visit('/+class', undefined, { viewport: { width: 360, height: 300 } })
+  await page.getByRole('link', { name: title }).dispatchEvent('click')
+  await page.getByRole('heading', { name: title, level: 1 }).waitFor()
+  await page.evaluate('scrollTo({ top: 600, behavior: "instant" })')
+  await page.locator('a[href="/"]').first().dispatchEvent('click')
+  await page.waitForURL(here.server.url + '/')
+  await page.route('**/_api2/**', (route) => setTimeout(() => route.continue(), 500))
+  await page.evaluate('history.back(); setTimeout(() => history.back(), 100)')
+  await page.getByRole('link', { name: title }).waitFor()
+  await page.waitForTimeout(500)
+  expect(await page.evaluate('scrollY')).toBe(0)
+})
+
 test('an imported picture becomes a cover, cut to its frame, that others see at once', async () => {
   const project = await here.makeProject()
   const slug = lastSegment(project)

@@ -82,7 +82,8 @@ export const router = createRouter({
     if (to.path === from.path) return false
     // The former page goes first.
     await wait(150)
-    if (saved) leadBack(saved.top)
+    // Whoever presses Back twice is on yet another page by now.
+    if (saved && to.path === router.currentRoute.value.path) leadBack(saved.top)
     // A page that has just been loaded is at its top, or already where its address leads.
     return !saved && from !== START_LOCATION && { top: 0, left: 0 }
   },
