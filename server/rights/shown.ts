@@ -95,7 +95,7 @@ const names_inside = [
 /** Of a kept record it is the same one each time, and so its JSON. */
 const listed = new WeakMap<Fields, Fields>()
 
-/** A folder's fields for those who read the list that it is in. */
+/** A folder's fields for everybody who reads the list that it is in. */
 export function asListed<Record extends Fields>(fields: Record): Record {
   const seen = listed.get(fields) ?? withoutAny(fields, names_inside)
   listed.set(fields, seen)

@@ -34,8 +34,9 @@ export const getFolders = action({
     const { path_to_type } = place
     noteBeginning(call)
     const listed = await store.lookAtFolders(path_to_type, caller.person)
+    const { is_instance_admin } = await readerOf(caller.person)
     const folders = (await shownTo(caller.person, listed)).map((folder) =>
-      folder.$status === 'private' ? asListed(folder) : folder,
+      folder.$status === 'private' && !is_instance_admin ? asListed(folder) : folder,
     )
     // of thousands, somebody would read what was written after they were thrown out
     await call.demand()
