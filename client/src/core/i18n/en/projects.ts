@@ -2,7 +2,7 @@ import { sites } from '../../sites.ts'
 import { link } from '../link.ts'
 
 export const projects = {
-  welcome_to_tresk: 'Welcome to tresk !',
+  welcome_to_tresk: 'Welcome to tresk !',
   description: 'Description',
   alphabetical: 'Alphabetical order',
   subtitle: 'Subtitle',

@@ -3,7 +3,7 @@ import { sites } from '../../sites.ts'
 import { link } from '../link.ts'
 
 export const projects: Partial<Record<keyof typeof en, string>> = {
-  welcome_to_tresk: 'Benvenuto su tresk !',
+  welcome_to_tresk: 'Benvenuto su tresk !',
   description: 'Descrizione',
   alphabetical: 'Ordine alfabetico',
   subtitle: 'Sottotitolo',
