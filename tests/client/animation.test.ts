@@ -61,6 +61,7 @@ test('whoever goes back while their film is being ordered goes on with the same 
   const went_back = new Promise<void>((resolve) => (order = resolve))
   await page.route('**/_export', (route) => went_back.then(() => route.continue()))
   await press(page, 'Save')
+  await page.waitForTimeout(400) // at once, the press would count as the second tap on the camera's button
   await press(page, '‹ Back')
   await press(page, 'Take a photo')
   order()
