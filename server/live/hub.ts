@@ -27,7 +27,7 @@ import { getPathToType } from '../store/paths.ts'
 import { binName } from '../store/schema.ts'
 import { onEndedRights } from './changed-rights.ts'
 import { lastChangeOf, noteChange } from './last-changes.ts'
-import { lookAfterLines } from './lines.ts'
+import { lookAfterLines, unsentOn } from './lines.ts'
 import { createSession, isSession, sessionOfWindow } from './sessions.ts'
 import { lastTold, remember } from './task-notices.ts'
 import * as users from './users.ts'
@@ -40,10 +40,6 @@ interface Known {
   credentials: Credentials
   /** Those that it is in, or waits to be let in. */
   rooms: Set<Room>
-  /** How many sweeps have found it with answers that it hadn't read. */
-  behind: number
-  /** Letters of the notices that wait for its next request, if it hears by those. */
-  waiting: number
   /** How much had happened among those who are here when it got the list of them. */
   knows: number
 }
@@ -114,8 +110,6 @@ function greet(socket: Window) {
     userID: randomUUID(),
     credentials,
     rooms: new Set(),
-    behind: 0,
-    waiting: 0,
     knows: Infinity,
   } satisfies Known)
 }
@@ -139,8 +133,6 @@ function welcome(socket: Window) {
     ),
   )
   socket.on('leaveUsers', () => leave(socket, users_room))
-  // whoever reads by requests is between two of them most of the time
-  socket.conn.on('drain', () => (socket.data.behind = socket.data.waiting = 0))
   socket.on('disconnect', () => {
     for (const { name } of socket.data.rooms) leave(socket, name)
     sessionOfWindow.delete(userID)
@@ -354,9 +346,9 @@ function tell(hub: Hub, room: string, name: keyof RoomNotices, notice: RoomNotic
 const windowsIn = (room: string): Window[] =>
   [...(rooms.get(room)?.windows ?? [])].flatMap(([socket, is_in]) => (is_in ? [socket] : []))
 
-/** Letters that wait for all windows together: each that hears by requests gets a copy of its own. */
+/** Bytes that wait for all windows together: each that hears by requests gets a copy of its own. */
 const most_by_requests = 50_000_000
-/** Letters for each, however many there are. */
+/** For each, however many there are. */
 const few_by_requests = 100_000
 
 function tellAll(hub: Hub, windows: Window[], name: keyof (RoomNotices & PresenceNotices), notice: unknown) {
@@ -364,8 +356,7 @@ function tellAll(hub: Hub, windows: Window[], name: keyof (RoomNotices & Presenc
   if (polled.length > 0) {
     const { length } = JSON.stringify(notice)
     const most = Math.max(few_by_requests, most_by_requests / hub.engine.clientsCount)
-    for (const { data } of polled) data.waiting += length
-    const full = new Set(polled.filter(({ data }) => data.waiting > most))
+    const full = new Set(polled.filter(({ conn }) => unsentOn(conn) + length > most))
     // they come back, and read all that as they read everything
     for (const { conn } of full) conn.close(true)
     windows = windows.filter((window) => !full.has(window))
@@ -414,16 +405,8 @@ async function closeRooms(path_to_folder: ContentPath, windows?: Window[]) {
   }
 }
 
-const longest_behind = 6
-
-/**
- * Forgets those whose window is gone without a word. Who asks on and on but reads no answers would fill the memory with
- * them.
- */
+/** Forgets those whose window is gone without a word. */
 function sweep(hub: Hub) {
-  for (const { conn, data } of hub.sockets.sockets.values())
-    if (conn.transport.writable) data.behind = 0
-    else if (++data.behind > longest_behind) conn.close(true)
   const connected = new Set([...hub.sockets.sockets.values()].map((socket) => socket.data.userID))
   for (const id of users.allIds()) if (!connected.has(id)) tellLeft(id)
 }

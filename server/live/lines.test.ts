@@ -19,7 +19,7 @@ it('of thousands of lines on which nobody waits, the oldest end of whoever has m
   function open(remoteAddress: string, is_waited_on = false) {
     const transport = { name: 'polling', writable: is_waited_on, send: () => {} }
     const request = { headers: {}, socket: { remoteAddress } }
-    const line = Object.assign(new EventEmitter(), { transport, request, has_ended: false })
+    const line = Object.assign(new EventEmitter(), { transport, request, writeBuffer: [], has_ended: false })
     clients.push(Object.assign(line, { close: () => (line.has_ended = line.emit('close')) }))
     engine.emit('connection', line)
     return line
@@ -36,10 +36,12 @@ it('of web sockets that read nothing, the oldest end of a household that has too
   const engine = Object.assign(new EventEmitter(), { clients, use: () => {} })
   lookAfterLines(engine as never)
   const sockets = [2, 1, 1, 1, 1].map((address, n) => {
-    const socket = { bufferedAmount: n === 2 ? 0 : 14e7, terminate: vi.fn() }
+    const socket = { bufferedAmount: n > 2 ? 14e7 : 0, terminate: vi.fn() }
+    // what comes next waits behind it
+    const writeBuffer = n < 2 ? [{ data: { length: 14e7 } }] : []
     const transport = { name: 'websocket', writable: n === 2, socket }
     const request = { headers: {}, socket: { remoteAddress: `203.0.113.${address}` } }
-    const line = Object.assign(new EventEmitter(), { transport, request, close: () => {} })
+    const line = Object.assign(new EventEmitter(), { transport, request, writeBuffer, close: () => {} })
     clients.push(line)
     engine.emit('connection', line)
     onTestFinished(() => void line.emit('close'))

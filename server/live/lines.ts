@@ -7,7 +7,7 @@ import { allowance } from '../rights/allowance.ts'
 import { lineUp } from '../rights/line-up.ts'
 import { makeRoom } from '../store/transfer/make-room.ts'
 import { householdOf } from '../store/transfer/network.ts'
-import { countPiece, dropExcess, forgetUnread, unread } from '../store/transfer/unread.ts'
+import { countPiece, dropExcess, forgetUnread, room_of_a_piece, unread } from '../store/transfer/unread.ts'
 import { turnAway } from '../store/transfer/turn-away.ts'
 
 export const longest_message = 2 * longest_body
@@ -111,7 +111,7 @@ export function lookAfterLines(engine: BaseServer) {
     const household = householdOf(line.request)
     const length = () => {
       const { bufferedAmount = 0, untaken = 0 } = socketOf(line) ?? {}
-      return bufferedAmount + untaken
+      return unsentOn(line) + bufferedAmount + untaken
     }
     const news = { household, length, drop: () => endLine(line) }
     unread.add(news)
@@ -128,6 +128,12 @@ export function lookAfterLines(engine: BaseServer) {
     dropExcess()
   }
   setInterval(look, 1000).unref()
+}
+
+/** Bytes of what waits until the line is free for it. */
+export function unsentOn(line: Socket): number {
+  const { writeBuffer } = line as unknown as { writeBuffer: { data?: string }[] }
+  return writeBuffer.reduce((sum, { data = '' }) => sum + data.length + room_of_a_piece, 0)
 }
 
 export const socketOf = ({ transport }: Socket) => (transport as { socket?: SocketOfFewSigns }).socket

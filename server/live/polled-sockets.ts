@@ -46,7 +46,8 @@ export function onPolledSocket(
 class PolledSocket extends EventEmitter {
   readonly OPEN = WebSocket.OPEN
   readonly bytesRead = 0
-  bufferedAmount = 0
+  /** What waits is counted for the line. */
+  readonly bufferedAmount = 0
   private readonly line: Socket
   /** What comes before its sender is let in. */
   private early?: Buffer[] = []
@@ -75,8 +76,7 @@ class PolledSocket extends EventEmitter {
     for (const message of early) this.emit('message', message)
   }
   send(text: string | Buffer) {
-    this.bufferedAmount += text.length
-    this.line.send(String(text), {}, () => (this.bufferedAmount -= text.length))
+    this.line.send(String(text))
   }
   /** The line has no codes of its own. */
   close(code?: number) {
