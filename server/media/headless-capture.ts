@@ -16,6 +16,7 @@ import { createUniqueFilenameInCache } from '../store/disk/work-folder.ts'
 import { demandWanted, isWanted, untilUnwanted, writeAside } from './aside.ts'
 import { findBrowser, trustInOwnCertificate } from './browser.ts'
 import { outsideProxy } from './outside-proxy.ts'
+import { runProcess, setPriorityOf } from './run-process.ts'
 import { expectToTake } from './turns.ts'
 
 /** Milliseconds. */
@@ -177,6 +178,7 @@ async function inBrowser<Result>(
   }
   allow(limit_ms)
   try {
+    await leaveCoresToOthers(browser)
     demandWanted()
     return await work(browser, allow)
   } catch (error) {
@@ -187,6 +189,20 @@ async function inBrowser<Result>(
     browsers.delete(browser)
     await browser.close()
   }
+}
+
+/**
+ * One link may lead to a page that keeps all cores busy with hundreds of threads, and a class's photos would wait for a minute.
+ * Like films, pages get what the class leaves; so does what a browser starts from then on.
+ */
+async function leaveCoresToOthers(browser: Browser) {
+  const session = await browser.newBrowserCDPSession()
+  const { processInfo } = await session.send('SystemInfo.getProcessInfo')
+  const { id: pid } = processInfo.find(({ type }) => type === 'browser')!
+  // Windows has no such program, and needs none
+  await runProcess({ command: 'renice', args: ['-n', '10', '-g', `${pid}`] }).catch(() =>
+    setPriorityOf({ pid }, 10),
+  )
 }
 
 /** Five browsers at once leave something to all else. */

@@ -12,6 +12,7 @@ import { makeTestContent } from '../store/testing/content.ts'
 import { inner } from '../store/transfer/network.ts'
 import { endingWith } from './aside.ts'
 import { memory, patience } from './headless-capture.ts'
+import { runProcess } from './run-process.ts'
 import { colourAt } from './test-media.ts'
 import { turns } from './turns.ts'
 import { captureScreenshot, exportToPDFOrImage } from './webpreview.ts'
@@ -180,6 +181,28 @@ test('a page that nobody needs any more is left at once', async () => {
   const wish = { ...book().print, url: `${address}/endless`, recipe: 'pdf' as const }
   await expect(endingWith(end.signal, () => exportToPDFOrImage(wish))).rejects.toThrow()
 })
+
+test.runIf(process.platform === 'linux')(
+  'however many threads a page starts, they leave the processor to others',
+  async () => {
+    const launch = vi.spyOn(chromium, 'launch')
+    const end = new AbortController()
+    let starters: string[] = []
+    async function look() {
+      const session = await (await launch.mock.results[0]!.value).newBrowserCDPSession()
+      const { processInfo } = await session.send('SystemInfo.getProcessInfo')
+      const { id } = processInfo.find(({ type }: { type: string }) => type === 'browser')
+      const { stdout } = await runProcess({ command: 'ps', args: ['-o', 'ni=,args=', '-g', `${id}`] })
+      starters = stdout.split('\n').filter((line) => line.includes('--type=zygote'))
+    }
+    site.once('request', () => look().finally(() => end.abort()))
+    const wish = { ...book().print, url: `${address}/endless`, recipe: 'png' as const }
+    await expect(endingWith(end.signal, () => exportToPDFOrImage(wish))).rejects.toThrow()
+    launch.mockRestore()
+    expect(starters).not.toEqual([])
+    expect(starters.filter((line) => parseInt(line) !== 10)).toEqual([])
+  },
+)
 
 test('a page that crashes is given up at once', async () => {
   const launch = vi.spyOn(chromium, 'launch')
