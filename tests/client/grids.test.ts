@@ -1,3 +1,5 @@
+import type { Page } from 'playwright-core'
+import sharp from 'sharp'
 import { expect, test } from 'vitest'
 import type { ChapterRecord, GridArea } from '../../common/publications.ts'
 import type { Fields, FileRecord } from '../../common/records.ts'
@@ -16,7 +18,7 @@ async function makeGrid(...grid_areas: GridArea[]) {
   const { path, folder, chapters, addText } = await makeBook(here.admin, project, [grid])
   const chapter = chapters[0]!
   const open = (pane: Fields = { chapter }) => here.openPublications(project, { folder, ...pane })
-  return { path, chapter, addText, open }
+  return { project, path, chapter, addText, open }
 }
 
 test('while one person drags an area, another one gives the next a text; it goes with its area', async () => {
@@ -55,6 +57,25 @@ test('while one person drags an area, another one gives the next a text; it goes
   await one.getByRole('button', { name: 'Confirm removal' }).click()
   await expect.poll(storedTexts).toHaveLength(0)
   expect((await storedChapter()).grid_areas).toHaveLength(1)
+})
+
+test('a picture that somebody picks for an area leaves the text that a classmate has begun there', async () => {
+  const { path, project, chapter, open } = await makeGrid(area('A', 1))
+  const photo = sharp({ create: { width: 90, height: 120, channels: 3, background: 'green' } }).jpeg()
+  await here.admin.upload(`${project}/_upload`, 'hen.jpg', await photo.toBuffer())
+  const [ana, ben] = await Promise.all([open(), open()])
+  const areaOf = (page: Page) => page.getByRole('region', { name: 'A', exact: true })
+  await areaOf(ben).getByRole('button', { name: 'Add image' }).click()
+  await ben.getByRole('button', { name: 'hen.jpg' }).first().click()
+  await areaOf(ana).getByRole('button', { name: 'Add text' }).click()
+  await areaOf(ana).locator('.ql-editor[contenteditable=true]').pressSequentially('Our bees')
+  await areaOf(ben).getByText('Our bees').waitFor()
+  const picker = ben.getByRole('button', { name: 'Select', exact: true })
+  await picker.click()
+  await picker.waitFor({ state: 'detached' })
+  await areaOf(ana).getByText('Our bees').waitFor()
+  const { grid_areas } = (await here.admin.get(`${path}/${chapter}`)).body
+  expect(grid_areas[0].source_medias[0]).toHaveProperty('meta_filename')
 })
 
 test('a sheet that hides everything hides no tools, the pages stay as they were, and it can be removed', async () => {

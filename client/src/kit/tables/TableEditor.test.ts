@@ -43,7 +43,27 @@ test('a picked media fills its cell and is listed with the table', async () => {
   expect(updateMeta.mock.lastCall![0].new_meta.source_medias).toEqual([])
 })
 
-test('a picture that comes late changes no cell which somebody else has written meanwhile', async () => {
+test.for([
+  {
+    meanwhile: 'the row has gone, and the one below stands in its place',
+    tables: [
+      [['Plant', 'green']],
+      [
+        ['Plant', 'green'],
+        ['Rose', 'red'],
+      ],
+    ],
+  },
+  {
+    meanwhile: 'its cell was written in',
+    tables: [
+      [
+        ['Plant', 'green'],
+        ['Bean', 'white'],
+      ],
+    ],
+  },
+])('a picture that comes late changes no cell of somebody else: $meanwhile', async ({ tables }) => {
   let copied = (_name: string) => {}
   vi.spyOn(api, 'copyFile').mockReturnValue(new Promise((resolve) => (copied = resolve)))
   const editor = await table([
@@ -55,14 +75,7 @@ test('a picture that comes late changes no cell which somebody else has written 
   const elsewhere = { ...photo, $path: 'spaces/s/projects/q/photo.jpg.meta.txt' }
   editor.getComponent({ name: 'MediaPicker' }).vm.$emit('pickMedias', [elsewhere])
   await flushPromises()
-  // the row has gone, and the one below stands in its place
-  for (const rows of [
-    [['Plant', 'green']],
-    [
-      ['Plant', 'green'],
-      ['Rose', 'red'],
-    ],
-  ]) {
+  for (const rows of tables) {
     await editor.setProps({ content: JSON.stringify(rows) })
     await settle()
   }
