@@ -1,4 +1,4 @@
-import type { Page } from 'playwright-core'
+import type { Locator, Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import type { FileRecord } from '../../common/records.ts'
 import { fresh, signUp } from '../support/api.ts'
@@ -130,6 +130,46 @@ test('what somebody adds to a chapter comes there, also when they have gone on t
   await page.getByRole('button', { name: 'Ants' }).first().click()
   const listed = async () => (await here.admin.get(`${path}/${bees.meta_filename}`)).body.modules_list
   await expect.poll(listed).toHaveLength(3)
+})
+
+const duplicate = async (page: Page, options: Locator) => {
+  await options.getByRole('button', { name: 'Options' }).click()
+  await press(page, 'Duplicate')
+}
+test.for<{ what: string; ask: (page: Page) => Promise<void>; comes: string }>([
+  {
+    what: 'the copy of a text',
+    async ask(page) {
+      await edit(page, 'one')
+      await duplicate(page, page.getByRole('group', { name: 'Options' }))
+    },
+    comes: '._publicationModule >> nth=2',
+  },
+  {
+    what: 'a chapter',
+    ask: (page) => page.locator('._reorderedList').getByRole('button', { name: 'Add' }).click(),
+    comes: 'text=Chapter 2',
+  },
+  {
+    what: 'the copy of a chapter',
+    ask: (page) => duplicate(page, page.locator('._sectionMenu')),
+    comes: 'text=Copy of Bees',
+  },
+])('whoever writes on until $what is there stays in their text', async ({ ask, comes }) => {
+  const { open } = await makeStory(['one', 'two'])
+  const page = await open()
+  await modules(page).first().waitFor()
+  let send = () => {}
+  const is_late = new Promise<void>((resolve) => (send = resolve))
+  await page.route(/_(copy|upload)$/, (route) => is_late.then(() => route.continue()))
+  await ask(page)
+  await edit(page, 'two')
+  await editor(page).and(page.locator(':focus')).waitFor()
+  await page.keyboard.type(' bees')
+  send()
+  await page.locator(comes).first().waitFor()
+  await page.keyboard.type(' and ants')
+  await module(page, 'two bees and ants').and(page.locator(':focus-within')).waitFor()
 })
 
 test('a photo comes into its chapter also when its maker logs out while it is on its way', async () => {

@@ -1,4 +1,5 @@
 import { t } from '@/core/i18n/index.ts'
+import { isWriting } from '@/core/page/writing.ts'
 import { wait } from '@/core/values/wait.ts'
 import { DOUBLE_TAP } from '@/kit/saving/one-at-a-time.ts'
 
@@ -32,6 +33,9 @@ export async function endTypingAhead() {
 
 /** Whoever does keeps the focus, whatever opens around their text. */
 export const typesAhead = () => document.activeElement !== null && fields.has(document.activeElement)
+
+/** Whoever asked for something new may have gone on writing until it is there: they stay in that text. */
+export const writesElsewhere = () => isWriting() && !typesAhead()
 
 export const typedIn = (former: EventTarget | null) =>
   former && fields.has(former) ? (former as HTMLTextAreaElement).value : ''

@@ -2,8 +2,7 @@ import { nextTick, ref, watch } from 'vue'
 import type { MetaFilename } from '#common/publications.ts'
 import type { ContentPath } from '#common/records.ts'
 import { hub } from '@/core/hub.ts'
-import { isWriting } from '@/core/page/writing.ts'
-import { typesAhead } from '@/text/typed-ahead.ts'
+import { writesElsewhere } from '@/text/typed-ahead.ts'
 
 /**
  * Name the module that somebody just added: as soon as it is here, the page leads there and opens it, unless they write
@@ -17,8 +16,7 @@ export function useNewModule(publication_path: () => ContentPath, shown: () => r
     async (is_here) => {
       if (!is_here) return
       const name = to_open.value!
-      // a photo may have been on its way for long
-      if (isWriting() && !typesAhead()) return void (to_open.value = undefined)
+      if (writesElsewhere()) return void (to_open.value = undefined)
       await nextTick()
       const path = `${publication_path()}/${name}`
       const scroll = () =>
