@@ -3,6 +3,7 @@ import path from 'node:path'
 import type { Page } from 'playwright-core'
 import sharp from 'sharp'
 import { expect, test } from 'vitest'
+import type { FileRecord } from '../../common/records.ts'
 import { addressOf, useClass } from '../support/class.ts'
 
 const here = useClass()
@@ -98,6 +99,25 @@ test('photos that somebody is choosing, or taking with a phone, while the projec
   await page.waitForURL(/\+yard/)
   await expect.poll(() => tiles(page).count()).toBe(2)
   expect((await here.admin.get(body.copy_folder_path)).body.$files).toHaveLength(2)
+})
+
+test('whoever presses "Add text" again and writes at once has one text with all they wrote, however late it comes', async () => {
+  const project = await here.makeProject()
+  const page = await openLibrary(project)
+  let answer = () => {}
+  const is_answered = new Promise<void>((resolve) => (answer = resolve))
+  await page.route('**/_upload', (route) => is_answered.then(() => route.continue()))
+  const add = page.getByRole('button', { name: 'Add text' })
+  await add.dblclick()
+  await page.keyboard.type('bees ')
+  await add.click()
+  await page.keyboard.type('and ants')
+  answer()
+  await page.locator('[contenteditable=true]:focus').waitFor()
+  await page.keyboard.type(' and flies')
+  const written = async () =>
+    (await here.admin.get(project)).body.$files.map(({ $content }: FileRecord) => $content)
+  await expect.poll(written).toEqual(['<p>bees and ants and flies</p>'])
 })
 
 test('of a thousand medias, only those near the window are in the page', async () => {
