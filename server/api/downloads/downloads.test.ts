@@ -12,7 +12,7 @@ import { workFor } from '../../store/disk/queues.ts'
 import { giveWay } from '../../store/disk/slices.ts'
 import { getPathToUserContent } from '../../store/paths.ts'
 import { useTestContent } from '../../store/testing/setup.ts'
-import { allowed, dropExcess, unread } from '../../store/transfer/unread.ts'
+import { allowed, dropExcess, forgetUnread, unread } from '../../store/transfer/unread.ts'
 import type { Call } from '../handling/router.ts'
 import { sendArchive, type Entry } from './archive.ts'
 import { downloadFolder, filesIn } from './downloads.ts'
@@ -85,7 +85,9 @@ async function downloadsOf(files: number) {
   return () => {
     const response = new PassThrough()
     const request = { socket: { remoteAddress: '192.0.2.1' }, headers: {} }
-    return { response, names: filesIn({ request, response } as unknown as Call, folder) }
+    const call = { request, response } as unknown as Call
+    forgetUnread(call.request, call.response, () => {})
+    return { response, names: filesIn(call, folder) }
   }
 }
 
@@ -117,7 +119,7 @@ test('of downloads that nobody reads, those with thousands of names end first', 
   allowed.unread = most
   expect([read, left, late].map(({ response }) => response.destroyed)).toEqual([false, true, true])
   await read.names.return(undefined)
-  expect(unread.size).toBe(0)
+  expect([...unread].map(({ length }) => length())).toEqual([0])
 })
 
 test('others have their turn while a hundred downloads end with a right', async () => {

@@ -15,8 +15,7 @@ import { isOfServer, removedMedia } from '../../store/disk/removed.ts'
 import { giveWay } from '../../store/disk/slices.ts'
 import { readFileMeta } from '../../store/files/read.ts'
 import { fileOfFolder, getPathToFolder, getPathToMedia, getPathToType } from '../../store/paths.ts'
-import { householdOf } from '../../store/transfer/network.ts'
-import { unread, type Unread } from '../../store/transfer/unread.ts'
+import { hold } from '../../store/transfer/unread.ts'
 import { getZipFolderFilename, getZipFolderTypeFilename } from '../../store/transfer/zip.ts'
 import { errorRecord, logFailure, named, type Action } from '../handling/action.ts'
 import { readableBy } from './readable.ts'
@@ -140,16 +139,6 @@ export async function* filesIn(call: Call, folder: string, prefix = ''): AsyncGe
   /** Those of folders end with a slash. */
   const names: string[] = []
   let room = 0
-  // thousands of names wait until somebody has read all files before them
-  const waiting: Unread = {
-    household: householdOf(request),
-    length: () => room,
-    drop: () => response.destroy(),
-  }
-  unread.add(waiting)
-  // who has just taken a piece is last
-  const goLast = () => unread.delete(waiting) && unread.add(waiting)
-  response.on('drain', goLast)
   try {
     await giveWay()
     for await (const entry of await opendir(folder, { bufferSize: names_at_once })) {
@@ -157,7 +146,10 @@ export async function* filesIn(call: Call, folder: string, prefix = ''): AsyncGe
       if (response.destroyed) return
       if (entry.isDirectory()) names.push(`${entry.name}/`)
       else if (entry.isFile()) names.push(entry.name)
-      room += room_of_name + entry.name.length
+      // thousands wait until somebody has read all files before them
+      const more = room_of_name + entry.name.length
+      hold(request, more)
+      room += more
       if (names.length % names_at_once === 0) await giveWay()
     }
     const removed = new Set(names.map(removedMedia))
@@ -168,8 +160,7 @@ export async function* filesIn(call: Call, folder: string, prefix = ''): AsyncGe
       else yield { name: prefix + name, full_path }
     }
   } finally {
-    response.off('drain', goLast)
-    unread.delete(waiting)
+    hold(request, -room)
   }
 }
 

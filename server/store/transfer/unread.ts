@@ -48,16 +48,18 @@ export function dropExcess() {
 /** Bytes that each piece takes besides, until the last has come: it may be a single letter. */
 export const room_of_a_piece = 500
 
-/** Bytes of each request that wait in memory for the rest. */
-const begun = new WeakMap<IncomingMessage, number>()
+/** Bytes that wait in memory for the rest of each request, or until more of its answer is read. */
+const held = new WeakMap<IncomingMessage, number>()
 
-export function countPiece(request: IncomingMessage, piece: Buffer) {
-  begun.set(request, (begun.get(request) ?? 0) + piece.length + room_of_a_piece)
-}
+export const hold = (request: IncomingMessage, bytes: number) =>
+  void held.set(request, (held.get(request) ?? 0) + bytes)
+
+export const countPiece = (request: IncomingMessage, { length }: Buffer) =>
+  hold(request, length + room_of_a_piece)
 
 /** Counts requests that are half sent, and then their answers. */
 export function forgetUnread(req: Request, res: Response, next: NextFunction) {
-  const length = () => begun.get(req) ?? 0
+  const length = () => held.get(req) ?? 0
   const answer: Unread = { household: householdOf(req), length, drop: () => res.destroy() }
   unread.add(answer)
   const { send } = res
@@ -70,7 +72,7 @@ export function forgetUnread(req: Request, res: Response, next: NextFunction) {
   res.once('prefinish', () => (answer.length = () => res.writableLength))
   // of films and archives, the next pieces wait as well
   res.once('pipe', (source: Readable) => {
-    answer.length = () => res.writableLength + source.readableLength
+    answer.length = () => length() + res.writableLength + source.readableLength
   })
   // who has just taken a piece is last
   res.on('drain', () => unread.delete(answer) && unread.add(answer))
