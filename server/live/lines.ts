@@ -7,7 +7,14 @@ import { allowance } from '../rights/allowance.ts'
 import { lineUp } from '../rights/line-up.ts'
 import { makeRoom } from '../store/transfer/make-room.ts'
 import { householdOf } from '../store/transfer/network.ts'
-import { countPiece, dropExcess, forgetUnread, room_of_a_piece, unread } from '../store/transfer/unread.ts'
+import {
+  countPiece,
+  dropExcess,
+  forgetUnread,
+  heldFor,
+  room_of_a_piece,
+  unread,
+} from '../store/transfer/unread.ts'
 import { turnAway } from '../store/transfer/turn-away.ts'
 
 export const longest_message = 2 * longest_body
@@ -111,7 +118,7 @@ export function lookAfterLines(engine: BaseServer) {
     const household = householdOf(line.request)
     const length = () => {
       const { bufferedAmount = 0, untaken = 0 } = socketOf(line) ?? {}
-      return unsentOn(line) + bufferedAmount + untaken
+      return unsentOn(line) + bufferedAmount + untaken + heldFor(line.request)
     }
     const news = { household, length, drop: () => endLine(line) }
     unread.add(news)

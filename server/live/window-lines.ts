@@ -5,7 +5,7 @@ import { workFor } from '../store/disk/queues.ts'
 import { giveWay } from '../store/disk/slices.ts'
 import { hasFewValues } from '../store/transfer/json.ts'
 import { householdOf } from '../store/transfer/network.ts'
-import { room_of_a_piece, unread } from '../store/transfer/unread.ts'
+import { heldFor, hold, room_of_a_piece } from '../store/transfer/unread.ts'
 import { endLine, most_fragments, signs, SocketOfFewSigns, socketOf } from './lines.ts'
 
 /** Bytes. Far more than a window says at once. */
@@ -72,34 +72,29 @@ const most_untaken = 2_000_000
 
 /** Hundreds of windows that talk without a pause would hold up everybody, so their messages take turns with all other work. */
 function takeInTurn(connection: Socket) {
-  const household = householdOf(connection.request)
+  const { emit, request } = connection
   // apart from people there, or whoever opens a folder would wait before each of its files for all windows
-  const line = [`windows at ${household}`, randomUUID()] as const
+  const line = [`windows at ${householdOf(request)}`, randomUUID()] as const
   const untaken: unknown[] = []
-  let size = 0
   // it may be empty
   const sizeOf = (message: unknown) => ((message as string | undefined)?.length ?? 0) + room_of_a_piece
-  const waiting = { household, length: () => size, drop: () => endLine(connection) }
-  const { emit } = connection
   connection.emit = (name: string, ...told: unknown[]) => {
     if (name !== 'data') return emit.call(connection, name, ...told)
     untaken.push(told[0])
-    size += sizeOf(told[0])
-    if (size > most_untaken) endLine(connection)
+    hold(request, sizeOf(told[0]))
+    if (heldFor(request) > most_untaken) endLine(connection)
     else if (untaken.length === 1) void workFor(line, takeAll)
     return true
   }
   async function takeAll() {
-    unread.add(waiting)
     const socket = socketOf(connection)
     socket?.pause()
-    for (; untaken.length > 0; size -= sizeOf(untaken.shift())) {
+    for (; untaken.length > 0; hold(request, -sizeOf(untaken.shift()))) {
       await giveWay()
       if (connection.readyState !== 'open') break
       emit.call(connection, 'data', untaken[0])
     }
-    untaken.length = size = 0
+    untaken.length = 0
     socket?.resume()
-    unread.delete(waiting)
   }
 }

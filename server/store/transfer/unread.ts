@@ -51,15 +51,16 @@ export const room_of_a_piece = 500
 /** Bytes that wait in memory for the rest of each request, or until more of its answer is read. */
 const held = new WeakMap<IncomingMessage, number>()
 
+export const heldFor = (request: IncomingMessage): number => held.get(request) ?? 0
 export const hold = (request: IncomingMessage, bytes: number) =>
-  void held.set(request, (held.get(request) ?? 0) + bytes)
+  void held.set(request, heldFor(request) + bytes)
 
 export const countPiece = (request: IncomingMessage, { length }: Buffer) =>
   hold(request, length + room_of_a_piece)
 
 /** Counts requests that are half sent, and then their answers. */
 export function forgetUnread(req: Request, res: Response, next: NextFunction) {
-  const length = () => held.get(req) ?? 0
+  const length = () => heldFor(req)
   const answer: Unread = { household: householdOf(req), length, drop: () => res.destroy() }
   unread.add(answer)
   const { send } = res
