@@ -154,6 +154,15 @@ test('on a phone, people can read what they write on a page', async () => {
   expect($files.map(({ $content }: { $content?: string }) => $content)).toContain('<p>Our robot</p>')
 })
 
+test('what somebody embeds on a page is chosen there', async () => {
+  const { open } = await makePages()
+  const page = await open()
+  await page.locator('._pageMenu').getByRole('button', { name: 'Embed' }).click()
+  await page.getByRole('dialog').getByRole('textbox').fill('https://tresk.example/film')
+  await page.keyboard.press('Enter')
+  await page.locator('._moveableItem.is--chosen').waitFor()
+})
+
 test('a poster shows all columns of a table, which nobody can scroll there', async () => {
   const { publication, path_to_meta, open } = await makePages()
   const words = ['Animal', 'Number', 'Where seen', 'Weather']
