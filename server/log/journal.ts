@@ -16,9 +16,7 @@ export interface JournalEntry {
 
 let folder = ''
 let file = ''
-/** Lines logged before the file exists; nothing is kept once it could not be made. */
-let pending: string[] | undefined = []
-/** Lines that wait for the next one, since a virus scanner held the file. */
+/** Lines that wait for the next one, since there was no file yet, or a virus scanner held it. */
 let unwritten = ''
 const longest_unwritten = 100_000
 /**
@@ -34,7 +32,6 @@ function init(): boolean {
     folder = join(runtime.pathToUserContent, 'journal')
     mkdirSync(folder, { recursive: true })
     file = startFile()
-    appendFileSync(file, (pending ?? []).join(''))
     process.on('uncaughtException', (error) => crash(error, 'uncaughtException'))
     process.on('unhandledRejection', (reason) => crash(reason, 'unhandledRejection'))
     return true
@@ -42,8 +39,6 @@ function init(): boolean {
     console.error(`Failed to setup journal file: ${messageOf(error)}`)
     file = ''
     return false
-  } finally {
-    pending = undefined
   }
 }
 
@@ -78,14 +73,14 @@ function asLine({ message, event, from, details }: JournalEntry): string {
 function log({ event = 'info', ...entry }: JournalEntry) {
   try {
     const line = asLine({ ...entry, event })
-    // written at once, so that lines keep their order and the last ones before a crash are there
-    if (!file) return void pending?.push(line)
     const today = new Date().toDateString()
     if (today !== day) [day, written] = [today, 0]
     const most = entry.details?.author_path ? 2 * most_a_day : most_a_day
     if (written > most && entry.from !== 'journal') return
     written += line.length
     unwritten = (unwritten + line).slice(-longest_unwritten)
+    if (!file) return
+    // at once, so that lines keep their order and the last ones before a crash are there
     appendFileSync(file, unwritten)
     unwritten = ''
   } catch (error) {
