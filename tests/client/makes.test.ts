@@ -165,6 +165,20 @@ test('who speaks over a film stops with it, and a recording beside goes on', asy
   expect(await beside.getByRole('button', { name: 'Stop recording' }).isVisible()).toBe(true)
 })
 
+test('what was spoken over a film belongs to it, also when the speaker has left while it was on its way', async () => {
+  const slug = await createMake({ type: 'mix_audio_and_video', base_video_filename: 'bees.mp4.meta.txt' })
+  const page = await openMake(slug)
+  const list = page.locator('._makePane ._views')
+  await page.route('**/_upload', (route) => list.waitFor().then(() => route.continue()))
+  const is_sent = page.waitForRequest('**/_upload')
+  await press(page, 'Live dubbing')
+  await press(page, 'Record audio')
+  await is_sent
+  await press(page, 'Back to list')
+  const soundOf = async () => (await here.admin.get(pathOf(slug))).body.base_audio_filename
+  await expect.poll(soundOf).toMatch(/^audio-/)
+})
+
 test('a media leads to the make that begins with it', async () => {
   const page = await openPanes({ type: 'collect', focus: 'bees.mp4.meta.txt' })
   await page.getByRole('button', { name: 'Toolbox' }).click()
