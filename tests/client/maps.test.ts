@@ -165,6 +165,21 @@ test('a photo stands on the place for which it was taken, also when its maker ha
   expect(await placed()).not.toMatchObject([{ location: { longitude: 7 } }])
 })
 
+test('whoever is at the next photo keeps the camera when the last one comes to the map', async () => {
+  const { project, views } = await makeMap({ section_title: 'Bees' })
+  const page = await openMap(project)
+  await tap(page, 0.5, 0.5)
+  // the line breaks for a moment
+  await page.route('**/_upload', (route) => route.abort(), { times: 1 })
+  await page.locator('._displayOnMap').getByRole('button', { name: 'Capture' }).click()
+  for (const photos of [1, 2]) {
+    await press(page, 'Take a photo')
+    if (photos === 2) await page.locator('._publicationModule').waitFor({ state: 'attached' })
+    await press(page, 'Save')
+  }
+  await expect.poll(async () => (await stored(views[0]!)).modules_list?.length).toBe(2)
+})
+
 const line = (id: string, longitude: number): Drawing => {
   const coords: [number, number][] = [[longitude, 45], [longitude + 1, 46]] // prettier-ignore
   return { id, type: 'LineString', coords }

@@ -2,11 +2,12 @@ import { nextTick, ref, watch } from 'vue'
 import type { MetaFilename } from '#common/publications.ts'
 import type { ContentPath } from '#common/records.ts'
 import { hub } from '@/core/hub.ts'
+import { root } from '@/core/root.ts'
 import { writesElsewhere } from '@/text/typed-ahead.ts'
 
 /**
  * Name the module that somebody just added: as soon as it is here, the page leads there and opens it, unless they write
- * somewhere else by then.
+ * somewhere else by then, or are in a dialog, such as the camera with which they take the next picture.
  */
 export function useNewModule(publication_path: () => ContentPath, shown: () => readonly MetaFilename[]) {
   const to_open = ref<MetaFilename>()
@@ -16,7 +17,7 @@ export function useNewModule(publication_path: () => ContentPath, shown: () => r
     async (is_here) => {
       if (!is_here) return
       const name = to_open.value!
-      if (writesElsewhere()) return void (to_open.value = undefined)
+      if (writesElsewhere() || root.modal_is_opened) return void (to_open.value = undefined)
       await nextTick()
       const path = `${publication_path()}/${name}`
       const scroll = () =>
