@@ -112,6 +112,24 @@ test('nobody waits with their first words until the editor is there', async () =
   await expect.poll(written).toContain('<p>one beehive</p>')
 })
 
+test('whoever presses "Write" again while their text is on its way loses none of their words', async () => {
+  const { path, open } = await makeStory([])
+  const page = await open()
+  let answer = () => {}
+  const is_answered = new Promise<void>((resolve) => (answer = resolve))
+  await page.route('**/_upload', (route) => is_answered.then(() => route.continue()))
+  const write = page.getByRole('button', { name: 'Write' })
+  await write.click()
+  await page.keyboard.type('bees ')
+  await write.click({ force: true })
+  await page.keyboard.type('and ants')
+  answer()
+  await editor(page).and(page.locator(':focus')).waitFor()
+  const written = async () =>
+    (await here.admin.get(path)).body.$files.flatMap(({ $content }: FileRecord) => $content ?? [])
+  await expect.poll(written).toEqual(['<p>bees and ants</p>'])
+})
+
 test('what somebody adds to a chapter comes there, also when they have gone on to the next', async () => {
   const { path, open } = await makeStory(['one'])
   const next = await here.admin.post(`${path}/_upload`, { section_title: 'Ants' })

@@ -1,7 +1,5 @@
 import { t } from '@/core/i18n/index.ts'
 import { isWriting } from '@/core/page/writing.ts'
-import { wait } from '@/core/values/wait.ts'
-import { DOUBLE_TAP } from '@/kit/saving/one-at-a-time.ts'
 
 /** Each with what had the focus before. */
 const fields = new WeakMap<EventTarget, Element | null>()
@@ -23,8 +21,7 @@ export function typeAhead() {
 }
 
 /** No editor will come: what people type now would go nowhere. */
-export async function endTypingAhead() {
-  await wait(DOUBLE_TAP) // what they pressed is disabled until then
+export function endTypingAhead() {
   const field = document.activeElement as HTMLElement
   if (!typesAhead()) return
   field.blur()
