@@ -116,3 +116,43 @@ test('a text that moves to another chapter while the line breaks ends up there, 
   await expect.poll(lists, { timeout: 20_000 }).toEqual([[], [module]])
   wire.remove()
 })
+
+test('a new story and a photo in it are there once, whichever step the line breaks at', async () => {
+  const project = await here.makeProject()
+  const wire = await layWire(here.server.url)
+  const page = await visit(here.browser, wire.url + addressOf(project, { type: 'publish' }))
+  const broken: string[] = []
+  /** Each of these changes is made on the server, then the line breaks in place of the first answer. */
+  const changes = /_create|_upload|publications\/bees(\/infos[^/]*)?$/
+  await page.route(changes, async (route) => {
+    const request = route.request()
+    const is_module = request.postData()?.includes('module_type')
+    const step = `${request.method()} ${new URL(request.url()).pathname} ${is_module}`
+    if (step.startsWith('GET') || broken.includes(step)) return route.continue()
+    broken.push(step)
+    await route.fetch()
+    wire.cut()
+    await route.abort('connectionreset')
+    setTimeout(wire.mend, 1000)
+  })
+  const press = (name: string) => page.getByRole('button', { name, exact: true }).first().click()
+  const path = `${project}/publications/bees`
+
+  await press('Create a publication')
+  await page.getByLabel('Title').fill('Bees')
+  await page.getByRole('button', { name: /^Story/ }).click()
+  await page.getByRole('heading', { name: 'Chapter 1' }).waitFor()
+  const { sections_list } = (await here.admin.get(path)).body
+  expect(sections_list).toHaveLength(1)
+
+  await page.getByRole('group', { name: 'Add' }).getByRole('button', { name: 'Capture' }).click()
+  await press('Take a photo')
+  await press('Save')
+  await page.locator('._publicationModule').waitFor()
+  expect(broken).toHaveLength(6)
+  const { $files } = (await here.admin.get(path)).body
+  expect($files).toHaveLength(2)
+  expect((await here.admin.get(project)).body.$files).toHaveLength(1)
+  expect((await here.admin.get(`${project}/publications`)).body).toHaveLength(1)
+  wire.remove()
+})

@@ -15,7 +15,7 @@ interface Order {
 /** Long work. Each request resolves with a task id; the room `task_<id>` tells the rest. */
 export function taskRequests({ http, hub, ask }: Context) {
   async function start(url: string, instructions: Instructions) {
-    const { task_id } = await ask(http.post<{ task_id: string }>(url, instructions))
+    const { task_id } = await ask(http.post<{ task_id: string }>(url, instructions, { patience: {} }))
     return task_id
   }
 

@@ -6,19 +6,16 @@ import { changeMeta } from '@/kit/saving/change-meta.ts'
 
 /**
  * Changes a list that several people change at once; a step that gives nothing leaves it alone. Answers whether there
- * was something to change.
+ * was something to change. It waits for a connection that breaks: mostly, half of a change is made already.
  */
 export async function changeList<Entry>({
   record,
   field,
   step,
-  ends_change = false,
 }: {
   record: { $path: ContentPath }
   field: string
   step: (stored: readonly Entry[]) => readonly Entry[] | undefined
-  /** Half of the change is made already, so this half waits for a connection that breaks. */
-  ends_change?: boolean
 }): Promise<boolean> {
   let has_changed = false
   const save = () =>
@@ -30,10 +27,9 @@ export async function changeList<Entry>({
         has_changed = next !== undefined
         return next && { [field]: next }
       },
-      ...(ends_change && { patience: {} }),
+      patience: {},
     })
-  const release = ends_change ? holdPage() : undefined
-  await telling(() => inTurn(record.$path, save)).finally(release)
+  await telling(() => inTurn(record.$path, save)).finally(holdPage())
   return has_changed
 }
 

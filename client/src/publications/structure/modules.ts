@@ -22,8 +22,7 @@ const shownNames = (place: Place) => getModulesForSection(place).map(({ meta_fil
 const changeModules = (
   section: ModulesHolder,
   step: (names: readonly MetaFilename[]) => readonly MetaFilename[] | undefined,
-  ends_change?: boolean,
-) => changeList({ record: section, field: 'modules_list', step, ends_change })
+) => changeList({ record: section, field: 'modules_list', step })
 
 /** Without an index, or past the last module, the names go last. */
 export function insertModuleMetaFilenamesToList2({
@@ -71,8 +70,7 @@ export function duplicatePublicationMedia2({
 export const unlistModule = ({
   section,
   meta_filename,
-}: Pick<Place, 'section'> & { meta_filename: MetaFilename }) =>
-  changeModules(section, without(meta_filename), true)
+}: Pick<Place, 'section'> & { meta_filename: MetaFilename }) => changeModules(section, without(meta_filename))
 
 /**
  * Removes a module's file; with its content, also the medias that are its publication's own, unless something else

@@ -93,7 +93,8 @@ export async function createFirstSection({
 }
 
 async function uploadSection(publication: PublicationRecord, additional_meta: Fields) {
-  const { meta_filename } = await telling(() => api.uploadFile({ path: publication.$path, additional_meta }))
+  const section = { path: publication.$path, additional_meta, patience: {} }
+  const { meta_filename } = await telling(() => api.uploadFile(section))
   return meta_filename
 }
 
