@@ -120,6 +120,26 @@ test('whoever presses "Add text" again and writes at once has one text with all 
   await expect.poll(written).toEqual(['<p>bees and ants and flies</p>'])
 })
 
+test('whoever writes a caption goes on with it when the text that they had asked for comes', async () => {
+  const project = await here.makeProject()
+  const page = await openLibrary(project)
+  await give(page, await photos('red'))
+  await done(page).click()
+  let answer = () => {}
+  const is_answered = new Promise<void>((resolve) => (answer = resolve))
+  await page.route('**/_upload', (route) => is_answered.then(() => route.continue()))
+  await page.getByRole('button', { name: 'Add text' }).click()
+  await tiles(page).first().click()
+  const editor = page.locator('[contenteditable=true]:focus')
+  await page.getByRole('dialog').getByRole('button', { name: 'Add', exact: true }).first().click()
+  await editor.waitFor()
+  await page.keyboard.type('Bees')
+  answer()
+  await expect.poll(() => tiles(page).count()).toBe(2)
+  await page.keyboard.type(' and ants')
+  await editor.getByText('Bees and ants').waitFor()
+})
+
 test('of a thousand medias, only those near the window are in the page', async () => {
   const project = await here.makeProject()
   const folder = path.join(here.server.content, project)
