@@ -92,7 +92,7 @@ export async function copyIfRoom(source: string, destination: string): Promise<v
 }
 
 /** As many as Node.js has by default. */
-const threads = Number(process.env.UV_THREADPOOL_SIZE) || 4
+export const threads = Number(process.env.UV_THREADPOOL_SIZE) || 4
 
 /**
  * For what people copy or unpack, dozens of films at once: each keeps one of the threads that read and save for everybody.

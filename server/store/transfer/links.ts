@@ -1,9 +1,9 @@
 import { createHash } from 'node:crypto'
-import { lookup } from 'node:dns/promises'
 import { appendFile, readFile, stat } from 'node:fs/promises'
 import { unless } from '#common/errors.ts'
 import { getPathToUserContent } from '../paths.ts'
 import { isBehindFirewall } from './network.ts'
+import { addressesOf } from './outside.ts'
 
 export const addhttp = (url: string) => (/^(https?|ftps?):\/\//i.test(url) ? url : `http://${url}`)
 
@@ -28,7 +28,7 @@ export async function admitLink(full_path: string) {
   const link = await readLink(full_path).catch(() => undefined)
   if (!link || (await isAdmitted(link))) return
   const host = new URL(link).hostname.replace(/^\[|\]$/g, '')
-  const found = await lookup(host, { all: true }).catch(() => [])
+  const found = await addressesOf(host).catch(() => [])
   if (found.some(({ address }) => isBehindFirewall(address)))
     await appendFile(getPathToUserContent(ADMITTED), `${markOf(link)}\n`)
 }

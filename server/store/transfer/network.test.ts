@@ -3,10 +3,12 @@ import type { IncomingMessage } from 'node:http'
 import path from 'node:path'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { runtime } from '../../runtime.ts'
+import { workFor } from '../disk/queues.ts'
 import { getPathToUserContent } from '../paths.ts'
 import { makeTestContent } from '../testing/content.ts'
 import { admitLink, isAdmitted } from './links.ts'
 import { addressOf, comesFromNetwork, isClosed } from './network.ts'
+import { addressesOf } from './outside.ts'
 
 vi.mock('node:os', async (load) => ({
   ...(await load<object>()),
@@ -18,6 +20,13 @@ vi.mock('node:os', async (load) => ({
     odd: [{ address: '90.1.2.4', cidr: '90.1.2.4/0' }],
   }),
 }))
+
+vi.mock('node:dns/promises', async (load) => {
+  const dns = await load<typeof import('node:dns/promises')>()
+  const lookup = (host: string, options: object) =>
+    host === 'silent.example' ? new Promise(() => {}) : dns.lookup(host, options)
+  return { ...dns, lookup }
+})
 
 let clean: () => Promise<void>
 beforeAll(async () => {
@@ -95,4 +104,10 @@ test('a link into the network is known once somebody in it stored it, and no oth
   expect(await Promise.all(asked.map(isAdmitted))).toEqual([true, false, true, false])
   // all of them are read each time
   expect((await stat(getPathToUserContent('.network-links.txt'))).size).toBeLessThan(100)
+})
+
+test('nobody waits for the names that somebody else asks for', async () => {
+  const ask = (person: string, host: string) => workFor(['school', person], () => addressesOf(host))
+  for (let n = 0; n < 100; n++) void ask('mallory', 'silent.example')
+  expect(await ask('mia', '80.1.2.3')).toEqual([{ address: '80.1.2.3', family: 4 }])
 })

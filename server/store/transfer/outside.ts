@@ -1,32 +1,49 @@
-import { lookup, type LookupAddress } from 'node:dns'
+import type { LookupOptions } from 'node:dns'
+import { lookup } from 'node:dns/promises'
 import http, { type IncomingMessage } from 'node:http'
 import https from 'node:https'
 import { connect, isIP, Socket, type LookupFunction } from 'node:net'
 import type { Readable } from 'node:stream'
 import { createBrotliDecompress, createGunzip } from 'node:zlib'
 import { CodedError } from '#common/errors.ts'
+import { threads } from '../disk/aside.ts'
+import { limited, workFor } from '../disk/queues.ts'
 import { isClosed } from './network.ts'
 
 const refused = (host: string) =>
   new CodedError('address_refused', `${host} is an address of the server itself, or of its network`)
 
+const asking = limited(threads / 2, Math.max(1, threads / 2 - 1))
+
+/**
+ * The addresses that a name leads to. Node.js asks for so many at once, and some names take ten seconds: a classmate's link would
+ * wait for all that somebody has sent.
+ */
+export const addressesOf = (host: string, options?: LookupOptions) =>
+  asking(() => lookup(host, { ...options, all: true }))
+
 /** Judges the address that is then connected to: a name could mean another one the next time. */
 const lookupFor =
   (port: number, for_network: boolean): LookupFunction =>
-  (host, options, answer) =>
-    lookup(host, options, (error, found: string | LookupAddress[], family) => {
-      const addresses = Array.isArray(found) ? found.map(({ address }) => address) : [found]
-      if (!error && addresses.some((address) => isClosed({ host, port, address }, for_network)))
-        error = refused(host)
-      answer(error, found, family)
-    })
+  (host, options, answer) => {
+    const judge = async () => {
+      const found = await addressesOf(host, options)
+      if (found.some(({ address }) => isClosed({ host, port, address }, for_network))) throw refused(host)
+      return found
+    }
+    judge().then(
+      (found) => answer(null, options.all ? found : found[0]!.address, found[0]!.family),
+      (error) => answer(error, []),
+    )
+  }
 
 /** A connection to an address that a page of another site names. */
 export function connectOutside(hostname: string, port: number, for_network: boolean): Socket {
   const host = hostname.replace(/^\[|\]$/g, '')
   if (isIP(host) && isClosed({ host, port, address: host }, for_network))
     return new Socket().destroy(refused(host))
-  return connect({ host, port, lookup: lookupFor(port, for_network) })
+  // whoever began to have pages shown doesn't stand in line for all of them
+  return workFor(['pages'], () => connect({ host, port, lookup: lookupFor(port, for_network) }))
 }
 
 interface Answer {
