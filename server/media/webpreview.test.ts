@@ -192,7 +192,7 @@ test.runIf(process.platform === 'linux')(
       const session = await (await launch.mock.results[0]!.value).newBrowserCDPSession()
       const { processInfo } = await session.send('SystemInfo.getProcessInfo')
       const { id } = processInfo.find(({ type }: { type: string }) => type === 'browser')
-      const { stdout } = await runProcess({ command: 'ps', args: ['-o', 'ni=,args=', '-g', `${id}`] })
+      const { stdout } = await runProcess({ command: 'ps', args: ['-o', 'ni=,args=', '--ppid', `${id}`] })
       starters = stdout.split('\n').filter((line) => line.includes('--type=zygote'))
     }
     site.once('request', () => look().finally(() => end.abort()))
