@@ -89,7 +89,10 @@ function ask(url: URL, signal: AbortSignal, for_network: boolean) {
     const { get } = url.protocol === 'https:' ? https : http
     // a connection that is kept was judged for somebody else
     const lookup = lookupFor(port, for_network)
-    get(url, { agent: false, headers, signal, lookup }, resolve).on('error', reject)
+    get(url, { agent: false, headers, signal, lookup }, resolve)
+      .on('error', reject)
+      // nothing else tells of a server that goes on in another protocol, and whoever waits would keep a place for ever
+      .once('close', () => reject(new Error('No answer')))
   })
 }
 

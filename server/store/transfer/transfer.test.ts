@@ -204,6 +204,8 @@ test('a download is named by its address and stops at its limits', async () => {
   const url = await serve(async (req, res) => {
     if (req.url === '/missing') return res.writeHead(404, 'Not Found').end()
     if (req.url === '/silent') return
+    if (req.url === '/other')
+      return res.writeHead(101, { connection: 'upgrade', upgrade: 'x' }).flushHeaders()
     if (req.url === '/moved') return res.writeHead(302, { location: '/a.png' }).end()
     if (req.url?.startsWith('/about')) res.setHeader('content-type', 'text/html; charset=utf-8')
     if (req.url === '/broken') {
@@ -245,6 +247,7 @@ test('a download is named by its address and stops at its limits', async () => {
   await expect(get(`${url}/announced`)).rejects.toThrow('File size limit exceeded')
   await expect(get(`${url}/endless`)).rejects.toThrow('File size limit exceeded')
   await expect(get(`${url}/silent`, { timeout_ms: 50 })).rejects.toThrow('No answer')
+  await expect(get(`${url}/other`)).rejects.toThrow('No answer')
   expect(await readdir(path.dirname(destination_path))).toEqual(['file'])
 })
 
