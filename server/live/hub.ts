@@ -346,9 +346,9 @@ function tell(hub: Hub, room: string, name: keyof RoomNotices, notice: RoomNotic
 const windowsIn = (room: string): Window[] =>
   [...(rooms.get(room)?.windows ?? [])].flatMap(([socket, is_in]) => (is_in ? [socket] : []))
 
-/** Bytes that wait for all windows together: each that hears by requests gets a copy of its own. */
+/** Letters that wait for all windows together: each that hears by requests gets a copy of its own. */
 const most_by_requests = 50_000_000
-/** For each, however many there are. */
+/** Letters for each, however many there are. */
 const few_by_requests = 100_000
 
 function tellAll(hub: Hub, windows: Window[], name: keyof (RoomNotices & PresenceNotices), notice: unknown) {

@@ -118,7 +118,7 @@ export function lookAfterLines(engine: BaseServer) {
     const household = householdOf(line.request)
     const length = () => {
       const { bufferedAmount = 0, untaken = 0 } = socketOf(line) ?? {}
-      return unsentOn(line) + bufferedAmount + untaken + heldFor(line.request)
+      return unsentOn(line, room_of_a_piece) + bufferedAmount + untaken + heldFor(line.request)
     }
     const news = { household, length, drop: () => endLine(line) }
     unread.add(news)
@@ -137,10 +137,10 @@ export function lookAfterLines(engine: BaseServer) {
   setInterval(look, 1000).unref()
 }
 
-/** Bytes of what waits until the line is free for it. */
-export function unsentOn(line: Socket): number {
+/** Letters of what waits until the line is free for it, and the room that each thing takes besides. */
+export function unsentOn(line: Socket, room = 0): number {
   const { writeBuffer } = line as unknown as { writeBuffer: { data?: string }[] }
-  return writeBuffer.reduce((sum, { data = '' }) => sum + data.length + room_of_a_piece, 0)
+  return writeBuffer.reduce((sum, { data = '' }) => sum + data.length + room, 0)
 }
 
 export const socketOf = ({ transport }: Socket) => (transport as { socket?: SocketOfFewSigns }).socket
