@@ -4,7 +4,7 @@ import { parentPath } from '#common/paths.ts'
 import { closings } from '#common/shared-texts.ts'
 import { api } from '@/core/api.ts'
 import { hub, onHub } from '@/core/hub.ts'
-import { in_hand } from '@/core/page/in-hand.ts'
+import { countInHand } from '@/core/page/in-hand.ts'
 import { loadLate, part_is_missing } from '@/core/page/late.ts'
 import { explain } from '@/core/telling/explain.ts'
 import { tellRefusal } from '@/core/telling/refused-texts.ts'
@@ -162,14 +162,7 @@ export function useEditing({ can_edit, path, content, host, ...options }: Option
     // Also while the editor is still loading: it would take the former text for words of its own, and those of others away.
     else text.value = stored
   })
-  watch(
-    phase,
-    (now, before) => {
-      if (now === 'editing') in_hand.value++
-      if (before === 'editing') in_hand.value--
-    },
-    { flush: 'sync' },
-  )
+  countInHand(() => phase.value === 'editing')
   onBeforeUnmount(() => {
     is_wanted = false
     if (phase.value !== 'opening' && phase.value !== 'editing') return
