@@ -23,9 +23,6 @@ interface Options {
   insertMedia: (meta_filename: string) => void
 }
 
-/** Medias that captures of this page became, so that an upload never takes another's for its own. */
-const saved = new Set<string>()
-
 /**
  * The one capture that awaits a decision. It stays until it is saved or dropped, also when its view closes: the next
  * view of the project offers it again.
@@ -74,7 +71,6 @@ export function useCapturedItem(options: Options) {
         ...(by && { $authors: [by] }),
         ...(capture_location.value && { $location: capture_location.value }),
       },
-      isTaken: (meta_filename) => saved.has(meta_filename),
       onWait() {
         waiting.add(item)
         release(item)
@@ -83,7 +79,6 @@ export function useCapturedItem(options: Options) {
     upload.value = own
     try {
       const meta_filename = await own.send()
-      saved.add(meta_filename)
       settle(item)
       release(item)
       toast.success(t('media_was_saved'))

@@ -47,9 +47,7 @@ function createQueue(first_path: ContentPath) {
   /** It was begun without a line, and its folder may not be there yet. */
   const is_new = ref(false)
   let has_folder = false
-  /** Names of pictures that are there. */
-  const arrived = new Set<string>()
-  /** The one among them that isn't listed yet, as far as the server has answered. */
+  /** The picture that is there and isn't listed yet, as far as the server has answered. */
   const unlisted = ref<string>()
   let known: Fields | undefined
   const { is_running, run } = keepSending(() => waiting.value.length > 0, sendAll)
@@ -60,11 +58,8 @@ function createQueue(first_path: ContentPath) {
   }
 
   function addFiles(files: File[]) {
-    const isTaken = (meta_filename: string) => arrived.has(meta_filename)
     const additional_meta = { $origin: 'capture' }
-    const uploads = files.map((file) =>
-      createUpload({ file, pathNow, additional_meta, isTaken, is_quiet: true }),
-    )
+    const uploads = files.map((file) => createUpload({ file, pathNow, additional_meta, is_quiet: true }))
     waiting.value = [...waiting.value, ...uploads]
     run()
   }
@@ -111,7 +106,6 @@ function createQueue(first_path: ContentPath) {
 
   async function send(upload: Upload) {
     const m = (unlisted.value ??= await upload.send())
-    arrived.add(m)
     await inTurn(pathNow(), async () => {
       known ??= { images_list: (await readNow(await pathNow.found(), {})).images_list }
       const add = insertBefore({ m, d: 1 })

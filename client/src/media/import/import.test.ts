@@ -237,17 +237,22 @@ test('a refused file waits for its own retry while the queue goes on', async () 
 test('a file whose answer got lost is found, unless it came by another upload', async () => {
   const { calls } = server()
   const files = [
-    { $path: `${path}/a.meta.txt`, $infos: { size: 5 }, $date_created: new Date(5).toISOString() },
+    { $path: `${path}/hen.meta.txt`, $infos: { size: 5 }, $date_created: new Date(5).toISOString() },
     // of a classmate's phone that names its photos by the second
-    { $path: `${path}/b.meta.txt`, $media_filename: 'b', $infos: { size: 7 }, $date_created: new Date(6) },
+    {
+      $path: `${path}/cow.meta.txt`,
+      $media_filename: 'cow',
+      $infos: { size: 7 },
+      $date_created: new Date(6),
+    },
   ]
   vi.spyOn(api, 'getFolder').mockImplementation(async () => ({ $path: path, $files: files as FileRecord[] }))
-  const queue = queueOf({ files: [photo('a', 5), photo('b', 6), photo('a', 5)], path })
+  const queue = queueOf({ files: [photo('hen', 5), photo('cow', 6), photo('hen', 5)], path })
   queue.run()
   await flushPromises()
   calls[0]!.patience!.onWait!()
   expect(queue.uploads.value[0]!.status).toBe('waiting')
-  const found = { meta_filename: 'a.meta.txt' }
+  const found = { meta_filename: 'hen.meta.txt' }
   expect(await calls[0]!.patience!.findArrived!()).toMatchObject(found)
   calls[0]!.answer()
   await flushPromises()
@@ -264,23 +269,23 @@ test('a film is found that arrived after this page had last read its folder, onc
     $media_filename: name,
     $date_created: new Date(5).toISOString(),
   })
-  const of_classmate = { ...film('a'), $infos: { size: 7 } }
-  const own = { ...film('b'), $infos: { size: 5 } }
-  const reads = [[], [film('a'), film('b')], [of_classmate, film('b')], [of_classmate, own]]
+  const of_classmate = { ...film('dog'), $infos: { size: 7 } }
+  const own = { ...film('cat'), $infos: { size: 5 } }
+  const reads = [[], [film('dog'), film('cat')], [of_classmate, film('cat')], [of_classmate, own]]
   vi.spyOn(http, 'get').mockImplementation(async () => ({
     status: 200,
     headers: {},
     data: { $path: path, $files: reads.shift() } as never,
   }))
   await api.getFolder({ path })
-  queueOf({ files: [photo('a', 5)], path }).run()
+  queueOf({ files: [photo('dog', 5)], path }).run()
   await flushPromises()
   const found = calls[0]!.patience!.findArrived!()
   await flushPromises()
   // a class that asked without a pause would keep the server from looking
   expect(reads).toHaveLength(2)
   await vi.advanceTimersByTimeAsync(5000)
-  expect(await found).toMatchObject({ meta_filename: 'b.meta.txt' })
+  expect(await found).toMatchObject({ meta_filename: 'cat.meta.txt' })
   calls[0]!.answer()
   await flushPromises()
 })

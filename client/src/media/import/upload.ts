@@ -1,7 +1,7 @@
 import { markRaw, reactive } from 'vue'
 import type { ErrorRecord } from '#common/errors.ts'
 import { lastSegment } from '#common/paths.ts'
-import type { Fields, FileRecord } from '#common/records.ts'
+import type { ContentPath, Fields, FileRecord } from '#common/records.ts'
 import { api } from '@/core/api.ts'
 import type { Followed } from '@/core/folders/follow-path.ts'
 import { t } from '@/core/i18n/index.ts'
@@ -16,12 +16,14 @@ export type UploadStatus = 'waiting' | 'sending' | 'creating_thumb' | 'sent' | '
 
 let count = 0
 
+/** What uploads of this page became: none takes another's file for its own. */
+const arrived = new Set<ContentPath>()
+
 /** One file on its way into a folder. */
 export function createUpload({
   file,
   pathNow,
   additional_meta,
-  isTaken,
   is_quiet = false,
   onWait,
 }: {
@@ -29,8 +31,6 @@ export function createUpload({
   /** Whoever made or chose it knows since when it belongs there: another folder may have the path by now. */
   pathNow: Followed
   additional_meta?: Fields
-  /** Whether a file of the folder is known to come from another upload. */
-  isTaken: (meta_filename: string) => boolean
   /** Whoever sends it tells what went wrong. */
   is_quiet?: boolean
   /** The line is away. */
@@ -112,7 +112,7 @@ export function createUpload({
           (is_recorded && $media_filename === file.name)) &&
         $date_created &&
         +new Date($date_created) === file.lastModified &&
-        !isTaken(lastSegment($path)),
+        !arrived.has($path),
     )
     // after a restart, the server looks into a film before it tells the size
     if (uploaded_meta && !uploaded_meta.$infos) return wait(2000).then(findArrived)
@@ -120,6 +120,7 @@ export function createUpload({
   }
 
   function finish({ $path }: FileRecord) {
+    arrived.add($path)
     upload.status = 'sent'
     upload.percentage = 100
     const folder = api.store[pathNow()]

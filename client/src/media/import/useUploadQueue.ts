@@ -18,11 +18,8 @@ export function useUploadQueue({
 }) {
   /** The meta file names of what arrived, in the order in which it did. */
   const added: string[] = []
-  const isTaken = (meta_filename: string) => added.includes(meta_filename)
   const pathNow = followPath(path)
-  const uploads = ref<Upload[]>(
-    files.map((file) => createUpload({ file, pathNow, additional_meta, isTaken })),
-  )
+  const uploads = ref<Upload[]>(files.map((file) => createUpload({ file, pathNow, additional_meta })))
   const left_to_send = computed(() => uploads.value.filter(({ status }) => status !== 'sent').length)
   let is_stopped = false
   const { run } = keepSending(
