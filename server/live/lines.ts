@@ -5,6 +5,7 @@ import { WebSocket } from 'ws'
 import { longest_body } from '#common/shared-texts.ts'
 import { allowance } from '../rights/allowance.ts'
 import { lineUp } from '../rights/line-up.ts'
+import { giveWay } from '../store/disk/slices.ts'
 import { makeRoom } from '../store/transfer/make-room.ts'
 import { householdOf } from '../store/transfer/network.ts'
 import {
@@ -82,9 +83,14 @@ const most_parameters = 10
 /** Looks after the lines to windows, or those to texts. */
 export function lookAfterLines(engine: BaseServer) {
   // a web socket that waited for a second would be ended
-  engine.use((request: IncomingMessage, response: unknown, next: () => void) =>
-    response instanceof ServerResponse ? lineUp(request, response, next) : next(),
-  )
+  engine.use((request: IncomingMessage, response: unknown, next: () => void) => {
+    if (!(response instanceof ServerResponse)) return next()
+    lineUp(request, response, async () => {
+      // it takes all news along that wait for it, which may be megabytes
+      if (request.method === 'GET') await giveWay()
+      if (!request.socket.destroyed) next()
+    })
+  })
   engine.use(({ _query }: { _query: object }, _response: unknown, next: (refusal?: Error) => void) =>
     next(Object.keys(_query).length > most_parameters ? new Error('Too many parameters') : undefined),
   )

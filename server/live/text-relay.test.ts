@@ -596,6 +596,31 @@ it('requests pass between the many changes of a text that is long to work on', a
   expect(longest).toBeLessThan((performance.now() - began) / 3)
 })
 
+it('requests pass while all of the many windows in which somebody has a text open hear of a long word', async () => {
+  const { doc } = await edit()
+  await create(doc, 'Once\n')
+  const windows = await Promise.all(Array.from({ length: 30 }, () => edit()))
+  const word = 'x'.repeat(200_000)
+  const rounds = new Set<number>()
+  let round = 0
+  const { send } = WebSocket.prototype
+  const sending = vi.spyOn(WebSocket.prototype, 'send').mockImplementation(function (
+    this: WebSocket,
+    ...told
+  ) {
+    if (Buffer.isBuffer(told[0]) && told[0].length > word.length) {
+      rounds.add(round)
+      for (const end = performance.now() + 5; performance.now() < end;);
+    }
+    return (send as (...told: unknown[]) => void).apply(this, told)
+  })
+  void type(doc, 0, word)
+  const haveAll = () => windows.every((window) => textOf(window.doc).length > word.length)
+  for (; !haveAll(); round++) await nextTurn()
+  sending.mockRestore()
+  expect(rounds.size).toBeGreaterThan(3)
+})
+
 it('the letters of a word wait for no crowd at the same address whose changes take long', async () => {
   const [ben, ...crowd] = Array.from({ length: 13 }, (_, n) => `authors/${n}`)
   await store(`${project}/meta.txt`, `"$contributors" = ${JSON.stringify([ben, ...crowd])}`)

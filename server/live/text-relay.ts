@@ -26,6 +26,7 @@ import { callerOf, personOf, type Credentials } from '../rights/credentials.ts'
 import { lineOf } from '../rights/line-up.ts'
 import { runtime } from '../runtime.ts'
 import { limited, workFor, type Line } from '../store/disk/queues.ts'
+import { giveWay } from '../store/disk/slices.ts'
 import { whereIs } from '../store/folder.ts'
 import { isRecord, readJSON } from '../store/transfer/json.ts'
 import { room_of_a_piece, unread } from '../store/transfer/unread.ts'
@@ -46,6 +47,8 @@ interface Writer {
   received: number
   /** Bytes that came and weren't taken yet. */
   untaken: number
+  /** Bytes of what others wrote that wait to be passed on to it. */
+  untold: number
   /** Its messages that wait for their turn, and the one that has it. */
   messages: Buffer[]
   /** Until they are taken. */
@@ -180,6 +183,7 @@ export function serverRTC(server: Server) {
       stream,
       received: 0,
       untaken: 0,
+      untold: 0,
       messages: [],
       _path_to_edited_doc: id,
       credentials,
@@ -188,7 +192,7 @@ export function serverRTC(server: Server) {
       is_in: false,
     }
     writers.add(writer)
-    const length = () => writer.untaken + socket.bufferedAmount
+    const length = () => writer.untaken + writer.untold + socket.bufferedAmount
     const own = { household, length, drop: () => drop(writer) }
     unread.add(own)
     stream.on('data', ({ length }: Buffer) => (writer.untaken += length + room_of_a_piece))
@@ -384,6 +388,20 @@ function forOthers(message: { op?: object }): Buffer {
   return bytes
 }
 
+/** Bytes that were passed on since others had their turn. */
+let passed = 0
+
+/**
+ * One person may have a text open in a thousand windows: a long word that they write there would keep everybody waiting until
+ * each of them has it. What a class hears of a letter leaves at once.
+ */
+function passOn(bytes: Buffer, pass: () => void) {
+  if (!passed) setImmediate(() => (passed = 0))
+  passed += bytes.length + room_of_a_piece
+  if (passed < long_way) pass()
+  else void giveWay().then(pass)
+}
+
 /** The messages of a connection as the document server reads and writes them. */
 function streamOf(writer: Writer): Duplex {
   const { id, socket } = writer
@@ -394,9 +412,14 @@ function streamOf(writer: Writer): Duplex {
     read() {},
     write(message, _encoding, done) {
       own_id = message.id ?? own_id
-      const told = () => (message.src === own_id ? inBytes(message) : forOthers(message))
-      if (socket.readyState === socket.OPEN) socket.send(told(), { binary: false })
-      done()
+      if (socket.readyState !== socket.OPEN) return done()
+      const bytes = message.src === own_id ? inBytes(message) : forOthers(message)
+      writer.untold += bytes.length
+      passOn(bytes, () => {
+        writer.untold -= bytes.length
+        if (socket.readyState === socket.OPEN) socket.send(bytes, { binary: false })
+        done()
+      })
     },
     final(done) {
       socket.close()
@@ -414,10 +437,13 @@ function streamOf(writer: Writer): Duplex {
   }
   async function takeAll() {
     socket.pause()
-    for (; messages.length > 0; messages.shift())
+    for (; messages.length > 0; messages.shift()) {
       await inFairTurn(writer, take).catch((error) =>
         dev.error(`sharewss: a message from ${id} failed:`, error),
       )
+      // until all others have it, or ever more would wait to be passed on
+      await workFor(writer.line, giveWay)
+    }
     writer.untaken = 0
     socket.resume()
   }
