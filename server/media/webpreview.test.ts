@@ -8,6 +8,7 @@ import { chromium } from 'playwright-core'
 import sharp from 'sharp'
 import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest'
 import { runtime } from '../runtime.ts'
+import { workFor } from '../store/disk/queues.ts'
 import { makeTestContent } from '../store/testing/content.ts'
 import { inner } from '../store/transfer/network.ts'
 import { endingWith } from './aside.ts'
@@ -73,6 +74,25 @@ test('a page is captured once it says that it is ready', async () => {
   })
   const [red, green] = await colourAt(full_path_to_thumb, 800, 800)
   expect([red! < 50, green! > 200]).toEqual([true, true])
+})
+
+test('whoever wants pictures of pages that take a minute leaves a place to others', async () => {
+  let ended = 0
+  const capture = (person: string, page: string) => {
+    const wish = {
+      url: `${address}/${page}`,
+      full_path_to_thumb: join(runtime.pathToCache, `${person}.jpeg`),
+    }
+    return workFor(['school', person], () => captureScreenshot(wish)).finally(() => ended++)
+  }
+  const end = new AbortController()
+  const long = endingWith(end.signal, () =>
+    Promise.allSettled([capture('ben', 'endless'), capture('ben', 'endless')]),
+  )
+  await capture('mia', 'slow')
+  expect(ended).toBe(1)
+  end.abort()
+  await long
 })
 
 test('pages of other sites lead to nothing on this machine', async () => {
