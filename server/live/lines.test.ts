@@ -4,7 +4,7 @@ import { connect, type AddressInfo } from 'node:net'
 import { constants, deflateRawSync } from 'node:zlib'
 import { attach } from 'engine.io'
 import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest'
-import { allowed } from '../store/transfer/unread.ts'
+import { allowed, dropExcess, hold } from '../store/transfer/unread.ts'
 import { WebSocket } from 'ws'
 import { lookAfterLines, socketOf } from './lines.ts'
 import { line_options } from './window-lines.ts'
@@ -159,4 +159,21 @@ it('hears nothing that travels packed, which all others would wait behind', asyn
   const message = deflateRawSync('4', { finishFlush: constants.Z_SYNC_FLUSH }).subarray(0, -4)
   await sendAtOnce(Buffer.from([0xc1, 0x80 | message.length, 0, 0, 0, 0, ...message]), heard)
   expect(heard).not.toHaveBeenCalled()
+})
+
+it('what a web socket has said and nobody has taken goes with its line', async () => {
+  vi.useRealTimers()
+  allowed.unread = 10_000_000
+  const server = createServer()
+  const engine = attach(server, line_options as never)
+  lookAfterLines(engine)
+  engine.on('connection', ({ request }) => hold(request, 20_000_000))
+  await once(server.listen(0), 'listening')
+  const { port } = server.address() as AddressInfo
+  const window = new WebSocket(`ws://localhost:${port}/engine.io/?EIO=4&transport=websocket`)
+  const left = once(window, 'close')
+  await once(window, 'message')
+  dropExcess()
+  await left
+  server.close()
 })

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { ServerResponse, type IncomingMessage } from 'node:http'
 import type { BaseServer, Socket } from 'engine.io'
+import type { NextFunction, Request, Response } from 'express'
 import { WebSocket } from 'ws'
 import { longest_body } from '#common/shared-texts.ts'
 import { allowance } from '../rights/allowance.ts'
@@ -100,8 +101,10 @@ export function lookAfterLines(engine: BaseServer) {
     response.shouldKeepAlive = true
     next(new Error('Too long'))
   })
-  // whoever asks who is here, but reads no list, would fill the memory with them
-  engine.use(forgetUnread)
+  // whoever asks who is here, but reads no list, would fill the memory with them; what waits for a web socket counts for its line
+  engine.use((request: Request, response: Response, next: NextFunction) =>
+    response instanceof ServerResponse ? forgetUnread(request, response, next) : next(),
+  )
   // answered as scripts, any page of another site could read the id of a line, and write by it
   engine.use((request: { _query: { j?: string } }, _response: unknown, next: () => void) => {
     delete request._query.j
