@@ -179,6 +179,29 @@ test('what was spoken over a film belongs to it, also when the speaker has left 
   await expect.poll(soundOf).toMatch(/^audio-/)
 })
 
+test('whoever cancels what they have spoken goes on with the next while the first is still on its way', async () => {
+  const slug = await createMake({ type: 'mix_audio_and_video', base_video_filename: 'bees.mp4.meta.txt' })
+  const page = await openMake(slug)
+  const speak = async () => {
+    await press(page, 'Live dubbing')
+    await press(page, 'Record audio')
+  }
+  const stop = page.getByRole('button', { name: 'Stop recording' })
+  await page.route('**/_upload', (route) => stop.waitFor().then(() => route.continue()), { times: 1 })
+  const is_sent = page.waitForRequest('**/_upload')
+  await speak()
+  await is_sent
+  await press(page, 'Cancel')
+  const is_there = page.waitForResponse('**/_upload')
+  await speak()
+  await is_there
+  const next = await page.waitForResponse('**/_upload')
+  const { meta_filename } = await next.json()
+  await expect
+    .poll(async () => (await here.admin.get(pathOf(slug))).body.base_audio_filename)
+    .toBe(meta_filename)
+})
+
 test('a media leads to the make that begins with it', async () => {
   const page = await openPanes({ type: 'collect', focus: 'bees.mp4.meta.txt' })
   await page.getByRole('button', { name: 'Toolbox' }).click()
