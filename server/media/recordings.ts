@@ -8,7 +8,7 @@ import { ffmpegTracker, mediaInput, type FfmpegJob } from './ffmpeg-tracker.ts'
 import { evenQuality, examineFilm, filmInput, fitInto, FRAME_RATE, h264, MP4 } from './videos.ts'
 
 /** Two films at once keep a disk as busy as thirty. Whoever sends one after the other leaves a place to others. */
-const indexing = limited(2, 1)
+const indexing = limited(2)
 /** One film fills all cores. */
 const writingAnew = limited(1)
 

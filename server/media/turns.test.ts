@@ -105,18 +105,18 @@ test('who wants a second long job waits with it until others had their turn', as
   for (const line of [...people, ...people]) want(line, 60)
   want('eve', 1)
   await vi.advanceTimersByTimeAsync(6 * minute)
-  expect(ends).toEqual({ eve: 4 })
+  expect(ends).toEqual({ eve: 3 })
 })
 
-test('who wants a hundred long jobs keeps others waiting once', async () => {
+test('who wants a hundred long jobs keeps nobody waiting', async () => {
   const { want, ends } = workshop()
   for (let n = 0; n < 100; n++) want('ada', 10)
   for (let n = 0; n < 10; n++) {
     want(`${n}`, 0.1)
     await vi.advanceTimersByTimeAsync(3 * minute)
   }
-  const [first, ...others] = Array.from({ length: 10 }, (_, n) => ends[n]! - 3 * n)
-  expect([first, Math.max(...others)]).toEqual([2, 1])
+  const waits = Array.from({ length: 10 }, (_, n) => ends[n]! - 3 * n)
+  expect(Math.max(...waits)).toBe(0)
 })
 
 test('what a class makes is made once, in the order of its wishes', async () => {

@@ -98,7 +98,7 @@ export const threads = Number(process.env.UV_THREADPOOL_SIZE) || 4
  * For what people copy or unpack, dozens of films at once: each keeps one of the threads that read and save for everybody.
  * Not to be called where others wait for the end.
  */
-export const copying = limited(threads / 2, Math.max(1, threads / 2 - 1))
+export const copying = limited(threads / 2)
 
 export const copyInTurn: typeof copyFlushed = (source, destination) =>
   copying(() => copyIfRoom(source, destination))

@@ -12,7 +12,7 @@ const under_way = new AsyncLocalStorage<{
  * Each may hold 16 MB in several forms, and is work for the one thread: more at once would end no sooner, and everybody's
  * small steps would wait for a piece of each.
  */
-const places = limited(2, 1)
+const places = limited(2)
 
 /**
  * Writes out an answer that may hold long texts. From however many addresses they are asked for, they take turns, once

@@ -24,16 +24,17 @@ async function order(run: ReturnType<typeof limited>, jobs: string[]) {
 }
 
 test('a long line holds up no other, least of all with its second job, and every job gets its place', async () => {
-  const run = limited(2)
+  const run = limited(2, 2)
   const first = await order(run, ['a1', 'a2', 'a3', 'a4', 'a5', 'b1', 'b2'])
   expect(first).toEqual({ begun: 'a1 a2 b1 a3 b2 a4 a5', most: 2 })
   expect(await order(run, ['c1', 'c2', 'c3'])).toEqual({ begun: 'c1 c2 c3', most: 2 })
 })
 
-test('a line that may not take all places leaves one for the next', async () => {
-  const run = limited(2, 1)
+test('nobody takes the last place from others, or the only one twice in a row', async () => {
+  const run = limited(2)
   expect(await order(run, ['a1', 'a2', 'a3', 'b1'])).toEqual({ begun: 'a1 b1 a2 a3', most: 2 })
   expect(await order(run, ['a1', 'b1', 'b2', 'c1'])).toEqual({ begun: 'a1 b1 c1 b2', most: 2 })
+  expect((await order(limited(1), ['a1', 'a2', 'a3', 'b1', 'c1'])).begun).toBe('a1 b1 a2 c1 a3')
 })
 
 test('somebody with many accounts has no more turns than others', async () => {

@@ -56,10 +56,10 @@ export function queue<Job>() {
 }
 
 /**
- * Lets at most `places` jobs run at once, and of one line at most `places_a_line`; the others wait in turn, first those
- * of whom none runs yet, and are told so by `onWait`.
+ * Lets at most `places` jobs run at once, and of one line at most `places_a_line`: by default, nobody takes the last one from
+ * others. These wait in turn, first those of whom none runs yet or has just run, and are told so by `onWait`.
  */
-export function limited(places: number, places_a_line = places) {
+export function limited(places: number, places_a_line = Math.max(1, places - 1)) {
   const waiting = queue<() => void>()
   const running = new Map<string, number>()
   let taken = 0
@@ -91,7 +91,9 @@ export function limited(places: number, places_a_line = places) {
       return await job()
     } finally {
       take(line, -1)
-      const next = waiting.next((line) => admits(line) && !running.has(nameOf(line))) ?? waiting.next(admits)
+      const had = nameOf(line)
+      const isNew = (line: Line) => nameOf(line) !== had && !running.has(nameOf(line))
+      const next = waiting.next((line) => admits(line) && isNew(line)) ?? waiting.next(admits)
       next?.()
     }
   }

@@ -13,7 +13,7 @@ import { isClosed } from './network.ts'
 const refused = (host: string) =>
   new CodedError('address_refused', `${host} is an address of the server itself, or of its network`)
 
-const asking = limited(threads / 2, Math.max(1, threads / 2 - 1))
+const asking = limited(threads / 2)
 
 /**
  * The addresses that a name leads to. Node.js asks for so many at once, and some names take ten seconds: a classmate's link would
