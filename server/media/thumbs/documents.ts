@@ -32,7 +32,7 @@ export async function makePdfScreenshot(media: string, screenshot: string, pixel
 }
 
 /** A page of a few lines can lay a hundred pictures of its size over one another. */
-const rendering = limited(1)
+const rendering = limited(2)
 const MOST_KILOBYTES = 1_000_000
 
 async function renderFirstPage(media: string, screenshot: string, pixels: number) {
