@@ -258,7 +258,12 @@ async function launch(url: string, for_network = false): Promise<Browser> {
   return chromium.launch({
     executablePath: findBrowser(),
     chromiumSandbox: !is_root,
-    args: ['--font-render-hinting=none', ...(is_own ? trustInOwnCertificate() : [])],
+    args: [
+      '--font-render-hinting=none',
+      // calls between browsers would pass the proxy by
+      '--webrtc-ip-handling-policy=disable_non_proxied_udp',
+      ...(is_own ? trustInOwnCertificate() : []),
+    ],
     proxy: { server: await outsideProxy(for_network), bypass },
     // The server ends its captures itself.
     ...{ handleSIGINT: false, handleSIGTERM: false, handleSIGHUP: false },

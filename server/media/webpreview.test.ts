@@ -1,3 +1,4 @@
+import { createSocket } from 'node:dgram'
 import { once } from 'node:events'
 import type { StatsFs } from 'node:fs'
 import disk, { readdir, readFile } from 'node:fs/promises'
@@ -104,6 +105,24 @@ test('pages of other sites lead to nothing on this machine', async () => {
   const check = vi.spyOn(inner, 'check').mockReturnValue(false)
   await captureScreenshot({ url: `${elsewhere}/slow`, full_path_to_thumb })
   check.mockRestore()
+})
+
+test('no page calls what listens on this machine', async () => {
+  const phone = createSocket('udp4').bind(0, '127.0.0.1')
+  await once(phone, 'listening')
+  const ring = vi.fn()
+  phone.on('message', ring)
+  sites['/caller'] = `<body><script>${signal(false)}
+    const call = new RTCPeerConnection({ iceServers: [{ urls: 'stun:127.0.0.1:${phone.address().port}' }] })
+    call.onicegatheringstatechange = () => { if (call.iceGatheringState === 'complete') ${signal(true)} }
+    call.createDataChannel('any')
+    call.setLocalDescription()</script>`
+  await captureScreenshot({
+    url: `${address}/caller`,
+    full_path_to_thumb: join(runtime.pathToCache, 'call.jpeg'),
+  })
+  phone.close()
+  expect(ring).not.toHaveBeenCalled()
 })
 
 test('a page that leads on, and calls whatever it finds, is captured and ends nothing else', async () => {
