@@ -135,6 +135,11 @@ test('a new story and a photo in it are there once, whichever step the line brea
     await route.abort('connectionreset')
     setTimeout(wire.mend, 1000)
   })
+  // a part of the program that the page asks for meanwhile would be missing until it is loaded again
+  await page.route(/\/assets\//, async (route) => {
+    const url = route.request().url().replace(wire.url, here.server.url)
+    await route.fulfill({ response: await route.fetch({ url }) })
+  })
   const press = (name: string) => page.getByRole('button', { name, exact: true }).first().click()
   const path = `${project}/publications/bees`
 
@@ -154,5 +159,46 @@ test('a new story and a photo in it are there once, whichever step the line brea
   expect($files).toHaveLength(2)
   expect((await here.admin.get(project)).body.$files).toHaveLength(1)
   expect((await here.admin.get(`${project}/publications`)).body).toHaveLength(1)
+  wire.remove()
+})
+
+test('photos that are copied and a page that is added while the line breaks are there once, and on the screen', async () => {
+  const [project, other] = [await here.makeProject(), await here.makeProject()]
+  const album = { title: 'Album', requested_slug: 'album', template: 'page_by_page', $status: 'public' }
+  const pages = [{ id: 'first' }]
+  await here.admin.post(`${project}/publications/_create`, { ...album, pages, $admins: 'everyone' })
+  for (const name of ['leaf', 'bark']) await here.admin.upload(`${project}/_upload`, `${name}.txt`, name)
+  const wire = await layWire(here.server.url)
+  const address = addressOf(project, { type: 'collect' }, { type: 'publish', folder: 'album' })
+  const page = await visit(here.browser, wire.url + address)
+  const broken = new Set<string>()
+  /** The first change of each kind is made on the server, then the line breaks in place of the answer. */
+  await page.route(/_copy$|publications\/album$/, async (route) => {
+    const method = route.request().method()
+    if (method === 'GET' || broken.has(method)) return route.continue()
+    broken.add(method)
+    await route.fetch()
+    wire.cut()
+    await route.abort('connectionreset')
+    setTimeout(wire.mend, 1000)
+  })
+  const press = (name: string) => page.getByRole('button', { name, exact: true }).first().click()
+
+  await press('Add a page')
+  await expect.poll(() => broken.size).toBe(1)
+  await page.getByText('The connection to the server was lost').waitFor()
+  await page.getByText('The connection to the server was lost').waitFor({ state: 'hidden' })
+  expect(await page.getByText(/^Page \d$/).allTextContents()).toEqual(['Page 1', 'Page 2'])
+  expect((await here.admin.get(`${project}/publications/album`)).body.pages).toHaveLength(2)
+
+  await press('Select')
+  for (const name of ['leaf', 'bark'])
+    await page.getByRole('checkbox', { name: `Select ${name}.txt` }).check()
+  await press('Duplicate or move')
+  const dialog = page.getByRole('dialog')
+  await dialog.getByRole('combobox').last().selectOption(lastSegment(other))
+  await dialog.getByRole('button', { name: 'Duplicate', exact: true }).click()
+  await dialog.waitFor({ state: 'hidden' })
+  expect((await here.admin.get(other)).body.$files).toHaveLength(2)
   wire.remove()
 })

@@ -138,7 +138,7 @@ const fields_of_animation = { $admins: 'parent_contributors' }
 
 async function begin(path: ContentPath): Promise<string> {
   try {
-    return await api.createFolder({ path, additional_meta: fields_of_animation })
+    return await api.createFolder({ path, additional_meta: fields_of_animation, patience: null })
   } catch (error) {
     if (codeOf(error) !== 'ERR_NETWORK') throw error
   }

@@ -18,7 +18,8 @@ export interface Upload {
   additional_meta?: Fields
   onProgress?: (event: UploadProgress) => void
   abort_signal?: AbortSignal
-  patience?: Patience
+  /** It waits for a line that breaks, unless somebody still has what it brings. */
+  patience?: Patience | null
 }
 
 export interface Uploaded {
@@ -56,7 +57,7 @@ export function fileRequests({ http, hub, store, ask, answered }: Context) {
     additional_meta,
     onProgress,
     abort_signal,
-    patience,
+    patience = {},
   }: Upload): Promise<Uploaded> {
     // another folder may take its place while the size is asked for
     const known = http.knownFolder(address(path))
@@ -127,11 +128,11 @@ export function fileRequests({ http, hub, store, ask, answered }: Context) {
       remove_source?: boolean
     }) {
       const { meta_filename } = await ask(
-        http.post<{ meta_filename: string }>(`${address(path)}/_copy`, {
-          new_meta,
-          path_to_destination_folder,
-          remove_source,
-        }),
+        http.post<{ meta_filename: string }>(
+          `${address(path)}/_copy`,
+          { new_meta, path_to_destination_folder, remove_source },
+          { patience: {} },
+        ),
       )
       store.outdate(path_to_destination_folder || parentPath(path))
       hub.emit('hooks.copyFile', { path })

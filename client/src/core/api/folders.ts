@@ -83,11 +83,12 @@ export function folderRequests({ http, hub, login, store, ask, answered }: Conte
     async createFolder({
       path,
       additional_meta = {},
-      patience,
+      patience = {},
     }: {
       path: ContentPath
       additional_meta?: Fields
-      patience?: Patience
+      /** It waits for a line that breaks, unless its maker can begin without one. */
+      patience?: Patience | null
     }) {
       const { new_folder_slug } = await ask(
         http.post<{ new_folder_slug: string }>(`${address(path)}/_create`, additional_meta, { patience }),

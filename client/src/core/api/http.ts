@@ -22,7 +22,7 @@ export interface RequestOptions {
   /** Changes nothing, though it is no GET. */
   only_reads?: boolean
   /** Sent until it is answered, however long the line is away. */
-  patience?: Patience
+  patience?: Patience | null
 }
 
 export interface Patience {

@@ -40,7 +40,6 @@ test('creates one folder however often the button is pressed', async () => {
           $admins: 'everyone',
           $contributors: 'noone',
         },
-        patience: {},
       },
     ],
   ])

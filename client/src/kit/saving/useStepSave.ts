@@ -2,6 +2,7 @@ import { computed, shallowRef, watch } from 'vue'
 import { inTurn } from '#common/in-turn.ts'
 import type { ContentPath, Fields } from '#common/records.ts'
 import { changeMeta } from './change-meta.ts'
+import { holdPage } from '@/core/page/hold-page.ts'
 import { tellFailure } from '@/core/telling/tell-failure.ts'
 
 /** Gives the value after one change, or nothing when there is nothing to change. */
@@ -36,7 +37,7 @@ export function useStepSave<T>({ path, stored, read, write }: StepSaveOptions<T>
     if (next === undefined) return true
     if (place !== undefined) {
       steps.value = [...steps.value, step]
-      return inTurn(place, () => store(place, step))
+      return inTurn(place, () => store(place, step)).finally(holdPage())
     }
     base.value = { ...base.value, ...write(next) }
     return true
@@ -53,6 +54,7 @@ export function useStepSave<T>({ path, stored, read, write }: StepSaveOptions<T>
           const next = step(read(fields))
           return next === undefined ? undefined : write(next)
         },
+        patience: {},
       })
       // what has come by itself meanwhile may hold later changes of others
       if (base.value === known) base.value = saved

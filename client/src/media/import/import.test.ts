@@ -34,7 +34,7 @@ function server() {
   const calls: {
     name: string
     meta?: object
-    patience?: Patience
+    patience?: Patience | null
     answer: (slug?: string) => void
     fail: (code: string) => void
   }[] = []

@@ -25,7 +25,7 @@ export async function createMake({
     const title = `${tValue(type)}${joint}${getRandomString()}`
     const additional_meta = { ...fields, type, title, requested_slug: title, $admins: 'parent_contributors' }
     try {
-      return await api.createFolder({ path: `${project_path}/makes`, additional_meta, patience: {} })
+      return await api.createFolder({ path: `${project_path}/makes`, additional_meta })
     } catch (error) {
       const is_taken = codeOf(error) === 'unique_field_taken' && attempt < MOST_ATTEMPTS
       if (!is_taken) return telling(() => Promise.reject(error))

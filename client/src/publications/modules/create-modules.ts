@@ -39,9 +39,7 @@ interface Creation extends Fields {
 async function createModule(destination: Destination, creation: Creation): Promise<MetaFilename> {
   const { publication_path, pre_addtl_meta, post_addtl_meta } = destination
   const additional_meta = { requested_slug: 'module', ...pre_addtl_meta, ...creation, ...post_addtl_meta }
-  // its photo or text is there already
-  const module = { path: publication_path, additional_meta, patience: {} }
-  const { meta_filename } = await telling(() => api.uploadFile(module))
+  const { meta_filename } = await telling(() => api.uploadFile({ path: publication_path, additional_meta }))
   return meta_filename
 }
 

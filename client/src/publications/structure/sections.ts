@@ -93,8 +93,7 @@ export async function createFirstSection({
 }
 
 async function uploadSection(publication: PublicationRecord, additional_meta: Fields) {
-  const section = { path: publication.$path, additional_meta, patience: {} }
-  const { meta_filename } = await telling(() => api.uploadFile(section))
+  const { meta_filename } = await telling(() => api.uploadFile({ path: publication.$path, additional_meta }))
   return meta_filename
 }
 
