@@ -2,7 +2,7 @@ import { randomBytes, randomUUID } from 'node:crypto'
 import { once } from 'node:events'
 import { mkdir, writeFile } from 'node:fs/promises'
 import { createServer, type Server } from 'node:http'
-import type { AddressInfo } from 'node:net'
+import { Socket as Stream, type AddressInfo } from 'node:net'
 import path from 'node:path'
 import type { Duplex } from 'node:stream'
 import { setImmediate as nextRound, setTimeout as wait } from 'node:timers/promises'
@@ -228,7 +228,7 @@ describe('rooms', () => {
     )
     for (const { client } of all) {
       await join(client, { room: project })
-      client.emit('trackUsers')
+      await client.emitWithAck('trackUsers')
     }
     await tell(project)
     notices.emit('userLeft', 'somebody')
@@ -474,6 +474,31 @@ it('keeps a long text in memory once for all windows that hear of it', async () 
   const taken = process.memoryUsage().external - before
   for (const socket of windows) socket.terminate()
   expect(taken).toBeLessThan(100_000_000)
+})
+
+it('lets others work while many windows hear of a long text, and each hears of the next change after it', async () => {
+  const windows = await Promise.all(Array.from({ length: 30 }, () => connect()))
+  for (const { client } of windows) await join(client, { room: project })
+  const rounds = new Set<number>()
+  let round = 0
+  const streams = Stream.prototype as Required<Pick<Stream, '_writev'>>
+  const { _writev } = streams
+  const writing = vi.spyOn(streams, '_writev').mockImplementation(function (this: Stream, pieces, done) {
+    if (pieces.some(({ chunk }) => chunk.length > 200_000)) {
+      rounds.add(round)
+      for (const end = performance.now() + 5; performance.now() < end;);
+    }
+    return _writev.call(this, pieces, done)
+  })
+  const about = { path_to_folder: project, path_to_meta: `${project}/a.txt.meta.txt` }
+  notices.emit('fileUpdated', project, { ...about, changed_data: { $content: 'x'.repeat(200_000) } })
+  await nextRound()
+  notices.emit('folderUpdated', project, { path_to_folder: project, changed_data: {} })
+  for (; windows.some(({ heard }) => heard.length < 2); round++) await nextRound()
+  writing.mockRestore()
+  expect(rounds.size).toBeGreaterThan(3)
+  const told = ['fileUpdated', 'folderUpdated'].map((name) => [name, project])
+  for (const { heard } of windows) expect(heard).toEqual(told)
 })
 
 it('tells windows that read by requests of a long text, unless too much waits for them', async () => {

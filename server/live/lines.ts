@@ -66,6 +66,21 @@ export class SocketOfFewSigns extends WebSocket {
   }
 }
 
+/** Bytes that were passed on since others had their turn, and how many may be. */
+let passed = 0
+const most_passed = 1_000_000
+
+/**
+ * One person may have a text or a project open in a thousand windows: a long word that they write there would keep everybody
+ * waiting until each of them has it. What a class hears of a letter leaves at once.
+ */
+export function passOn(length: number, pass: () => void) {
+  if (!passed) setImmediate(() => (passed = 0))
+  passed += length
+  if (passed < most_passed) pass()
+  else void giveWay().then(pass)
+}
+
 export const linesOf = (engine: BaseServer) =>
   (engine as unknown as { clients: Record<string, Socket> }).clients
 

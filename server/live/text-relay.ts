@@ -31,7 +31,7 @@ import { whereIs } from '../store/folder.ts'
 import { isRecord, readJSON } from '../store/transfer/json.ts'
 import { room_of_a_piece, unread } from '../store/transfer/unread.ts'
 import { onEndedRights } from './changed-rights.ts'
-import { longest_message, most_fragments, most_messages, SocketOfFewSigns } from './lines.ts'
+import { longest_message, most_fragments, most_messages, passOn, SocketOfFewSigns } from './lines.ts'
 import { onPolledSocket, type Arrivals } from './polled-sockets.ts'
 import { refusalFor, storedText, try_again_later } from './text-admission.ts'
 import { placeOfLog, TextLog } from './text-log.ts'
@@ -388,20 +388,6 @@ function forOthers(message: { op?: object }): Buffer {
   return bytes
 }
 
-/** Bytes that were passed on since others had their turn. */
-let passed = 0
-
-/**
- * One person may have a text open in a thousand windows: a long word that they write there would keep everybody waiting until
- * each of them has it. What a class hears of a letter leaves at once.
- */
-function passOn(bytes: Buffer, pass: () => void) {
-  if (!passed) setImmediate(() => (passed = 0))
-  passed += bytes.length + room_of_a_piece
-  if (passed < long_way) pass()
-  else void giveWay().then(pass)
-}
-
 /** The messages of a connection as the document server reads and writes them. */
 function streamOf(writer: Writer): Duplex {
   const { id, socket } = writer
@@ -415,7 +401,7 @@ function streamOf(writer: Writer): Duplex {
       if (socket.readyState !== socket.OPEN) return done()
       const bytes = message.src === own_id ? inBytes(message) : forOthers(message)
       writer.untold += bytes.length
-      passOn(bytes, () => {
+      passOn(bytes.length, () => {
         writer.untold -= bytes.length
         if (socket.readyState === socket.OPEN) socket.send(bytes, { binary: false })
         done()

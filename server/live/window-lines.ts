@@ -6,7 +6,7 @@ import { giveWay } from '../store/disk/slices.ts'
 import { hasFewValues } from '../store/transfer/json.ts'
 import { householdOf } from '../store/transfer/network.ts'
 import { heldFor, hold, room_of_a_piece } from '../store/transfer/unread.ts'
-import { endLine, most_fragments, signs, SocketOfFewSigns, socketOf } from './lines.ts'
+import { endLine, most_fragments, passOn, signs, SocketOfFewSigns, socketOf, unsentOn } from './lines.ts'
 
 /** Bytes. Far more than a window says at once. */
 const maxHttpBufferSize = 10_000
@@ -57,6 +57,7 @@ export function admitOneWindow(connection: Socket) {
     ;(transport as unknown as { socket: WebSocket }).socket.terminate()
   })
   takeInTurn(connection)
+  tellInTurn(connection)
   connection.prependListener('data', (message) => {
     // at once, so that nobody hears the message
     if (typeof message !== 'string' || !hasFewValues(Buffer.from(message), most_values))
@@ -96,5 +97,21 @@ function takeInTurn(connection: Socket) {
     }
     untaken.length = 0
     socket?.resume()
+  }
+}
+
+/** What a window is told while it waits for a long notice leaves with that. Of those that hear by requests, little waits. */
+function tellInTurn(connection: Socket) {
+  const line = connection as unknown as { flush: () => void; writeBuffer: unknown[] }
+  const flush = line.flush.bind(connection)
+  let is_waiting = false
+  line.flush = () => {
+    if (connection.transport.name === 'polling') return flush()
+    if (is_waiting || !connection.transport.writable || !line.writeBuffer.length) return
+    is_waiting = true
+    passOn(unsentOn(connection), () => {
+      is_waiting = false
+      flush()
+    })
   }
 }
