@@ -128,10 +128,12 @@ test.each([
 })
 
 test.each([
-  ['', '3'],
-  ['.chapterContent { columns: 2 }', '2'],
-])('a chapter has its own columns, unless its sheet has others: %s', async (css, columns) => {
-  const chapters = [{ ...chapter(tales.join('\n\n')), column_count: 3 }]
+  ['', 3, '3'],
+  ['.chapterContent { columns: 2 }', 3, '2'],
+  // One column within two would leave most of each page empty.
+  ['.chapter { columns: 2 }', 1, 'auto'],
+])('a chapter has its own columns, unless its sheet has others: %s', async (css, column_count, columns) => {
+  const chapters = [{ ...chapter(tales.join('\n\n')), column_count }]
   await print({ chapters, css, page_width: 148, page_height: 210 })
   const [wanted, all] = await countStyled('.chapterContent', 'columnCount', columns)
   expect(wanted).toBe(all)
