@@ -1,5 +1,5 @@
 import { once } from 'node:events'
-import type { StatsFs } from 'node:fs'
+import { writeFileSync, type StatsFs } from 'node:fs'
 import disk, {
   access,
   mkdir,
@@ -11,6 +11,7 @@ import disk, {
   utimes,
   writeFile,
 } from 'node:fs/promises'
+import path from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { stringify } from 'smol-toml'
 import { expect, test, vi } from 'vitest'
@@ -537,6 +538,15 @@ test('the versions of a text are named first, and read one by one', async () => 
     ({ content }) => content,
   )
   expect(contents).toEqual([undefined, 'two'])
+})
+
+test('of a text that somebody saved all night, the latest versions are listed', async () => {
+  await add('a.md', 'one')
+  const folder = getPathToUserContent('archives', inFolder('a'))
+  await mkdir(folder, { recursive: true })
+  for (let date = 1; date <= 12_000; date++) writeFileSync(path.join(folder, `${10_000_000 + date}.md`), '')
+  const versions = await getArchives({ path_to_meta: inFolder('a.md.meta.txt'), chosen: '' })
+  expect([versions.length, versions.at(-1)!.date]).toEqual([10_000, 10_012_000])
 })
 
 test('the texts of one answer stay within what a browser takes; the longest are left out', async () => {

@@ -7,6 +7,7 @@ import { dev } from '../../log/dev-log.ts'
 import { placeForLong } from '../disk/long-texts.ts'
 import { copyFlushed } from '../disk/aside.ts'
 import { discard } from '../disk/patience.ts'
+import { limited } from '../disk/queues.ts'
 import { moveTree } from '../disk/tree.ts'
 import { giveWay, readSmallText } from '../disk/slices.ts'
 import { getPathToMedia, getPathToUserContent } from '../paths.ts'
@@ -36,6 +37,17 @@ export async function archiveVersion(media: TextMedia): Promise<void> {
   }
 }
 
+/** Whoever saves one text all night makes a hundred thousand, and a few hundred lists of them would fill the memory. */
+const most_versions = 10_000
+const LENGTH_IN_LIST = 100
+const listing = limited(2)
+
+async function latestIn(folder: string): Promise<string[]> {
+  const entries = await readdir(folder, { withFileTypes: true })
+  const names = entries.filter((entry) => !entry.isDirectory()).map((entry) => entry.name)
+  return names.sort().slice(-most_versions)
+}
+
 /**
  * The earlier contents of a text, oldest first: all of them, the latest before others where there is no room for more
  * in one answer, or the `chosen` one alone.
@@ -43,10 +55,10 @@ export async function archiveVersion(media: TextMedia): Promise<void> {
 export async function getVersions(media: TextMedia, chosen?: string): Promise<TextVersion[]> {
   try {
     const folder = getPathToVersions(media)
-    const entries = await readdir(folder, { withFileTypes: true })
-    const names = entries.filter((entry) => !entry.isDirectory()).map((entry) => entry.name)
-    const versions: TextVersion[] = names.sort().map((filename) => ({ date: parseInt(filename), filename }))
-    let left = LONGEST_CONTENT
+    const names = await listing(() => latestIn(folder))
+    await placeForLong(names.length * LENGTH_IN_LIST)
+    const versions: TextVersion[] = names.map((filename) => ({ date: parseInt(filename), filename }))
+    let left = LONGEST_CONTENT - names.length * LENGTH_IN_LIST
     for (const version of versions.toReversed()) {
       if (chosen !== undefined && version.filename !== chosen) continue
       const full_path = path.join(folder, version.filename)
@@ -68,7 +80,8 @@ export async function removeFileArchives(media: TextMedia): Promise<void> {
   const ext = path.extname(media.media_filename)
   const names = await readdir(folder).catch(() => [])
   const own = names.filter((name) => path.extname(name) === ext && /^\d+$/.test(path.parse(name).name))
-  await Promise.all(own.map((name) => discard(path.join(folder, name))))
+  // thousands at once would keep all threads from everybody's files
+  for (const name of own) await discard(path.join(folder, name))
   await rmdir(folder).catch(() => {})
 }
 
