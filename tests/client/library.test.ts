@@ -140,6 +140,29 @@ test('whoever writes a caption goes on with it when the text that they had asked
   await editor.getByText('Bees and ants').waitFor()
 })
 
+test('whoever has opened their new text before the server answers goes on writing there', async () => {
+  const project = await here.makeProject()
+  const page = await openLibrary(project)
+  let answer = () => {}
+  const is_answered = new Promise<void>((resolve) => (answer = resolve))
+  await page.route('**/_upload', async (route) => {
+    const response = await route.fetch()
+    await is_answered
+    await route.fulfill({ response })
+  })
+  await page.getByRole('button', { name: 'Add text' }).click()
+  await tiles(page).click()
+  await page.route('**/assets/**', (route) => is_answered.then(() => route.continue()))
+  await page.getByRole('dialog').getByRole('button', { name: 'Edit', exact: true }).last().click()
+  await page.keyboard.type('bees')
+  answer()
+  await page.locator('[contenteditable=true]:focus').waitFor()
+  await page.keyboard.type(' and ants')
+  const written = async () =>
+    (await here.admin.get(project)).body.$files.map(({ $content }: FileRecord) => $content)
+  await expect.poll(written).toEqual(['<p>bees and ants</p>'])
+})
+
 test('of a thousand medias, only those near the window are in the page', async () => {
   const project = await here.makeProject()
   const folder = path.join(here.server.content, project)

@@ -154,6 +154,22 @@ test('on a phone, people can read what they write on a page', async () => {
   expect($files.map(({ $content }: { $content?: string }) => $content)).toContain('<p>Our robot</p>')
 })
 
+test('whoever has gone to their new page before the server answers stays there', async () => {
+  const { publication, open } = await makePages()
+  const page = await open()
+  let answer = () => {}
+  const is_answered = new Promise<void>((resolve) => (answer = resolve))
+  await page.route(`**/${publication}`, (route) => is_answered.then(() => route.continue()))
+  await page.getByRole('button', { name: 'Add a page' }).click()
+  await page.getByRole('button', { name: 'Next page' }).click()
+  await box(page).waitFor({ state: 'detached' })
+  const is_stored = page.waitForResponse(`**/${publication}`)
+  answer()
+  await is_stored
+  await page.getByRole('button', { name: 'Rectangle' }).click()
+  await page.locator('._moveableItem.is--chosen').waitFor()
+})
+
 test('what somebody embeds on a page is chosen there', async () => {
   const { open } = await makePages()
   const page = await open()

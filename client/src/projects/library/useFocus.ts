@@ -36,16 +36,17 @@ export function useFocus({
 
   const close = () => change(undefined)
 
-  function toggle(media: FileRecord) {
+  function open(media: FileRecord) {
     const name = nameOf(media)
-    if (name === focused_name()) return close()
+    // To open the open one would close it.
+    if (name === focused_name()) return
     last_focused.value = name
     change(name)
   }
 
   function go(by: 1 | -1) {
     const next = place.value === -1 ? undefined : shown.value[place.value + by]
-    if (next) toggle(next)
+    if (next) open(next)
   }
 
   // The pictures behind follow, so that whoever closes the media finds it at once.
@@ -84,5 +85,5 @@ export function useFocus({
     document.removeEventListener('fullscreenchange', noteFullscreen)
   })
 
-  return { focused, last_focused, position_in_list, toggle, close, go }
+  return { focused, last_focused, position_in_list, open, close, go }
 }
