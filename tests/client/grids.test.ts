@@ -1,4 +1,4 @@
-import type { Page } from 'playwright-core'
+import type { BrowserContextOptions, Page } from 'playwright-core'
 import sharp from 'sharp'
 import { expect, test } from 'vitest'
 import type { ChapterRecord, GridArea } from '../../common/publications.ts'
@@ -17,7 +17,8 @@ async function makeGrid(...grid_areas: GridArea[]) {
   const grid = { section_title: 'Grid', section_type: 'grid' as const, grid_areas }
   const { path, folder, chapters, addText } = await makeBook(here.admin, project, [grid])
   const chapter = chapters[0]!
-  const open = (pane: Fields = { chapter }) => here.openPublications(project, { folder, ...pane })
+  const open = (pane: Fields = { chapter }, device?: BrowserContextOptions) =>
+    here.openPublications(project, { folder, ...pane }, device)
   return { project, path, chapter, addText, open }
 }
 
@@ -121,4 +122,12 @@ test('what has to be mended leads to its chapter, also when that is open or hidd
   await sheet.waitFor({ state: 'hidden' })
   await issue.click()
   await sheet.waitFor()
+})
+
+test('a finger on a tablet goes on with the text of the narrowest area', async () => {
+  const { open, chapter } = await makeGrid(area('A', 1))
+  const page = await open({ chapter }, { viewport: { width: 820, height: 1180 }, hasTouch: true })
+  await page.getByRole('button', { name: 'Add text' }).tap()
+  await page.locator('._continue').tap({ timeout: 10_000 })
+  await page.getByText('Click on an empty cell to create a chained area.').waitFor()
 })
