@@ -1,7 +1,9 @@
 import { readFile, writeFile } from 'node:fs/promises'
+import { availableParallelism } from 'node:os'
 import { join } from 'node:path'
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { runtime } from '../runtime.ts'
+import { workFor } from '../store/disk/queues.ts'
 import { makeTestContent } from '../store/testing/content.ts'
 import { ffmpegTracker } from './ffmpeg-tracker.ts'
 import { colourAt, film, phoneFilm, picture, tone } from './test-media.ts'
@@ -151,6 +153,27 @@ test('a bare sound that begins loudly is as long as it is', async () => {
   await film(at('bare.aac'), '-f', 'lavfi', '-i', loud_first, '-c:a', 'aac')
   expect((await getVideoMetaData({ path: at('bare.aac') })).duration).toBeCloseTo(20, 0)
 })
+
+test.runIf(availableParallelism() > 2)(
+  'whoever sends films that take long leaves a place for the pictures of others',
+  async () => {
+    const { createTrackedFfmpeg } = ffmpegTracker
+    let end = () => {}
+    const long = new Promise<never>((_, fail) => (end = () => fail(new Error('ended'))))
+    const make = vi
+      .spyOn(ffmpegTracker, 'createTrackedFfmpeg')
+      .mockImplementation((job) => (job.args.includes(at('noise.mp4')) ? long : createTrackedFfmpeg(job)))
+    const take = (person: string, film: string) =>
+      workFor(['school', person], () => makeVideoScreenshot(at(film), at(`${person}.jpeg`), {}, 0))
+    const all = Promise.allSettled(
+      Array.from({ length: availableParallelism() }, () => take('ben', 'noise.mp4')),
+    )
+    await take('mia', 'tv.mp4')
+    end()
+    await all
+    make.mockRestore()
+  },
+)
 
 test('what a film says of itself does not weigh on those who see its folder', async () => {
   const words = 'a'.repeat(200_000)
