@@ -28,14 +28,17 @@ function elsewhere(): string[] {
 export function findBrowser(): string | undefined {
   const folders = (process.env.PATH ?? '').split(path.delimiter)
   const candidates = names.flatMap((name) => folders.map((folder) => path.join(folder, name)))
-  return [...candidates, ...elsewhere()].find((file) => {
-    try {
-      accessSync(file, constants.X_OK)
-      return true
-    } catch {
-      return false
-    }
-  })
+  return [...candidates, ...elsewhere()].find(canStart)
+}
+
+/** Some disks start no programs. */
+export function canStart(file: string): boolean {
+  try {
+    accessSync(file, constants.X_OK)
+    return true
+  } catch {
+    return false
+  }
 }
 
 /** How to get a browser where there is none. */

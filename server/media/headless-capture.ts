@@ -1,5 +1,5 @@
 import { createWriteStream } from 'node:fs'
-import { readFile } from 'node:fs/promises'
+import { readFile, writeFile } from 'node:fs/promises'
 import { totalmem } from 'node:os'
 import { dirname } from 'node:path'
 import { pipeline } from 'node:stream/promises'
@@ -14,9 +14,8 @@ import { discard } from '../store/disk/patience.ts'
 import { limited } from '../store/disk/queues.ts'
 import { createUniqueFilenameInCache } from '../store/disk/work-folder.ts'
 import { demandWanted, isWanted, untilUnwanted, writeAside } from './aside.ts'
-import { findBrowser, trustInOwnCertificate } from './browser.ts'
+import { canStart, findBrowser, trustInOwnCertificate } from './browser.ts'
 import { outsideProxy } from './outside-proxy.ts'
-import { runProcess, setPriorityOf } from './run-process.ts'
 import { expectToTake } from './turns.ts'
 
 /** Milliseconds. */
@@ -178,7 +177,6 @@ async function inBrowser<Result>(
   }
   allow(limit_ms)
   try {
-    await leaveCoresToOthers(browser)
     demandWanted()
     return await work(browser, allow)
   } catch (error) {
@@ -189,20 +187,6 @@ async function inBrowser<Result>(
     browsers.delete(browser)
     await browser.close()
   }
-}
-
-/**
- * One link may lead to a page that keeps all cores busy with hundreds of threads, and a class's photos would wait for a minute.
- * Like films, pages get what the class leaves; so does what a browser starts from then on.
- */
-async function leaveCoresToOthers(browser: Browser) {
-  const session = await browser.newBrowserCDPSession()
-  const { processInfo } = await session.send('SystemInfo.getProcessInfo')
-  const { id: pid } = processInfo.find(({ type }) => type === 'browser')!
-  // Windows has no such program, and needs none
-  await runProcess({ command: 'renice', args: ['-n', '10', '-g', `${pid}`] }).catch(() =>
-    setPriorityOf({ pid }, 10),
-  )
 }
 
 /** Five browsers at once leave something to all else. */
@@ -246,6 +230,16 @@ async function kilobytesOf(pid: number): Promise<number> {
   )
 }
 
+/**
+ * A page may keep all cores busy with hundreds of threads, and a class's photos would wait for a minute: like films, a
+ * browser gets what the class leaves, from its first moment. One with the right to would raise its pages again.
+ */
+const GIVING_WAY = `#!/bin/sh
+for_good='setpriv --bounding-set -sys_nice'
+$for_good true 2> /dev/null || for_good=
+exec $for_good nice -n 10 "$browser" "$@"
+`
+
 const isOwn = (url: string) => url.startsWith(`${runtime.appInfos.homeURL}/`)
 
 async function launch(url: string, for_network = false): Promise<Browser> {
@@ -255,8 +249,14 @@ async function launch(url: string, for_network = false): Promise<Browser> {
   const is_own = isOwn(url)
   // a book may show other pages in frames: of this machine, it reaches us alone
   const bypass = is_own ? runtime.appInfos.homeURL.replace(/^.*\/\//, '<-loopback>,') : undefined
-  return chromium.launch({
-    executablePath: findBrowser(),
+  const browser = findBrowser()
+  // the library starts nothing but a file, and Windows no such one
+  const starter = await createUniqueFilenameInCache('sh')
+  await writeFile(starter, GIVING_WAY, { mode: 0o700 })
+  const gives_way = browser && process.platform !== 'win32' && canStart(starter)
+  const launched = chromium.launch({
+    executablePath: gives_way ? starter : browser,
+    env: { ...process.env, browser },
     chromiumSandbox: !is_root,
     args: [
       '--font-render-hinting=none',
@@ -268,6 +268,7 @@ async function launch(url: string, for_network = false): Promise<Browser> {
     // The server ends its captures itself.
     ...{ handleSIGINT: false, handleSIGTERM: false, handleSIGHUP: false },
   })
+  return launched.finally(() => discard(dirname(starter)))
 }
 
 /** What a page says of itself, by the event READY_FOR_EXPORT. */

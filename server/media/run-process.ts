@@ -29,7 +29,7 @@ export function inMemory(kilobytes: number, command: string, args: string[]) {
 }
 
 /** The higher, the more it leaves to others. */
-export function setPriorityOf({ pid }: Pick<ChildProcess, 'pid'>, priority: number) {
+export function setPriorityOf({ pid }: ChildProcess, priority: number) {
   try {
     if (pid && priority) setPriority(pid, priority)
   } catch (error) {

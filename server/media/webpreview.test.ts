@@ -226,20 +226,19 @@ test.runIf(process.platform === 'linux')(
   async () => {
     const launch = vi.spyOn(chromium, 'launch')
     const end = new AbortController()
-    let starters: string[] = []
+    let priorities: string[] = []
     async function look() {
       const session = await (await launch.mock.results[0]!.value).newBrowserCDPSession()
       const { processInfo } = await session.send('SystemInfo.getProcessInfo')
       const { id } = processInfo.find(({ type }: { type: string }) => type === 'browser')
-      const { stdout } = await runProcess({ command: 'ps', args: ['-o', 'ni=,args=', '--ppid', `${id}`] })
-      starters = stdout.split('\n').filter((line) => line.includes('--type=zygote'))
+      const { stdout } = await runProcess({ command: 'ps', args: ['-L', '-o', 'ni=', '-g', `${id}`] })
+      priorities = stdout.trim().split(/\s+/)
     }
     site.once('request', () => look().finally(() => end.abort()))
     const wish = { ...book().print, url: `${address}/endless`, recipe: 'png' as const }
     await expect(endingWith(end.signal, () => exportToPDFOrImage(wish))).rejects.toThrow()
     launch.mockRestore()
-    expect(starters).not.toEqual([])
-    expect(starters.filter((line) => parseInt(line) !== 10)).toEqual([])
+    expect(new Set(priorities)).toEqual(new Set(['10']))
   },
 )
 
