@@ -282,7 +282,12 @@ test.runIf(process.platform === 'linux')(
   async () => {
     memory.most_kilobytes = 1
     let begun = 0
-    const reportProgress = (step: number) => void (begun += Number(step === 10))
+    function reportProgress(step: number) {
+      if (step === 10 && ++begun === 4) sites['/all-begun'] = 'yes'
+    }
+    // on a busy machine, one might be done before the other begins
+    sites['/patient'] = `<body><script>${signal(false)}
+      setInterval(async () => (await (await fetch('/all-begun')).text()) && ${signal(true).slice(0, -1)}, 100)</script>`
     const left = vi.spyOn(process, 'availableMemory').mockImplementation(() => {
       if (begun !== 2) return Infinity
       begun++
@@ -293,7 +298,7 @@ test.runIf(process.platform === 'linux')(
       inTurn(() =>
         exportToPDFOrImage({ ...book().print, url: `${address}/${page}`, recipe: 'png', reportProgress }),
       )
-    await Promise.all([print('long'), print('slow')])
+    await Promise.all([print('patient'), print('patient')])
     expect(begun).toBe(4)
     left.mockRestore()
   },
