@@ -40,6 +40,8 @@ interface Known {
   credentials: Credentials
   /** Those that it is in, or waits to be let in. */
   rooms: Set<Room>
+  /** How many sweeps have found it with answers that it hadn't read. */
+  behind: number
   /** How much had happened among those who are here when it got the list of them. */
   knows: number
 }
@@ -110,6 +112,7 @@ function greet(socket: Window) {
     userID: randomUUID(),
     credentials,
     rooms: new Set(),
+    behind: 0,
     knows: Infinity,
   } satisfies Known)
 }
@@ -133,6 +136,8 @@ function welcome(socket: Window) {
     ),
   )
   socket.on('leaveUsers', () => leave(socket, users_room))
+  // whoever reads by requests is between two of them most of the time
+  socket.conn.on('drain', () => (socket.data.behind = 0))
   socket.on('disconnect', () => {
     for (const { name } of socket.data.rooms) leave(socket, name)
     sessionOfWindow.delete(userID)
@@ -405,8 +410,16 @@ async function closeRooms(path_to_folder: ContentPath, windows?: Window[]) {
   }
 }
 
-/** Forgets those whose window is gone without a word. */
+const longest_behind = 6
+
+/**
+ * Forgets those whose window is gone without a word. Who asks on and on but reads no answers would make each notice dearer for
+ * all others.
+ */
 function sweep(hub: Hub) {
+  for (const { conn, data } of hub.sockets.sockets.values())
+    if (conn.transport.writable) data.behind = 0
+    else if (++data.behind > longest_behind) conn.close(true)
   const connected = new Set([...hub.sockets.sockets.values()].map((socket) => socket.data.userID))
   for (const id of users.allIds()) if (!connected.has(id)) tellLeft(id)
 }
