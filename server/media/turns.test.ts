@@ -119,6 +119,17 @@ test('who wants a hundred long jobs keeps nobody waiting', async () => {
   expect(Math.max(...waits)).toBe(0)
 })
 
+test.for([['ada ada ada'], ['ada ada ada ben']])(
+  'of %s, nobody begins anew for what ada wants besides',
+  async ([wishes]) => {
+    const { want, told } = workshop()
+    const people = wishes!.split(' ')
+    for (const line of people) want(line, 5)
+    await vi.advanceTimersByTimeAsync(10 * minute)
+    expect(told().begun).toBe(people.length)
+  },
+)
+
 test('what a class makes is made once, in the order of its wishes', async () => {
   const { want, ends, told } = workshop()
   want('long', 30)

@@ -52,7 +52,12 @@ export function queue<Job>() {
       }
   }
 
-  return { join, next, isEmpty: () => households.size === 0 }
+  const has = (isAdmitted: (line: Line) => boolean) =>
+    [...households].some(([household, people]) =>
+      [...people.keys()].some((person) => isAdmitted([household, person])),
+    )
+
+  return { join, next, has, isEmpty: () => households.size === 0 }
 }
 
 /**
@@ -65,7 +70,8 @@ export function limited(places: number, places_a_line = Math.max(1, places - 1))
   let taken = 0
 
   const nameOf = ([household, person = '']: Line) => `${household} ${person}`
-  const admits = (line: Line) => taken < places && (running.get(nameOf(line)) ?? 0) < places_a_line
+  const hasShareLeft = (line: Line) => (running.get(nameOf(line)) ?? 0) < places_a_line
+  const admits = (line: Line) => hasPlace() && hasShareLeft(line)
 
   function take(line: Line, change: 1 | -1) {
     const name = nameOf(line)
@@ -98,9 +104,11 @@ export function limited(places: number, places_a_line = Math.max(1, places - 1))
     }
   }
 
-  /** Whether a job that comes now begins at once, whosever it is. */
+  /** Whether a job that comes now begins at once, if its line has none yet. */
   const hasPlace = () => taken < places
-  return Object.assign(run, { hasPlace, isWaitedFor: () => !waiting.isEmpty() })
+  /** Whether somebody waits for others: who has their share waits for their own. */
+  const isWaitedFor = () => waiting.has(hasShareLeft)
+  return Object.assign(run, { hasPlace, isWaitedFor })
 }
 
 const turns = new Map<string, ReturnType<typeof limited>>()
