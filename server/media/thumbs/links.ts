@@ -1,5 +1,6 @@
 import { Parser } from 'htmlparser2'
 import { dev } from '../../log/dev-log.ts'
+import { threads } from '../../store/disk/aside.ts'
 import { limited } from '../../store/disk/queues.ts'
 import { downloadFileFromUrl } from '../../store/transfer/download.ts'
 import { isAdmitted, readLink } from '../../store/transfer/links.ts'
@@ -8,7 +9,8 @@ import { writeAside } from '../aside.ts'
 import { captureScreenshot } from '../webpreview.ts'
 import { checkImage } from '../images.ts'
 
-const reading = limited(8)
+/** No more than names are looked up at once: a link's time runs while it waits for its own. */
+const reading = limited(threads / 2)
 const PAGE_TIMEOUT_MS = 10_000
 const PAGE_SIZE = 5 * 1024 * 1024
 /** The parser moves all elements that are open for each new one: a page of a hundred thousand held up everybody. */

@@ -8,7 +8,7 @@ import sharp from 'sharp'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import type { MediaType } from '#common/records.ts'
 import { runExitCleanup } from '../../exit-handler.ts'
-import { asideIn } from '../../store/disk/aside.ts'
+import { asideIn, threads } from '../../store/disk/aside.ts'
 import { limited, workFor } from '../../store/disk/queues.ts'
 import { lookAtFiles } from '../../store/file.ts'
 import { useMediaMaker } from '../../store/media-maker.ts'
@@ -16,9 +16,16 @@ import { getPathToUserContent } from '../../store/paths.ts'
 import { makeTestContent } from '../../store/testing/content.ts'
 import { inner } from '../../store/transfer/network.ts'
 import { mediaMaker } from '../media-maker.ts'
-import { getPageMetadata } from './links.ts'
+import { getPageMetadata, makeLinkScreenshot } from './links.ts'
 import { makeOnce } from './thumb-files.ts'
 import { colourAt, film, pdf, photo, picture, tone } from '../test-media.ts'
+
+const names = vi.hoisted(() => ({ lookup: undefined as ((host: string) => Promise<object[]>) | undefined }))
+vi.mock('node:dns/promises', async (load) => {
+  const dns = await load<typeof import('node:dns/promises')>()
+  const lookup = (host: string, options: object) => (names.lookup ?? dns.lookup)(host, options)
+  return { ...dns, lookup }
+})
 
 const path_to_folder = 'spaces/atelier/projects/masks'
 const at = (name: string) => getPathToUserContent(path_to_folder, name)
@@ -297,6 +304,44 @@ test('links show the picture that their page names, or else the page', async () 
     expect(await seen('url-2.txt', '/other')).toEqual([0, 0, 254])
     expect(await seen('url-3.txt', '/unfinished')).toEqual([0, 0, 254])
   } finally {
+    vi.restoreAllMocks()
+    site.close()
+  }
+})
+
+test('a link has its picture, however many beside it have names that nobody answers for', async () => {
+  await photo(at('banner.jpg'))
+  const banner = await readFile(at('banner.jpg'))
+  const page = '<meta property="og:image" content="/banner">'
+  const site = await serve((request, answer) => answer.end(request.url === '/banner' ? banner : page))
+  /** What ends once ten seconds have passed. */
+  const late: (() => void)[] = []
+  names.lookup = (host) =>
+    host === 'good.example'
+      ? Promise.resolve([{ address: '127.0.0.1', family: 4 }])
+      : new Promise((_, reject) => late.push(reject))
+  vi.spyOn(AbortSignal, 'timeout').mockImplementation(() => {
+    const end = new AbortController()
+    late.push(() => end.abort())
+    return end.signal
+  })
+  vi.spyOn(inner, 'check').mockReturnValue(false)
+  const show = async (host: string) => {
+    await writeFile(at(`${host}.txt`), `http://${host}`)
+    await makeLinkScreenshot(at(`${host}.txt`), at(`${host}.jpeg`))
+  }
+  try {
+    // as many as are looked up at once for one person
+    const dead = Array.from({ length: threads / 2 - 1 }, (_, n) => show(`dead-${n}.example`))
+    const all_dead = Promise.allSettled(dead)
+    await vi.waitFor(() => expect(late).toHaveLength(2 * dead.length))
+    const good = show(`good.example:${site.host.split(':')[1]}`)
+    await pause(100)
+    for (const end of late.splice(0)) end()
+    await good
+    await all_dead
+  } finally {
+    names.lookup = undefined
     vi.restoreAllMocks()
     site.close()
   }
