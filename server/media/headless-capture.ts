@@ -254,6 +254,8 @@ async function launch(url: string, for_network = false): Promise<Browser> {
   const starter = await createUniqueFilenameInCache('sh')
   await writeFile(starter, GIVING_WAY, { mode: 0o700 })
   const gives_way = browser && process.platform !== 'win32' && canStart(starter)
+  const closed = new AbortController()
+  const { signal } = closed
   const launched = chromium.launch({
     executablePath: gives_way ? starter : browser,
     env: { ...process.env, browser },
@@ -264,10 +266,12 @@ async function launch(url: string, for_network = false): Promise<Browser> {
       '--webrtc-ip-handling-policy=disable_non_proxied_udp',
       ...(is_own ? trustInOwnCertificate() : []),
     ],
-    proxy: { server: await outsideProxy(for_network), bypass },
+    proxy: { server: await outsideProxy({ for_network, signal }), bypass },
     // The server ends its captures itself.
     ...{ handleSIGINT: false, handleSIGTERM: false, handleSIGHUP: false },
   })
+  const close = () => closed.abort()
+  launched.then((browser) => browser.once('disconnected', close), close)
   return launched.finally(() => discard(dirname(starter)))
 }
 

@@ -4,17 +4,18 @@ import type { AddressInfo, Socket } from 'node:net'
 import { connectOutside } from '../store/transfer/outside.ts'
 
 /**
- * The way by which a browser of ours shows pages of other sites: whatever they load or lead to, they see nothing that
- * only this machine can reach.
+ * Opens the way by which one browser of ours shows pages of other sites, and gives its address: whatever they load or lead
+ * to, they see nothing that only this machine can reach. One `for_network` also leads into the school's own network. All that
+ * they ask for stands in the line of whoever opens it, until the signal closes it.
  */
-function makeProxy(for_network: boolean) {
+export async function outsideProxy(going: { for_network: boolean; signal: AbortSignal }): Promise<string> {
   const proxy = http.createServer((request, response) => {
     const { hostname, port, pathname, search } = URL.parse(request.url ?? '') ?? { hostname: '' }
     if (!hostname) return response.writeHead(400).end()
     const { method, headers } = request
     // A refused one fails before the request listens to it.
     const createConnection = () =>
-      connectOutside(hostname, Number(port) || 80, for_network).on('error', () => response.destroy())
+      connectOutside(hostname, Number(port) || 80, going).on('error', () => response.destroy())
     const onward = http.request(
       { method, headers, path: `${pathname}${search}`, createConnection },
       (answer) => {
@@ -31,9 +32,9 @@ function makeProxy(for_network: boolean) {
     request.pipe(onward)
   })
 
-  return proxy.on('connect', (request, near: Socket, head: Buffer) => {
+  proxy.on('connect', (request, near: Socket, head: Buffer) => {
     const { hostname = '', port = '' } = URL.parse(`http://${request.url}`) ?? {}
-    const far = connectOutside(hostname, Number(port) || 80, for_network)
+    const far = connectOutside(hostname, Number(port) || 80, going)
     near.on('error', () => far.destroy())
     far.on('error', () => near.destroy())
     far.once('connect', () => {
@@ -42,13 +43,6 @@ function makeProxy(for_network: boolean) {
       far.pipe(near).pipe(far)
     })
   })
-}
-
-const proxies = { outside: makeProxy(false), network: makeProxy(true) }
-
-/** Its address; it listens from the first call on. The one `for_network` also leads into the school's own network. */
-export async function outsideProxy(for_network = false): Promise<string> {
-  const proxy = proxies[for_network ? 'network' : 'outside']
-  if (!proxy.listening) await once(proxy.listen(0, '127.0.0.1').unref(), 'listening')
+  await once(proxy.listen({ port: 0, host: '127.0.0.1', signal: going.signal }).unref(), 'listening')
   return `http://127.0.0.1:${(proxy.address() as AddressInfo).port}`
 }

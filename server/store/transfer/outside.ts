@@ -7,7 +7,7 @@ import type { Readable } from 'node:stream'
 import { createBrotliDecompress, createGunzip } from 'node:zlib'
 import { CodedError } from '#common/errors.ts'
 import { threads } from '../disk/aside.ts'
-import { limited, workFor } from '../disk/queues.ts'
+import { limited } from '../disk/queues.ts'
 import { isClosed } from './network.ts'
 
 const refused = (host: string) =>
@@ -17,17 +17,20 @@ const asking = limited(threads / 2)
 
 /**
  * The addresses that a name leads to. Node.js asks for so many at once, and some names take ten seconds: a classmate's link would
- * wait for all that somebody has sent.
+ * wait for all that somebody has sent. Those that nobody needs any more keep no place.
  */
-export const addressesOf = (host: string, options?: LookupOptions) =>
-  asking(() => lookup(host, { ...options, all: true }))
+export const addressesOf = (host: string, options?: LookupOptions, signal?: AbortSignal) =>
+  asking(async () => {
+    signal?.throwIfAborted()
+    return lookup(host, { ...options, all: true })
+  })
 
 /** Judges the address that is then connected to: a name could mean another one the next time. */
 const lookupFor =
-  (port: number, for_network: boolean): LookupFunction =>
+  (port: number, for_network: boolean, signal: AbortSignal): LookupFunction =>
   (host, options, answer) => {
     const judge = async () => {
-      const found = await addressesOf(host, options)
+      const found = await addressesOf(host, options, signal)
       if (found.some(({ address }) => isClosed({ host, port, address }, for_network))) throw refused(host)
       return found
     }
@@ -37,13 +40,17 @@ const lookupFor =
     )
   }
 
+interface Going {
+  signal: AbortSignal
+  for_network: boolean
+}
+
 /** A connection to an address that a page of another site names. */
-export function connectOutside(hostname: string, port: number, for_network: boolean): Socket {
+export function connectOutside(hostname: string, port: number, { signal, for_network }: Going): Socket {
   const host = hostname.replace(/^\[|\]$/g, '')
   if (isIP(host) && isClosed({ host, port, address: host }, for_network))
     return new Socket().destroy(refused(host))
-  // whoever began to have pages shown doesn't stand in line for all of them
-  return workFor(['pages'], () => connect({ host, port, lookup: lookupFor(port, for_network) }))
+  return connect({ host, port, signal, lookup: lookupFor(port, for_network, signal) })
 }
 
 interface Answer {
@@ -60,10 +67,7 @@ const redirections = [301, 302, 303, 307, 308]
  * Asks an address that somebody typed, or a page named, and goes where it is sent on: `for_network` also into the
  * school's own network.
  */
-export async function askOutside(
-  address: URL | string,
-  { signal, for_network }: { signal: AbortSignal; for_network: boolean },
-): Promise<Answer> {
+export async function askOutside(address: URL | string, { signal, for_network }: Going): Promise<Answer> {
   let url = new URL(address)
   for (let n = 0; n < 20; n++) {
     const answer = await ask(url, signal, for_network)
@@ -88,7 +92,7 @@ function ask(url: URL, signal: AbortSignal, for_network: boolean) {
   return new Promise<IncomingMessage>((resolve, reject) => {
     const { get } = url.protocol === 'https:' ? https : http
     // a connection that is kept was judged for somebody else
-    const lookup = lookupFor(port, for_network)
+    const lookup = lookupFor(port, for_network, signal)
     get(url, { agent: false, headers, signal, lookup }, resolve)
       .on('error', reject)
       // nothing else tells of a server that goes on in another protocol, and whoever waits would keep a place for ever
