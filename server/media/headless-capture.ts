@@ -33,8 +33,8 @@ const patience_with_unready = { screenshot: 60_000, print: 600_000 }
 /** Enough for posters. The browser hands pictures over as texts, and one with five times as many took two gigabytes. */
 const MOST_PIXELS = 30_000_000
 
-/** Each is a browser of its own. Some pictures take a minute, and somebody may want hundreds: one place is left to others. */
-const screenshots = limited(2, 1)
+/** Each is a browser of its own. */
+const screenshots = limited(2)
 const browsers = new Set<Browser>()
 
 export const captureScreenshot = (wish: PageCapture): Promise<void> => screenshots(() => screenshotOf(wish))

@@ -17,9 +17,8 @@ import { expectToTake } from './turns.ts'
 
 const DAY = 86_400
 
-/** Leaves room for everything else while many videos arrive at once, and a place for others while somebody's take long. */
-const places = Math.ceil(availableParallelism() / 2)
-const screenshotJob = limited(places, Math.max(1, places - 1))
+/** Leaves room for everything else while many videos arrive at once. */
+const screenshotJob = limited(Math.ceil(availableParallelism() / 2))
 
 /** To look into a film of 700 kB may take ten seconds and a gigabyte, and somebody may send thirty. */
 const looking = limited(2)

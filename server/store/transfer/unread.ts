@@ -48,7 +48,7 @@ export function dropExcess() {
 /** Bytes that each piece takes besides, until the last has come: it may be a single letter. */
 export const room_of_a_piece = 500
 
-/** Bytes that wait in memory for the rest of each request, or until more of its answer is read. */
+/** Bytes that wait in memory for the rest of each request, for their turn, or until more of its answer is read. */
 const held = new WeakMap<IncomingMessage, number>()
 
 export const heldFor = (request: IncomingMessage): number => held.get(request) ?? 0
