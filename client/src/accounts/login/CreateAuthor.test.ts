@@ -61,7 +61,24 @@ test('an administrator makes an account for somebody else, behind the signup pas
       $password: 'secret',
       signup_password: 'chalk',
     },
+    patience: null,
   })
   expect(login).not.toHaveBeenCalled()
   expect(document.querySelector('[role=status]')!.textContent).toContain('account_created')
+})
+
+test('without a line people hear so: no browser logs in long after they have gone', async () => {
+  Object.assign(app_infos.instance_meta, {
+    has_signup_password: false,
+    users_must_accept_terms_to_signup: false,
+  })
+  api.tokenpath.token_path = ''
+  create.mockRestore()
+  vi.stubGlobal('fetch', () => Promise.reject(new TypeError('Failed to fetch')))
+  await show(CreateAuthor)
+  await fill('name_or_pseudonym', 'Mia')
+  await fill('password', 'secret')
+  await send()
+  expect(toasts.map(({ message }) => message)).toEqual(['connection_lost_in'])
+  vi.unstubAllGlobals()
 })

@@ -77,3 +77,9 @@ test('tasks that the list does not name show first, done ones by their day', asy
   const names = (shown: { $path: string }[]) => shown.map(({ $path }) => $path.slice(2)).join(' ')
   expect([names(tasks.undone.value), names(tasks.done.value)]).toEqual(['new a', 'late old undated'])
 })
+
+test('a task that could not be sent is given back while the line is still away', async () => {
+  vi.stubGlobal('fetch', () => Promise.reject(new TypeError('Failed to fetch')))
+  expect(await open('', []).add('Water the beans')).toBe(false)
+  vi.unstubAllGlobals()
+})
