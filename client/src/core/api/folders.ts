@@ -83,15 +83,20 @@ export function folderRequests({ http, hub, login, store, ask, answered }: Conte
     async createFolder({
       path,
       additional_meta = {},
+      abort_signal,
       patience = {},
     }: {
       path: ContentPath
       additional_meta?: Fields
-      /** It waits for a line that breaks, unless its maker can begin without one. */
+      abort_signal?: AbortSignal
+      /** Waits for a line that breaks; `null` where its maker can go on without. */
       patience?: Patience | null
     }) {
       const { new_folder_slug } = await ask(
-        http.post<{ new_folder_slug: string }>(`${address(path)}/_create`, additional_meta, { patience }),
+        http.post<{ new_folder_slug: string }>(`${address(path)}/_create`, additional_meta, {
+          signal: abort_signal,
+          patience,
+        }),
       )
       store.outdate(path)
       hub.emit('hooks.createFolder', { path })

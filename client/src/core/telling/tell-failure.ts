@@ -8,12 +8,16 @@ export function tellFailure(error: unknown, what: MessageKey = 'couldntbesaved')
   toast.error(`${tValue(what)}\n${explain(codeOf(error))}`)
 }
 
-/** Says why there is no new folder of the title that somebody typed. One that is taken is selected, to be typed anew. */
+/**
+ * Says why there is no new folder of the title that somebody typed, unless they gave it up. One that is taken is
+ * selected, to be typed anew.
+ */
 export function tellNotMade(
   error: unknown,
   title: { select: () => void } | null,
   why: (code: ErrorCode) => string = explain,
 ) {
+  if (codeOf(error) === 'ERR_CANCELED') return
   const is_taken = codeOf(error) === 'unique_field_taken'
   toast.error(is_taken ? t('title_taken') : why(codeOf(error)))
   if (is_taken) title?.select()

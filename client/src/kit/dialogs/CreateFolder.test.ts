@@ -40,6 +40,7 @@ test('creates one folder however often the button is pressed', async () => {
           $admins: 'everyone',
           $contributors: 'noone',
         },
+        abort_signal: expect.any(AbortSignal),
       },
     ],
   ])
