@@ -18,7 +18,7 @@ export interface Upload {
   additional_meta?: Fields
   onProgress?: (event: UploadProgress) => void
   abort_signal?: AbortSignal
-  /** It waits for a line that breaks, unless somebody still has what it brings. */
+  /** Waits for a line that breaks; `null` where its maker can go on without. */
   patience?: Patience | null
 }
 

@@ -212,12 +212,8 @@ export function folderRequests({ http, hub, login, store, ask, answered }: Conte
     },
 
     /** Changes single entries of a file's list, whatever others change in it at the same moment. */
-    async changeList({
-      path,
-      patience,
-      ...changed_list
-    }: ListChange & { path: ContentPath; patience?: Patience }) {
-      const sent = http.patch<MetaUpdate>(address(path), { changed_list }, { patience })
+    async changeList({ path, ...changed_list }: ListChange & { path: ContentPath }) {
+      const sent = http.patch<MetaUpdate>(address(path), { changed_list }, { patience: {} })
       const { path_to_meta = path, changed_data } = await ask(sent)
       store.fileUpdated({ path_to_meta, changed_data, changed_list, is_answer: true })
       hub.emit('hooks.updateMeta', { path })

@@ -40,7 +40,7 @@ function createQueue(first_path: ContentPath) {
 
   async function send(sent: readonly DrawingChange[]) {
     const path = await pathNow.found()
-    await api.changeList({ path, field: 'map_geom_features', changes: sent, patience: {} })
+    await api.changeList({ path, field: 'map_geom_features', changes: sent })
     changes.value = changes.value.slice(sent.length)
   }
 
