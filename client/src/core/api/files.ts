@@ -88,8 +88,9 @@ export function fileRequests({ http, hub, store, ask, answered }: Context) {
   return {
     uploadFile,
 
+    /** Waits for no line: whoever begins a text hears at once that it can't, and still has their words. */
     uploadText: ({ content = '', ...upload }: Upload & { filename: string; content?: string }) =>
-      uploadFile({ ...upload, file: new Blob([content], { type: 'text/plain' }) }),
+      uploadFile({ patience: null, ...upload, file: new Blob([content], { type: 'text/plain' }) }),
 
     /** A file's own record, with names and dates of the earlier versions of a text. */
     getFile: ({ path, patience }: { path: ContentPath; patience?: Patience }) => getFile(path, '', patience),

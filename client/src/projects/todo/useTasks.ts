@@ -74,7 +74,6 @@ export function useTasks(list: () => FolderRecord) {
         path: path(),
         filename: `${title}.txt`,
         additional_meta,
-        patience: null,
       })
       await change((stored) => by_name.insertBefore({ meta_filename }, stored[0]?.meta_filename)(stored))
     })
