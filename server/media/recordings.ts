@@ -33,7 +33,8 @@ export async function indexRecording(full_path: string) {
     const input = mediaInput(full_path, is_steady ? ['-tag:v', '0'] : [])
     const args = [...input, '-map', '0', '-c', 'copy', ...MP4]
     const timeout = 5 + (await stat(full_path)).size / SLOWEST
-    const options = { ...runtime.settings.ffmpeg_options, timeout }
+    // behind the films that a class makes, its start alone would take longer
+    const options = { priority: 0, timeout }
     await soon(indexing, () => write(full_path, { args, options }))
   } catch (error) {
     dev.error('A film stays as it was recorded:', error)
