@@ -22,6 +22,7 @@ import { admitLink } from '../transfer/links.ts'
 import { comesFromNetwork } from '../transfer/network.ts'
 import { handleForm } from '../transfer/upload-form.ts'
 import { mediaNameFor, placeMeta, placeWithMedia, type Admit } from './place.ts'
+import { aMoment } from './read.ts'
 
 /** A request whose JSON body, when it has one, was read before. */
 export type ImportRequest = IncomingMessage & { body?: unknown }
@@ -54,8 +55,9 @@ export async function importFile({
   const { additional_meta: given, received } = await receive(path_to_folder, req)
   const additional_meta = { ...given, ...admin_meta }
   try {
+    // without the internet, each name takes ten seconds, and a class would wait for one after the other
     if (received && additional_meta.$type === 'url' && comesFromNetwork(req))
-      await admitLink(received.full_path)
+      await Promise.race([admitLink(received.full_path), aMoment()])
     if (received && isRecorded(received.name, additional_meta))
       await mediaMaker.indexRecording(received.full_path)
     const kept = await protectPassword(validateMeta({ fields, new_meta: additional_meta }))

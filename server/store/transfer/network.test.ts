@@ -1,11 +1,14 @@
 import { stat, writeFile } from 'node:fs/promises'
 import type { IncomingMessage } from 'node:http'
+import type { Socket } from 'node:net'
 import path from 'node:path'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { runtime } from '../../runtime.ts'
 import { workFor } from '../disk/queues.ts'
+import { importFile } from '../file.ts'
+import { createFolder } from '../folder.ts'
 import { getPathToUserContent } from '../paths.ts'
-import { makeTestContent } from '../testing/content.ts'
+import { makeTestContent, upload } from '../testing/content.ts'
 import { admitLink, isAdmitted } from './links.ts'
 import { addressOf, comesFromNetwork, isClosed } from './network.ts'
 import { addressesOf } from './outside.ts'
@@ -110,4 +113,11 @@ test('nobody waits for the names that somebody else asks for', async () => {
   const ask = (person: string, host: string) => workFor(['school', person], () => addressesOf(host))
   for (let n = 0; n < 100; n++) void ask('mallory', 'silent.example')
   expect(await ask('mia', '80.1.2.3')).toEqual([{ address: '80.1.2.3', family: 4 }])
+})
+
+test('a link is stored soon, also where nobody answers for its name', async () => {
+  await createFolder({ path_to_type: 'spaces', data: { requested_slug: 'trip' } })
+  const link = upload('link.txt', 'http://silent.example', { $type: 'url' })
+  const req = Object.assign(link, { socket: { remoteAddress: '192.168.1.20' } as Socket })
+  await importFile({ path_to_folder: 'spaces/trip', req })
 })
