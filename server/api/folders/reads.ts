@@ -33,15 +33,15 @@ export const getFolders = action({
     const { place, caller } = call
     const { path_to_type } = place
     noteBeginning(call)
-    const listed = await store.lookAtFolders(path_to_type, caller.person)
-    const { is_instance_admin } = await readerOf(caller.person)
-    const folders = (await shownTo(caller.person, listed)).map((folder) =>
-      folder.$status === 'private' && !is_instance_admin ? asListed(folder) : folder,
-    )
-    // of thousands, somebody would read what was written after they were thrown out
-    await call.demand()
-    const details = { path_to_type, folders_count: folders.length }
-    return { json: await inPieces(call, '[', folders, ']'), details }
+    return longAnswer(call, async () => {
+      const listed = await store.lookAtFolders(path_to_type, caller.person)
+      const { is_instance_admin } = await readerOf(caller.person)
+      const folders = (await shownTo(caller.person, listed)).map((folder) =>
+        folder.$status === 'private' && !is_instance_admin ? asListed(folder) : folder,
+      )
+      const details = { path_to_type, folders_count: folders.length }
+      return { json: await inPieces(call, '[', folders, ']'), details }
+    })
   },
 })
 

@@ -104,6 +104,8 @@ export async function sideBySide<Item, Result>(
     try {
       while (next < items.length) {
         const place = next++
+        // what takes no time takes some a hundred thousand times
+        if (place % 1000 === 999) await giveWay()
         results[place] = await work(items[place]!)
       }
     } finally {

@@ -4,10 +4,10 @@ import path from 'node:path'
 import { codeOf } from '#common/errors.ts'
 import type { ContentPath, TextVersion } from '#common/records.ts'
 import { dev } from '../../log/dev-log.ts'
-import { placeForLong } from '../disk/long-texts.ts'
 import { copyFlushed } from '../disk/aside.ts'
+import { entriesOf } from '../disk/entries.ts'
+import { placeForLong } from '../disk/long-texts.ts'
 import { discard } from '../disk/patience.ts'
-import { limited } from '../disk/queues.ts'
 import { moveTree } from '../disk/tree.ts'
 import { giveWay, readSmallText } from '../disk/slices.ts'
 import { getPathToMedia, getPathToUserContent } from '../paths.ts'
@@ -40,10 +40,9 @@ export async function archiveVersion(media: TextMedia): Promise<void> {
 /** Whoever saves one text all night makes a hundred thousand, and a few hundred lists of them would fill the memory. */
 const most_versions = 10_000
 const LENGTH_IN_LIST = 100
-const listing = limited(2)
 
 async function latestIn(folder: string): Promise<string[]> {
-  const entries = await readdir(folder, { withFileTypes: true })
+  const entries = await entriesOf(folder)
   const names = entries.filter((entry) => !entry.isDirectory()).map((entry) => entry.name)
   return names.sort().slice(-most_versions)
 }
@@ -55,7 +54,7 @@ async function latestIn(folder: string): Promise<string[]> {
 export async function getVersions(media: TextMedia, chosen?: string): Promise<TextVersion[]> {
   try {
     const folder = getPathToVersions(media)
-    const names = await listing(() => latestIn(folder))
+    const names = await latestIn(folder)
     await placeForLong(names.length * LENGTH_IN_LIST)
     const versions: TextVersion[] = names.map((filename) => ({ date: parseInt(filename), filename }))
     let left = LONGEST_CONTENT - names.length * LENGTH_IN_LIST

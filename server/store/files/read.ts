@@ -1,11 +1,11 @@
 import { statSync } from 'node:fs'
-import { readdir } from 'node:fs/promises'
 import { setImmediate as nextRound, setTimeout as wait } from 'node:timers/promises'
 import { isChat, joinPath, lastSegment, parentPath, ROOT } from '#common/paths.ts'
 import type { ContentPath, FileInfos, FileRecord, Thumbs } from '#common/records.ts'
 import { inBackground } from '../../log/background.ts'
 import { dev } from '../../log/dev-log.ts'
 import { notices } from '../../notices.ts'
+import { entriesOf } from '../disk/entries.ts'
 import { placeForLong } from '../disk/long-texts.ts'
 import { isOutOfReach, reading } from '../disk/out-of-reach.ts'
 import { workForOthers } from '../disk/queues.ts'
@@ -189,7 +189,7 @@ export async function getFilesCount({ path_to_folder }: { path_to_folder: Conten
 
 export async function getMetasInFolder(path_to_folder: ContentPath): Promise<string[]> {
   try {
-    const entries = await reading(() => readdir(getPathToFolder(path_to_folder), { withFileTypes: true }))
+    const entries = await reading(() => entriesOf(getPathToFolder(path_to_folder)))
     return entries
       .filter((entry) => !entry.isDirectory() && isMetaFilename(entry.name))
       .map((entry) => entry.name)

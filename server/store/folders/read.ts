@@ -1,5 +1,4 @@
 import { existsSync, statSync } from 'node:fs'
-import { readdir } from 'node:fs/promises'
 import { CodedError, codeOf, type ErrorCode } from '#common/errors.ts'
 import { isWithin, joinPath, parentPath, ROOT } from '#common/paths.ts'
 import type { ContentPath, Cover, Fields, FileRecord, FolderRecord } from '#common/records.ts'
@@ -7,6 +6,7 @@ import type { SchemaItem } from '#common/schema.ts'
 import { inBackground } from '../../log/background.ts'
 import { dev } from '../../log/dev-log.ts'
 import { notices } from '../../notices.ts'
+import { entriesOf } from '../disk/entries.ts'
 import { getFolderSize } from '../disk/folder-size.ts'
 import { placeForLong } from '../disk/long-texts.ts'
 import { isOutOfReach, reading } from '../disk/out-of-reach.ts'
@@ -211,7 +211,7 @@ export async function getFoldersCount({ path_to_folder }: { path_to_folder: Cont
 /** The names of a type's visible folders; none when the type has no directory yet. */
 export async function getFolderSlugs(path_to_type: ContentPath): Promise<string[]> {
   try {
-    const entries = await reading(() => readdir(getPathToType(path_to_type), { withFileTypes: true }))
+    const entries = await reading(() => entriesOf(getPathToType(path_to_type)))
     return entries.filter((entry) => entry.isDirectory() && isFolderSlug(entry.name)).map(({ name }) => name)
   } catch (error) {
     if (codeOf(error) === 'no_schema_for_folder' || isOutOfReach(error)) throw error
