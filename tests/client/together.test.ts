@@ -97,13 +97,17 @@ test('a list that two people fill stays whole, and goes on where its project mov
   for (const page of pages)
     for (const task of tasks) await page.getByRole('checkbox', { name: task }).waitFor()
 
+  const [mia, ben] = pages
+  // a finger is on its way when the page goes along
+  const task = `document.querySelector('[aria-label="my water"]')`
+  const ticked = mia.waitForFunction(
+    `location.pathname.startsWith('/+archive/') && ${task}?.dispatchEvent(new MouseEvent('click'))`,
+  )
   await here.admin.post(`${project}/_copy`, {
     path_to_destination_type: 'spaces/archive/projects',
     remove_source: true,
   })
-  const [mia, ben] = pages
-  await mia.waitForURL('**/+archive/**')
-  await mia.getByRole('checkbox', { name: 'my water' }).click()
+  await ticked
   await ben.waitForURL('**/+archive/**')
   await expect.poll(() => ben.getByRole('checkbox', { name: 'my water' }).isChecked()).toBe(true)
   expect(await ben.getByRole('article').getByRole('checkbox').count()).toBe(tasks.length)

@@ -12,7 +12,6 @@ import { t } from '@/core/i18n/index.ts'
 import { loadPageAnew } from '@/core/page/late.ts'
 import { root } from '@/core/root.ts'
 import { toast } from '@/core/telling/toasts.ts'
-import { wait } from '@/core/values/wait.ts'
 import { askAboutChanges } from '@/kit/dialogs/open-frames.ts'
 import HomeView from './pages/HomeView.vue'
 
@@ -78,12 +77,9 @@ function historyOfFile() {
 export const router = createRouter({
   history: root.app_infos.page_is_standalone_html ? historyOfFile() : createWebHistory('/'),
   routes,
-  async scrollBehavior(to, from, saved) {
+  scrollBehavior(to, from, saved) {
     if (to.path === from.path) return false
-    // The former page goes first.
-    await wait(150)
-    // Whoever presses Back twice is on yet another page by now.
-    if (saved && to.path === router.currentRoute.value.path) leadBack(saved.top)
+    if (saved) leadBack(saved.top)
     // A page that has just been loaded is at its top, or already where its address leads.
     return !saved && from !== START_LOCATION && { top: 0, left: 0 }
   },
