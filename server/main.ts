@@ -1,4 +1,5 @@
 import path from 'node:path'
+import tls from 'node:tls'
 import { codeOf, full_disk, type CodedError } from '#common/errors.ts'
 import { canSendMail } from './api/accounts/mail.ts'
 import { init as initExitHandler, isEnding, beforeExit, stopProcess } from './exit-handler.ts'
@@ -25,6 +26,9 @@ import { prepareCertificate } from './web/load-ssl.ts'
 import { startServer } from './web/server.ts'
 import { onExit as endTasks } from './tasks/exporter.ts'
 import { welcome } from './welcome.ts'
+
+// in the next version, whoever is at the other end may have new keys made on and on, while everybody waits
+tls.DEFAULT_MAX_VERSION = 'TLSv1.2'
 
 /** Starts everything in the order in which one thing needs the other. */
 export async function main2() {

@@ -218,6 +218,10 @@ test('HTTPS is served with a certificate of its own, and plain requests are sent
     await expect(ask(server.url, '/robots.txt', { ecdhCurve: 'P-384' } as object)).rejects.toThrow(
       'handshake',
     )
+    // and over a line of this version, millions of new keys
+    await expect(ask(server.url, '/robots.txt', { minVersion: 'TLSv1.3' } as object)).rejects.toThrow(
+      'protocol version',
+    )
   } finally {
     await server.stop()
   }
