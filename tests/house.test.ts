@@ -7,6 +7,7 @@ import https from 'node:https'
 import { createServer, type AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
+import { connect } from 'node:tls'
 import { afterAll, beforeAll, describe, expect, test } from 'vitest'
 import { login, visitor } from './support/api.ts'
 import { openBrowser } from './support/browser.ts'
@@ -222,6 +223,11 @@ test('HTTPS is served with a certificate of its own, and plain requests are sent
     await expect(ask(server.url, '/robots.txt', { minVersion: 'TLSv1.3' } as object)).rejects.toThrow(
       'protocol version',
     )
+    // nor does an open line greet anew, each time for the price of a new one
+    const line = connect({ port: Number(new URL(server.url).port), rejectUnauthorized: false })
+    await once(line, 'secureConnect')
+    line.renegotiate({}, () => line.destroy())
+    await expect(once(line, 'close')).rejects.toThrow('no renegotiation')
   } finally {
     await server.stop()
   }

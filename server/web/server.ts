@@ -1,3 +1,4 @@
+import { constants as crypto } from 'node:crypto'
 import { once } from 'node:events'
 import http from 'node:http'
 import https from 'node:https'
@@ -98,7 +99,9 @@ function createServer(app: express.Express): http.Server {
   if (!tls) return http.createServer(connections, app)
   // all browsers know these; others take ten times as long, and strangers could have thousands of keys made
   const ecdhCurve = 'X25519:P-256'
-  const server = https.createServer({ ...tls, ecdhCurve, ...connections }, app)
+  // no browser greets anew on an open line, and strangers could do so on thousands at once
+  const secureOptions = crypto.SSL_OP_NO_RENEGOTIATION
+  const server = https.createServer({ ...tls, ecdhCurve, secureOptions, ...connections }, app)
   // Node.js would keep some of those for ever that break off while their answer is written
   return server.on('secureConnection', (socket) => socket.once('end', () => socket.setTimeout(60_000)))
 }
