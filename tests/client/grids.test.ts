@@ -4,7 +4,9 @@ import { expect, test } from 'vitest'
 import type { ChapterRecord, GridArea } from '../../common/publications.ts'
 import type { Fields, FileRecord } from '../../common/records.ts'
 import { makeBook } from '../support/books.ts'
-import { useClass } from '../support/class.ts'
+import { visit } from '../support/browser.ts'
+import { addressOf, useClass } from '../support/class.ts'
+import { layWire } from '../support/wire.ts'
 
 const here = useClass()
 
@@ -19,7 +21,7 @@ async function makeGrid(...grid_areas: GridArea[]) {
   const chapter = chapters[0]!
   const open = (pane: Fields = { chapter }, device?: BrowserContextOptions) =>
     here.openPublications(project, { folder, ...pane }, device)
-  return { project, path, chapter, addText, open }
+  return { project, path, folder, chapter, addText, open }
 }
 
 test('while one person drags an area, another one gives the next a text; it goes with its area', async () => {
@@ -77,6 +79,33 @@ test('a picture that somebody picks for an area leaves the text that a classmate
   await areaOf(ana).getByText('Our bees').waitFor()
   const { grid_areas } = (await here.admin.get(`${path}/${chapter}`)).body
   expect(grid_areas[0].source_medias[0]).toHaveProperty('meta_filename')
+})
+
+test('what somebody fills or removes without a line leaves what classmates write there until it is back', async () => {
+  const { path, project, folder, chapter, open } = await makeGrid(area('A', 1), area('B', 3))
+  const photo = sharp({ create: { width: 90, height: 120, channels: 3, background: 'green' } }).jpeg()
+  await here.admin.upload(`${project}/_upload`, 'hen.jpg', await photo.toBuffer())
+  const wire = await layWire(here.server.url)
+  const address = wire.url + addressOf(project, { type: 'publish', folder, chapter })
+  const ben = await visit(here.browser, address, undefined, { viewport: { width: 1100, height: 800 } })
+  const areaOf = (page: Page, name: string) => page.getByRole('region', { name, exact: true })
+  await areaOf(ben, 'A').getByRole('button', { name: 'Add image' }).click()
+  await ben.getByRole('button', { name: 'hen.jpg' }).first().click()
+  wire.cut()
+  await ben.getByRole('button', { name: 'Select', exact: true }).click()
+  await areaOf(ben, 'B').getByRole('button', { name: 'Delete' }).click()
+  await ben.getByRole('button', { name: 'Confirm removal' }).click()
+
+  const ana = await open()
+  for (const name of ['A', 'B']) {
+    await areaOf(ana, name).getByRole('button', { name: 'Add text' }).click()
+    await areaOf(ana, name).locator('.ql-editor[contenteditable=true]').pressSequentially(`Bees in ${name}`)
+  }
+  wire.mend()
+  for (const name of ['A', 'B']) await areaOf(ben, name).getByText(`Bees in ${name}`).waitFor()
+  const { grid_areas } = (await here.admin.get(`${path}/${chapter}`)).body
+  expect(grid_areas).toMatchObject(Array(2).fill({ source_medias: [{ meta_filename: /./ }] }))
+  wire.remove()
 })
 
 test('a sheet that hides everything hides no tools, the pages stay as they were, and it can be removed', async () => {

@@ -97,6 +97,20 @@ test('a text that can’t begin without a line leaves the keys with its button',
   await write.and(page.locator(':focus')).waitFor()
 })
 
+test('a chapter that somebody wants to remove without a line stays, also once it is back', async () => {
+  const { path, open } = await makeStory(['one'])
+  const page = await open()
+  await modules(page).waitFor()
+  await page.context().setOffline(true)
+  await page.locator('._sectionMenu').getByTitle('Options').click()
+  await press(page, 'Delete')
+  await press(page, 'Confirm removal')
+  await page.getByRole('alert').filter({ hasText: "couldn't be saved" }).waitFor()
+  await page.context().setOffline(false)
+  await page.getByText('The connection to the server was lost').first().waitFor({ state: 'detached' })
+  expect((await here.admin.get(path)).body.sections_list).toHaveLength(1)
+})
+
 test('nobody waits with their first words until the editor is there', async () => {
   const { path, open } = await makeStory(['one'])
   const page = await open()

@@ -4,6 +4,7 @@ import type { Fields, FolderRecord } from '#common/records.ts'
 import { api } from '@/core/api.ts'
 import { toasts } from '@/core/telling/toasts.ts'
 import { wait } from '@/core/values/wait.ts'
+import { without } from '../lists/order.ts'
 import { settle } from '../test-page.ts'
 import { changeMeta } from './change-meta.ts'
 import { listField, useStepSave } from './useStepSave.ts'
@@ -82,6 +83,24 @@ test('a failed change goes from the screen, the others stay', async () => {
     ['a', 'c'],
   ])
   expect(toasts.map(({ message }) => message)).toEqual(['couldntbesaved\naction_not_allowed'])
+})
+
+test('what is removed waits for no change that does, unless it is the one that brings it', async () => {
+  const { value, change, server, notice, updateMeta } = folder(['a', 'b'])
+  const save = updateMeta.getMockImplementation()!
+  let line = Promise.resolve()
+  updateMeta.mockImplementation((request) => line.then(() => save(request)).finally(notice))
+  let mendLine = () => {}
+  line = new Promise((resolve) => (mendLine = resolve))
+  change(add('new'))
+  await settle()
+  line = Promise.resolve()
+  for (const name of ['a', 'new']) change(without(name), { removes: true })
+  await settle()
+  expect([server.pins, value.value]).toEqual([['b'], ['b']])
+  mendLine()
+  await settle()
+  expect([server.pins, value.value]).toEqual([['b'], ['b']])
 })
 
 test('a class that adds at once gets through without trying hundreds of times', async () => {

@@ -30,20 +30,26 @@ export function useStepSave<T>({ path, stored, read, write }: StepSaveOptions<T>
   const value = computed(() => steps.value.reduce<T>((value, step) => step(value) ?? value, read(base.value)))
   const saving = computed(() => steps.value.length > 0)
 
-  /** Resolves with whether the change holds; otherwise people have been told. */
-  async function change(step: Step<T>): Promise<boolean> {
+  /**
+   * Resolves with whether the change holds; otherwise people have been told. What `removes` something waits neither for
+   * the line nor for changes that do: once it is back, others may have worked there.
+   */
+  async function change(step: Step<T>, { removes = false } = {}): Promise<boolean> {
     const place = path()
     const next = step(value.value)
     if (next === undefined) return true
     if (place !== undefined) {
       steps.value = [...steps.value, step]
-      return inTurn(place, () => store(place, step)).finally(holdPage())
+      const save = () => store(place, step, removes)
+      // what isn't stored yet goes once it is
+      const goes_now = removes && step(read(base.value)) !== undefined
+      return (goes_now ? save() : inTurn(place, save)).finally(holdPage())
     }
     base.value = { ...base.value, ...write(next) }
     return true
   }
 
-  async function store(place: ContentPath, step: Step<T>) {
+  async function store(place: ContentPath, step: Step<T>, removes: boolean) {
     let is_stored = true
     const known = base.value
     try {
@@ -54,7 +60,7 @@ export function useStepSave<T>({ path, stored, read, write }: StepSaveOptions<T>
           const next = step(read(fields))
           return next === undefined ? undefined : write(next)
         },
-        patience: {},
+        patience: removes ? undefined : {},
       })
       // what has come by itself meanwhile may hold later changes of others
       if (base.value === known) base.value = saved

@@ -48,7 +48,8 @@ export function usePageList(publication: () => PublicationRecord) {
     },
 
     async removePage(id: string) {
-      if (await change(steps.without(id))) await deleteModules(modulesOf(id)).catch(() => {})
+      if (await change(steps.without(id), { removes: true }))
+        await deleteModules(modulesOf(id)).catch(() => {})
     },
 
     /** Puts a page where it becomes the one at that position, counted from 0. */

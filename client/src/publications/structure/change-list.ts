@@ -6,16 +6,19 @@ import { changeMeta } from '@/kit/saving/change-meta.ts'
 
 /**
  * Changes a list that several people change at once; a step that gives nothing leaves it alone. Answers whether there
- * was something to change. It waits for a connection that breaks: mostly, half of a change is made already.
+ * was something to change. It waits for a connection that breaks: mostly, half of a change is made already. What `removes`
+ * something waits neither for that nor for other changes: once the line is back, others may have worked there.
  */
 export async function changeList<Entry>({
   record,
   field,
   step,
+  removes,
 }: {
   record: { $path: ContentPath }
   field: string
   step: (stored: readonly Entry[]) => readonly Entry[] | undefined
+  removes?: boolean
 }): Promise<boolean> {
   let has_changed = false
   const save = () =>
@@ -27,9 +30,9 @@ export async function changeList<Entry>({
         has_changed = next !== undefined
         return next && { [field]: next }
       },
-      patience: {},
+      patience: removes ? undefined : {},
     })
-  await telling(() => inTurn(record.$path, save)).finally(holdPage())
+  await telling(() => (removes ? save() : inTurn(record.$path, save))).finally(holdPage())
   return has_changed
 }
 

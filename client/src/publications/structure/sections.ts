@@ -160,11 +160,15 @@ export async function removeSection2({
   section: SectionRecord
 }) {
   const name = lastSegment(section.$path)
-  await changeSections(publication, group, (entries) =>
-    namesOf(entries).includes(name)
-      ? entries.filter(({ meta_filename }) => meta_filename !== name)
-      : undefined,
-  )
+  await changeList({
+    record: publication,
+    field: group,
+    step: (entries: readonly SectionEntry[]) =>
+      namesOf(entries).includes(name)
+        ? entries.filter(({ meta_filename }) => meta_filename !== name)
+        : undefined,
+    removes: true,
+  })
   // A module that is being moved may stand in two sections for a moment.
   const kept = getSectionsWithProps({ publication, group }).flatMap((other) =>
     other.$path === section.$path ? [] : (other.modules_list ?? []),

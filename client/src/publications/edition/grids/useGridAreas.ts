@@ -6,6 +6,7 @@ import { api } from '@/core/api.ts'
 import { getGridEmbeddedSourceMedias, getSourceMedia } from '@/core/medias/source-medias.ts'
 import { telling } from '@/core/telling/tell-failure.ts'
 import { stepsBy } from '@/kit/lists/order.ts'
+import { isSame } from '@/kit/saving/useFieldSave.ts'
 import { useStepSave } from '@/kit/saving/useStepSave.ts'
 import { deleteOwnMedias, discard } from '../../structure/modules.ts'
 import { addAreaAtCell, chainOf, gridSizeOf, letterOf, type Cell } from './areas.ts'
@@ -58,10 +59,13 @@ export function useGridAreas(place: Place) {
   /** Its text goes last: should the list not be saved, nothing is lost. */
   async function removeArea(id: string) {
     let removed: GridArea | undefined
-    const is_removed = await change((areas) => {
-      removed = areas.find((area) => area.id === id) ?? removed
-      return by_id.without(id)(areas)
-    })
+    const is_removed = await change(
+      (areas) => {
+        removed = areas.find((area) => area.id === id) ?? removed
+        return by_id.without(id)(areas)
+      },
+      { removes: true },
+    )
     const file = removed && fileOf(removed)
     const text = removed?.source_medias?.[0]?.meta_filename
     if (!is_removed || !text || !isText(file)) return
@@ -70,8 +74,17 @@ export function useGridAreas(place: Place) {
     )
   }
 
+  /** Only while it holds what somebody saw there: by now, a classmate may write in it. */
+  const fill = ({ id, source_medias }: GridArea, fields: Partial<GridArea>) =>
+    change((areas) =>
+      isSame(areas.find((area) => area.id === id)?.source_medias, source_medias)
+        ? by_id.changed(id, fields)(areas)
+        : undefined,
+    )
+
   /** Gives an empty area a text of its own; resolves with its name, or with nothing when there is none. */
-  async function createText(id: string) {
+  async function createText(seen: GridArea) {
+    const { id } = seen
     const publication_path = place.publication.$path
     const { meta_filename } = await telling(() =>
       api.uploadText({
@@ -80,19 +93,15 @@ export function useGridAreas(place: Place) {
         additional_meta: { content_type: 'markdown' },
       }),
     )
-    await change((areas) =>
-      areas.find((area) => area.id === id)?.source_medias?.length
-        ? undefined
-        : by_id.changed(id, { source_medias: [{ meta_filename }] })(areas),
-    )
+    await fill(seen, { source_medias: [{ meta_filename }] })
     const area = areas.value.find((area) => area.id === id)
     if (area?.source_medias?.[0]?.meta_filename === meta_filename) return meta_filename
     // Somebody else was faster, or it couldn't be saved.
     await discard({ publication_path, meta_filenames: [meta_filename] })
   }
 
-  const setPicture = (id: string, source_media: SourceMedia) =>
-    changeArea(id, { source_medias: [source_media], objectFit: 'cover', objectPosition: 'center' })
+  const setPicture = (seen: GridArea, source_media: SourceMedia) =>
+    fill(seen, { source_medias: [source_media], objectFit: 'cover', objectPosition: 'center' })
 
   return {
     ...{ areas, size, fileOf, getAreaType, isBeingSaved },
