@@ -53,7 +53,7 @@ export interface Piece {
 /** A change of a text, or a whole text: what is written, kept and removed in turn. */
 export interface Change {
   ops: Piece[]
-  /** The editor that it comes from. */
+  /** The editor in which it was written, whichever page brings it. */
   by?: string
 }
 type Look = Piece['attributes']
@@ -155,10 +155,13 @@ export function richText<Text extends Delta<Text>>(Delta: DeltaLibrary<Text>) {
   /**
    * Makes a change fit the text after the other one. Of two who write at one place, whoever is in the middle of a word
    * comes first, otherwise always the same: if the first to arrive did, their letters would mix.
+   *
+   * An editor sends one change after the other. Two that cross hold the same words: its page was asleep or had no line, and
+   * another one brought them. The later one is refused, and whoever sent it merges.
    */
   function transform(change: Change, other: Change, side: 'left' | 'right'): Change {
-    const is_other_first =
-      change.by && other.by && change.by !== other.by ? other.by < change.by : side === 'left'
+    if (change.by && change.by === other.by) throw new Error('Another page has brought these words')
+    const is_other_first = change.by && other.by ? other.by < change.by : side === 'left'
     const [mine, theirs] = [new Delta.OpIterator(change.ops), new Delta.OpIterator(other.ops)]
     const moved = new Delta([])
     while (mine.hasNext() || theirs.hasNext()) {

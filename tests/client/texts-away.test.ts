@@ -250,6 +250,31 @@ test('a tablet that slept brings no words again that another page has stored for
   wire.remove()
 })
 
+test('words that arrive after another page has brought them stand once', async () => {
+  const [slow, friend] = [await story.open(story.ana), await edit()]
+  const line = Promise.withResolvers<void>()
+  let is_slow = false
+  await slow.routeWebSocket(/isSharedb/, (socket) => {
+    const server = socket.connectToServer()
+    socket.onMessage(async (message) => {
+      if (is_slow) await line.promise
+      server.send(message)
+    })
+  })
+  await beginToWrite(slow)
+  is_slow = true
+  await slow.keyboard.type(' It is deep.')
+  await slow.evaluate(`Object.defineProperty(document, 'visibilityState', { value: 'hidden' })`)
+  await slow.evaluate(`document.dispatchEvent(new Event('visibilitychange'))`)
+  const page = await slow.context().newPage()
+  await page.goto(here.server.url)
+  await eventually(() => textOn(friend)).toBe('The sea. It is deep.')
+  line.resolve()
+  await slow.keyboard.type(' And wide.')
+  for (const one of [slow, friend]) await eventually(() => textOn(one)).toBe('The sea. It is deep. And wide.')
+  await eventually(stored).toBe('The sea. It is deep. And wide.')
+})
+
 test('who begins to write without a line joins the others later', async () => {
   const wire = await layWire(here.server.url)
   const [away, page] = [await edit(story.ana, wire.url), await edit()]

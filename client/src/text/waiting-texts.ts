@@ -24,28 +24,21 @@ export interface WaitingText {
   stored: string
   /** What the others last had of it, where they lack something. */
   agreed?: Op[]
+  /** The editor in which it was written: what both its page and the next one bring counts once. */
+  source?: string
   writer: ContentPath
 }
 
 const mark = 'waiting text '
-/** Those that this page left, and has not stored since. */
-const kept = new Set<string>()
 
 export function keepText(id: string, text: WaitingText) {
   try {
     localStorage.setItem(mark + id, JSON.stringify(text))
-    kept.add(id)
   } catch (error) {
     console.error('This browser keeps no text:', error)
   }
 }
-export function forgetText(id: string) {
-  localStorage.removeItem(mark + id)
-  kept.delete(id)
-}
-
-/** Another page brings those words to the others, since this one slept. */
-export const isTaken = (id: string) => kept.has(id) && localStorage.getItem(mark + id) === null
+export const forgetText = (id: string) => localStorage.removeItem(mark + id)
 
 /** Each goes on in an editor of its own, which nobody sees, and which keeps it again should this page go, too. */
 export async function storeWaitingTexts() {

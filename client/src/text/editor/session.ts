@@ -5,6 +5,7 @@ import type { KnownFolder } from '#common/notices.ts'
 import type { ContentPath } from '#common/records.ts'
 import { sharedTextId } from '#common/shared-texts.ts'
 import { api, http } from '@/core/api.ts'
+import { getRandomString } from '@/core/values/strings.ts'
 import { wait } from '@/core/values/wait.ts'
 import { readNow } from '@/kit/saving/change-meta.ts'
 import type { SaveFormat } from '../stored-markup.ts'
@@ -21,6 +22,8 @@ export interface SessionOptions {
   stored: string
   /** What a former page had in common with the others before it wrote what they lack. */
   agreed?: Op[]
+  /** The editor of that page. */
+  source?: string
   path?: ContentPath
   /** The folder that is meant there, where another page has read it. */
   known?: KnownFolder
@@ -45,7 +48,7 @@ export interface SessionOptions {
 
 /** One text while it is edited here: its editor, its saves, and what others write in it meanwhile. */
 export function createSession(host: HTMLElement, options: SessionOptions) {
-  const { path, field } = options
+  const { path, field, source = getRandomString(8) } = options
   const editor = createEditor(host, { ...options, onMarkup: () => saver?.saveSoon() })
   const { quill } = editor
   editor.load(options.text)
@@ -59,6 +62,7 @@ export function createSession(host: HTMLElement, options: SessionOptions) {
       : new TextSaver({
           ...options,
           path,
+          source,
           write: editor.write,
           newer: () => shared?.newer && editor.writeAs(shared.newer),
           endWord,
@@ -84,11 +88,11 @@ export function createSession(host: HTMLElement, options: SessionOptions) {
   const shared: SharedText | undefined =
     options.is_collaborative && idNow()
       ? new SharedText(quill, {
+          source,
           id: idNow,
           open: (id, by_requests) => api.openSharedText(id, by_requests, saver?.pathNow.lost()),
           login: () => http.authorization(),
           isOnline: () => api.connected,
-          isTaken: () => saver?.is_taken ?? false,
           known: () => (hasOwnWords() ? editor.read(saver?.known ?? known) : quill.getContents()),
           readStored,
           onChange: () => saver?.saveSoon(),

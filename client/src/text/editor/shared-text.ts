@@ -6,7 +6,6 @@ import { closings, richText, shared_texts, store_now, type Change } from '#commo
 import { refusals_of_token } from '@/core/api/login.ts'
 import { hub } from '@/core/hub.ts'
 import { wait } from '@/core/values/wait.ts'
-import { getRandomString } from '@/core/values/strings.ts'
 import { changeBetween, hasAll, mergeTexts } from './merge-texts.ts'
 
 const type = richText(Delta)
@@ -16,6 +15,8 @@ types.register(type)
 export const LOAD = 'load' as EmitterSource
 
 interface Options {
+  /** Marks what is written here, also when another page brings it. */
+  source: string
   /** It changes when the text goes elsewhere with its folder. */
   id: () => string
   open: (id: string, by_requests: boolean) => WebSocket
@@ -23,8 +24,6 @@ interface Options {
   login: () => string
   /** Whether the page hears from the server: without, a web socket that fails says nothing of the network. */
   isOnline: () => boolean
-  /** Whether another page brings the words to the others that still wait here: sent from here, too, they would double. */
-  isTaken: () => boolean
   /** The text that was last known to be stored, from which all have started. */
   known: () => Delta
   /** The text as it is stored now; nothing when that is the known one. Who asks hears of a move of its folder. */
@@ -89,12 +88,12 @@ export class SharedText {
   private started?: { resolve: () => void; reject: (reason: unknown) => void }
   private readonly quill: Quill
   private readonly options: Options
-  /** Marks what is typed here. */
-  private readonly source = getRandomString(8)
+  private readonly source: string
 
   constructor(quill: Quill, options: Options) {
     this.quill = quill
     this.options = options
+    this.source = options.source
     quill.on('text-change', this.send)
     // what others wrote has waited for the end of the word
     quill.on(Quill.events.COMPOSITION_END, this.takeInSoon)
@@ -126,7 +125,7 @@ export class SharedText {
   /** Whether all that others wrote is here, and what was typed here is with them. */
   get is_current() {
     this.takeIn()
-    return Boolean(this.doc?.subscribed && !this.doc.hasWritePending() && !this.held.length())
+    return Boolean(this.doc?.subscribed && !this.agreed && !this.held.length())
   }
 
   /** The text with what others wrote while somebody composes a word here: their words wait for its end. */
@@ -191,7 +190,6 @@ export class SharedText {
 
   private connect = () => {
     if (this.is_over) return
-    if (this.options.isTaken()) this.leave()
     this.id = this.options.id()
     if (this.link) moveTo(this.id, this.link)
     const login = this.options.login()
@@ -324,7 +322,8 @@ export class SharedText {
   }
 
   private receive({ ops, by = '' }: Change) {
-    if (!this.held.length()) this.held_by = by
+    // another page may bring more from here; it is no part of what is typed now
+    if (!this.held.length()) this.held_by = by === this.source ? '' : by
     this.held = this.held.compose(new Delta(ops as Op[]))
     if (this.doc?.subscribed) this.takeIn()
     else this.takeInSoon()

@@ -12,11 +12,11 @@ import { saveBeforeReload } from '@/core/page/late.ts'
 import { tellFailure } from '@/core/telling/tell-failure.ts'
 import { wait } from '@/core/values/wait.ts'
 import { changeMeta } from '@/kit/saving/change-meta.ts'
-import { forgetText, isTaken, keepText, type WaitingText } from '../waiting-texts.ts'
+import { forgetText, keepText, type WaitingText } from '../waiting-texts.ts'
 
 interface Options extends Pick<
   WaitingText,
-  'path' | 'known' | 'field' | 'formats' | 'save_format' | 'is_collaborative'
+  'path' | 'known' | 'field' | 'formats' | 'save_format' | 'is_collaborative' | 'source'
 > {
   /** The text as it stands in the editor. */
   write: () => string
@@ -115,10 +115,6 @@ export class TextSaver {
   /** Whether something was done here since the last save, or that one has failed. */
   get is_behind() {
     return this.saveSoon.isPending.value || this.status.value === 'saving' || this.failures > 0
-  }
-
-  get is_taken() {
-    return isTaken(this.id)
   }
 
   /** Nobody stores the words of somebody else. Visitors may log in, and whose login has ended goes on as a visitor. */
@@ -236,11 +232,11 @@ export class TextSaver {
 
   /** Leaves what isn't stored to the next page on which its writer is there. */
   private keep() {
-    const { field, formats, save_format, is_collaborative } = this.options
+    const { field, formats, save_format, is_collaborative, source } = this.options
     const { path, known: stored, writer } = this
     const [text, agreed] = [this.options.write(), this.options.agreed()]
     const now = { path, known: this.pathNow.lost() ?? api.knownFolder(path), text, stored, agreed, writer }
-    keepText(this.id, { ...now, field, formats, save_format, is_collaborative })
+    keepText(this.id, { ...now, field, formats, save_format, is_collaborative, source })
   }
 
   /** The page goes, or is hidden: tablets end hidden ones without a word. */
