@@ -34,7 +34,6 @@ export interface ProbedStream {
   color_space?: string
   color_transfer?: string
   disposition?: { attached_pic?: number }
-  tags?: Record<string, string>
   side_data_list?: { rotation?: number }[]
 }
 
@@ -46,8 +45,8 @@ export interface Probe {
 /** A playlist uploaded as a video could make the transcoder read any file of the machine: only real media open. */
 const MEDIA_FORMATS = 'mov,matroska,avi,flv,asf,wav,mp3,ogg,flac,aac,ac3,amr,aiff,caf,mpegts,mpeg'
 
-/** All others stay in the file: they may be megabytes, and go to everybody who sees its folder. */
-const TAGS = 'stream_tags=language:format_tags=location,com.apple.quicktime.location.ISO6709'
+/** All others stay in the file: they may be megabytes, even the name of a language, and go to everybody who sees its folder. */
+const TAGS = 'stream_tags=:format_tags=location,com.apple.quicktime.location.ISO6709'
 
 const COMMON_OPTIONS = '-hide_banner -loglevel error -nostdin -nostats -progress pipe:1 -y'.split(' ')
 const KEPT_OUTPUT = 64 * 1024

@@ -177,7 +177,10 @@ test.runIf(availableParallelism() > 2)(
 
 test('what a film says of itself does not weigh on those who see its folder', async () => {
   const words = 'a'.repeat(200_000)
-  await writeFile(at('words.txt'), `;FFMETADATA1\nlocation=${words}\n[STREAM]\nwords=${words}\n`)
+  await writeFile(
+    at('words.txt'),
+    `;FFMETADATA1\nlocation=${words}\n[STREAM]\nwords=${words}\nlanguage=${words}\n`,
+  )
   const tags = ['-i', at('words.txt'), '-map', '0', '-map_metadata', '1', '-map_metadata:s:0', '1:s:0']
   await film(at('words.mkv'), ...picture(), ...tags)
   expect(JSON.stringify(await getVideoMetaData({ path: at('words.mkv') })).length).toBeLessThan(5000)
