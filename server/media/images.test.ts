@@ -9,6 +9,7 @@ import sharp from 'sharp'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { codeOf } from '#common/errors.ts'
 import { runtime } from '../runtime.ts'
+import { workFor } from '../store/disk/queues.ts'
 import { makeTestContent } from '../store/testing/content.ts'
 import { endingWith } from './aside.ts'
 import { placeIn } from './formats/gps.ts'
@@ -339,4 +340,29 @@ test('so does a small one that has its colours in tables, from the start', { tim
   // a phone's photo for bright screens
   expect(await timesBegun(new URL('./formats/bright-tables.jpg', import.meta.url).pathname, 50)).toBe(2)
   expect(await timesBegun(at('lying.jpg'), 50)).toBe(1)
+})
+
+test.each([
+  { what: 'photos', height: 8192, other: () => at('lying.jpg') },
+  { what: 'pictures that take much memory', height: 9000, other: () => phonePhoto },
+])('whoever sends $what, each slow, leaves a place to others', async ({ height, other }) => {
+  // a small file that keeps a processor busy for seconds
+  const start = await readFile(new URL('./formats/slow-photo.jpg', import.meta.url))
+  start.writeUInt16BE(height, 163)
+  await writeFile(at('slow.jpg'), Buffer.concat([start, Buffer.alloc(6_300_000, start.subarray(-6))]))
+  await checkImage(at('slow.jpg'))
+
+  const take = (person: string, full_path: string, place = 0) =>
+    workFor(['school', person], () =>
+      makeImageFromPath({ full_path, new_path: at(`${person}-${place}`), resolution: 50 }),
+    )
+  const end = new AbortController()
+  const ended = vi.fn()
+  const all = Array.from({ length: availableParallelism() + 1 }, (_, place) =>
+    endingWith(end.signal, () => take('ben', at('slow.jpg'), place)).finally(ended),
+  )
+  await take('mia', other())
+  expect(ended).not.toHaveBeenCalled()
+  end.abort()
+  await Promise.allSettled(all)
 })

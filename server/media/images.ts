@@ -25,10 +25,10 @@ const FEW_BY_LINE = 70_000_000
 const FEW_AT_ONCE = 6_000_000
 
 const cores = availableParallelism()
-/** Keeps the machine responsive: each job fills one core. A teacher who brings a class's photos may have them all. */
-const lightJob = limited(cores, cores)
+/** Each job fills one core: a teacher who brings a class's photos may have them all, and one place more is for others. */
+const lightJob = limited(cores + 1)
 /** Most of the others take a second or two. */
-const heavyJob = limited(2, 2)
+const heavyJob = limited(3)
 const heaviestJob = limited(1)
 /** A look takes a moment. Whoever sends a file that is made to take minutes waits for it before their next one. */
 const lookJob = limited(2)
