@@ -32,13 +32,14 @@ it('of thousands of lines on which nobody waits, the oldest end of whoever has m
 })
 
 it('of web sockets that read nothing, the oldest end of a household that has too much', () => {
+  allowed.unread = 5_000_000
   const clients: object[] = []
   const engine = Object.assign(new EventEmitter(), { clients, use: () => {} })
   lookAfterLines(engine as never)
   const sockets = [2, 1, 1, 1, 1].map((address, n) => {
-    const socket = { bufferedAmount: n > 2 ? 14e7 : 0, terminate: vi.fn() }
+    const socket = { bufferedAmount: n > 2 ? 14e5 : 0, terminate: vi.fn() }
     // what comes next waits behind it
-    const writeBuffer = n < 2 ? [{ data: { length: 14e7 } }] : []
+    const writeBuffer = n < 2 ? [{ data: { length: 14e5 } }] : []
     const transport = { name: 'websocket', writable: n === 2, socket }
     const request = { headers: {}, socket: { remoteAddress: `203.0.113.${address}` } }
     const line = Object.assign(new EventEmitter(), { transport, request, writeBuffer, close: () => {} })

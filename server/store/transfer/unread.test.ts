@@ -10,10 +10,24 @@ import compression from 'compression'
 import express from 'express'
 import { afterAll, expect, test } from 'vitest'
 import { runtime } from '../../runtime.ts'
-import { allowed, dropExcess, forgetUnread } from './unread.ts'
+import { allowed, dropExcess, forgetUnread, unread } from './unread.ts'
 
 const looking = setInterval(dropExcess, 20)
 afterAll(() => clearInterval(looking))
+
+test('nobody is sent away while a whole school waits for one long text, which is in memory once', () => {
+  allowed.unread = 1_000_000_000
+  let sent_away = 0
+  const windows = Array.from({ length: 500 }, () => ({
+    household: '80.1.2.3',
+    length: () => 4_000_000,
+    drop: () => sent_away++,
+  }))
+  for (const one of windows) unread.add(one)
+  dropExcess()
+  expect(sent_away).toBe(0)
+  for (const one of windows) unread.delete(one)
+})
 
 test.each(['identity', 'gzip'])('answers that nobody reads fill no memory (%s)', async (packing) => {
   allowed.unread = 50_000_000
