@@ -516,6 +516,21 @@ it('tells windows that read by requests of a long text, unless too much waits fo
   await lost
 })
 
+it('lets whoever has a slow line come back instead of waiting behind ever more long texts', async () => {
+  const { client } = await connect()
+  await join(client, { room: project })
+  const lost = new Promise((resolve) => client.on('disconnect', resolve))
+  const { engine } = client.io as unknown as { engine: { transport: { ws: WebSocket } } }
+  engine.transport.ws.pause()
+  const changed_data = { title: 'x'.repeat(4_000_000) }
+  for (let n = 0; n < 20; n++) {
+    notices.emit('folderUpdated', project, { path_to_folder: project, changed_data })
+    await new Promise(setImmediate)
+  }
+  engine.transport.ws.resume()
+  await lost
+})
+
 const things = (count: number) => `[${Array.from({ length: count }, () => '{}').join()}]`
 
 it.each<[string, (socket: WebSocket) => unknown]>([

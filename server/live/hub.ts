@@ -11,6 +11,7 @@ import type {
 } from '#common/notices.ts'
 import { isWithin, parentPath, ROOT } from '#common/paths.ts'
 import type { ContentPath } from '#common/records.ts'
+import { longest_body } from '#common/shared-texts.ts'
 import { inBackground } from '../log/background.ts'
 import { dev } from '../log/dev-log.ts'
 import { notices } from '../notices.ts'
@@ -27,7 +28,7 @@ import { getPathToType } from '../store/paths.ts'
 import { binName } from '../store/schema.ts'
 import { onEndedRights } from './changed-rights.ts'
 import { lastChangeOf, noteChange } from './last-changes.ts'
-import { lookAfterLines, unsentOn } from './lines.ts'
+import { endLine, lookAfterLines, socketOf, unsentOn } from './lines.ts'
 import { createSession, isSession, sessionOfWindow } from './sessions.ts'
 import { lastTold, remember } from './task-notices.ts'
 import * as users from './users.ts'
@@ -357,17 +358,20 @@ const most_by_requests = 50_000_000
 const few_by_requests = 100_000
 
 function tellAll(hub: Hub, windows: Window[], name: keyof (RoomNotices & PresenceNotices), notice: unknown) {
-  const polled = windows.filter(({ conn }) => conn.transport.name === 'polling')
-  if (polled.length > 0) {
-    const { length } = JSON.stringify(notice)
-    const most = Math.max(few_by_requests, most_by_requests / hub.engine.clientsCount)
-    const full = new Set(polled.filter(({ conn }) => unsentOn(conn) + length > most))
-    // they come back, and read all that as they read everything
-    for (const { conn } of full) conn.close(true)
-    windows = windows.filter((window) => !full.has(window))
+  const isPolled = ({ conn }: Window) => conn.transport.name === 'polling'
+  const { length } = windows.some(isPolled) ? JSON.stringify(notice) : ''
+  const by_requests = Math.max(few_by_requests, most_by_requests / hub.engine.clientsCount)
+  const isFull = (window: Window) => {
+    const waiting = unsentOn(window.conn) + (socketOf(window.conn)?.bufferedAmount ?? 0)
+    // behind several of the longest texts, whoever has a slow line would hear nothing else for minutes
+    return isPolled(window) ? waiting + length > by_requests : waiting > longest_body
   }
+  const full = new Set(windows.filter(isFull))
+  // they come back, and read all that as they read everything
+  for (const { conn } of full) endLine(conn)
+  const others = windows.filter((window) => !full.has(window))
   // what is sent to nobody would reach everybody
-  if (windows.length > 0) hub.to(windows.map(({ id }) => id)).emit(name, notice as never)
+  if (others.length > 0) hub.to(others.map(({ id }) => id)).emit(name, notice as never)
 }
 
 /** Takes everybody, or some windows, out of the rooms of a folder, and of those in it, that they may no longer hear. */
