@@ -18,6 +18,8 @@ test('of thousands of files, nothing is read while their list waits for others',
   )
   const list = answerTo('10.0.0.3', () => entriesOf(many!))
   expect(await answerTo('10.0.0.3', () => entriesOf(few!))).toEqual([])
+  // whoever waits for nobody has all of them by then
+  for (let n = 0; n < 3; n++) expect(await entriesOf(many!)).toHaveLength(6000)
   writeFileSync(path.join(many!, 'saved meanwhile'), '')
   end.resolve()
   expect((await list).map(({ name }) => name)).toContain('saved meanwhile')
