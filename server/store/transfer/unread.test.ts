@@ -1,14 +1,17 @@
 import { randomBytes } from 'node:crypto'
 import { once } from 'node:events'
+import { createServer } from 'node:https'
 import { connect, type AddressInfo, type Socket } from 'node:net'
 import { Readable } from 'node:stream'
 import { buffer } from 'node:stream/consumers'
 import { setImmediate as nextRound } from 'node:timers/promises'
+import { connect as connectSafely } from 'node:tls'
 import { setFlagsFromString } from 'node:v8'
 import { runInNewContext } from 'node:vm'
 import compression from 'compression'
 import express from 'express'
-import { afterAll, expect, test } from 'vitest'
+import { generate } from 'selfsigned'
+import { afterAll, expect, test, vi } from 'vitest'
 import { runtime } from '../../runtime.ts'
 import { allowed, dropExcess, forgetUnread, unread } from './unread.ts'
 
@@ -27,6 +30,26 @@ test('nobody is sent away while a whole school waits for one long text, which is
   dropExcess()
   expect(sent_away).toBe(0)
   for (const one of windows) unread.delete(one)
+})
+
+test('one text that all wait for fills no memory either, where each line encrypts its own', async () => {
+  const { private: key, cert } = await generate(undefined, { keyType: 'ec' })
+  const text = Buffer.alloc(10_000_000)
+  allowed.unread = process.memoryUsage.rss() / 2 + 75_000_000
+  const app = express().use(forgetUnread)
+  const ended = vi.fn()
+  app.get('/', (_req, res) => void res.once('close', ended).send(text))
+  const server = createServer({ key, cert }, app).listen(0)
+  await once(server, 'listening')
+  const { port } = server.address() as AddressInfo
+  const silent = Array.from({ length: 50 }, () => {
+    const socket = connectSafely({ port, rejectUnauthorized: false }).on('error', () => {})
+    socket.write('GET / HTTP/1.1\r\nHost: x\r\n\r\n')
+    return socket.pause()
+  })
+  await expect.poll(() => ended.mock.calls.length).toBeGreaterThan(0)
+  for (const socket of silent) socket.destroy()
+  server.close()
 })
 
 test.each(['identity', 'gzip'])('answers that nobody reads fill no memory (%s)', async (packing) => {

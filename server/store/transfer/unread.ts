@@ -34,9 +34,9 @@ const lengthOf = (some: Iterable<Unread>) => {
 export function dropExcess() {
   let size = lengthOf(unread)
   if (size <= allowed.unread) return
-  // hundreds of windows may wait for the same text, which is there only once
-  const { heapUsed, arrayBuffers } = process.memoryUsage()
-  if (heapUsed + arrayBuffers <= allowed.unread) return
+  // one text that hundreds of windows wait for is there once, but over encrypted lines once for each: only the size of the
+  // whole program tells, which has as much for itself
+  if (process.memoryUsage.rss() <= 2 * allowed.unread) return
   const long = [...unread].filter((one) => one.length() > little)
   const households = [...Map.groupBy(long, ({ household }) => household).values()]
   const [greediest = []] = households.sort((one, other) => lengthOf(other) - lengthOf(one))
