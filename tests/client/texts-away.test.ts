@@ -151,6 +151,42 @@ test('who writes in a project that moves by mistake and comes back at once goes 
   await eventually(() => stored(task)).toBe('The sea. It is deep.')
 })
 
+test('whoever is at work in a project that moves sees what all do there, and goes along when it is done', async () => {
+  await here.admin.post('spaces/_create', { title: 'later', requested_slug: 'later', $status: 'public' })
+  const project = await here.makeProject()
+  await addTask(here, project)
+  const page = await writeNote(here, project)
+  const add = (place: string, title: string) =>
+    here.admin.upload(`${place}/notes_todo/tasks/_upload`, `${title}.txt`, '', { title, state: 'todo' })
+  const task = (name: string) => page.getByRole('checkbox', { name })
+  const expectTicked = async (...names: string[]) => {
+    for (const name of names) await expect.poll(() => task(name).isChecked()).toBe(true)
+  }
+  await add(project, 'Water')
+  await task('Water').waitFor()
+
+  const move = { path_to_destination_type: 'spaces/later/projects', remove_source: true }
+  const { body } = await here.admin.post(`${project}/_copy`, move)
+  await page.getByText('This project has moved to another space. Just go on').waitFor()
+  await task('Water').click()
+  const title = page.getByPlaceholder('Title')
+  await title.fill('Rake')
+  await title.press('Enter')
+  await task('Rake').click()
+  await add(body.copy_folder_path, 'Dig')
+  await task('Dig').waitFor()
+  await expectTicked('Water', 'Rake')
+
+  await title.fill('Sow')
+  await page.getByRole('button', { name: 'Save' }).click()
+  await page.getByRole('toolbar').waitFor({ state: 'detached' })
+  expect(page.url()).toContain('+class')
+  await title.press('Enter')
+  await page.waitForURL('**/+later/**')
+  await task('Sow').waitFor()
+  await expectTicked('Water', 'Rake')
+})
+
 test('words of a screen that was left go along with their project, and to nobody who writes at its old address', async () => {
   const wire = await layWire(here.server.url)
   for (const space of ['here', 'there'])

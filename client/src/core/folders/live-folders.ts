@@ -3,7 +3,8 @@ import { codeOf, type ErrorCode } from '#common/errors.ts'
 import { folderAbove, isWithin, listsAbove } from '#common/paths.ts'
 import type { ContentPath, FolderRecord } from '#common/records.ts'
 import { api } from '../api.ts'
-import { onHub } from '../hub.ts'
+import { hub, onHub } from '../hub.ts'
+import { followPath } from './follow-path.ts'
 
 type Path = MaybeRefOrGetter<ContentPath | undefined>
 
@@ -31,6 +32,24 @@ export function useLivePublication(path: Path) {
   }
 }
 
+/** Hears what happens in a folder, also where that moves: whoever is at work in it goes along only later. */
+function stayWith(path: ContentPath) {
+  const pathNow = followPath(path)
+  const rooms = new Set<ContentPath>()
+  function follow() {
+    const room = pathNow()
+    if (!rooms.has(room)) api.join({ room })
+    rooms.add(room)
+  }
+  follow()
+  const events = ['folder.removed', 'folder.left'] as const
+  for (const event of events) hub.on(event, follow)
+  return () => {
+    for (const event of events) hub.off(event, follow)
+    for (const room of rooms) api.leave({ room })
+  }
+}
+
 function useLive<Found extends object>(path: Path, read: (path: ContentPath) => Promise<Found>) {
   const found = shallowRef<Found>()
   const failure = ref<ErrorCode>()
@@ -48,8 +67,7 @@ function useLive<Found extends object>(path: Path, read: (path: ContentPath) => 
         is_loading.value = Boolean(now)
       }
       if (!now) return
-      api.join({ room: now })
-      onCleanup(() => api.leave({ room: now }))
+      onCleanup(stayWith(now))
       try {
         const answer = await read(now)
         if (left) return

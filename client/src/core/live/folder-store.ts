@@ -3,7 +3,7 @@ import { changedList } from '#common/list-changes.ts'
 import { personal_fields, type ChangeNotices, type KnownFolder, type Moved } from '#common/notices.ts'
 import type { ContentPath, Fields, FileRecord, FolderRecord } from '#common/records.ts'
 import { codeOf, type ErrorCode, type ErrorRecord } from '#common/errors.ts'
-import { folderAbove, isWithin, parentPath, ROOT } from '#common/paths.ts'
+import { folderAbove, isWithin, lastSegment, movedAlong, parentPath, ROOT } from '#common/paths.ts'
 import type { Patience } from '../api/http.ts'
 import type { Hub } from '../hub.ts'
 import { explain } from '../telling/explain.ts'
@@ -67,8 +67,11 @@ export function createFolderStore({
    * be sent after its screen has closed.
    */
   const known = new Map<ContentPath, number>()
-  /** Those that have moved, and the lists in them, until others are read there: what happens there now is about those. */
-  const left = new Set<ContentPath>()
+  /**
+   * Those that have moved, and the lists in them, with where they are by now. What happens at their former place is about
+   * others, until these are read there.
+   */
+  const left = new Map<ContentPath, ContentPath>()
 
   const keyOf = (path: ContentPath) => normalizeRoomPath(path) || ROOT
   const folderAt = (key: ContentPath) => (Array.isArray(store[key]) ? undefined : store[key]) as FolderRecord
@@ -165,7 +168,7 @@ export function createFolderStore({
   const isKnown = ({ path, heard }: KnownFolder) => known.get(path) === heard
 
   function forgetWithin(folder: ContentPath) {
-    for (const key of left) if (isWithin(key, folder)) left.delete(key)
+    for (const key of left.keys()) if (isWithin(key, folder)) left.delete(key)
     // who follows something asks for the innermost: it may have left a folder around it that is still there
     for (const [path, heard] of knownFromTheInsideOut())
       if (isWithin(path, folder)) {
@@ -194,11 +197,12 @@ export function createFolderStore({
     if (room in store) refresh(room).catch(() => {})
   })
 
-  /** Applies a change to what is held there, and again to an answer that is under way. */
-  function apply(key: ContentPath, change: () => void) {
+  /** Applies a change at a path to what is `held` of it, here or where it was, and again to an answer under way. */
+  function apply(key: ContentPath, change: (held: ContentPath) => void) {
+    for (const [former, now] of left) if (now === key) change(former)
     if (left.has(key)) return
-    change()
-    fetches.get(key)?.meanwhile.push(change)
+    change(key)
+    fetches.get(key)?.meanwhile.push(() => change(key))
   }
 
   /** Whether the notice of an own change was faster than its answer: others may have changed the same since. */
@@ -206,18 +210,18 @@ export function createFolderStore({
     isJoined(room) && (shown as string) >= (changed.$date_modified as string)
 
   function fileKept({ path_to_folder, meta }: { path_to_folder: ContentPath; meta: FileRecord }) {
-    const key = keyOf(path_to_folder)
-    apply(key, () => {
-      const folder = folderAt(key)
+    apply(keyOf(path_to_folder), (held) => {
+      const folder = folderAt(held)
       if (folder) upsert((folder.$files ??= []), meta)
     })
   }
 
   function filesRemoved({ paths_to_meta }: { paths_to_meta: ContentPath[] }) {
-    const key = parentPath(paths_to_meta[0] ?? '')
-    apply(key, () => {
-      const folder = folderAt(key)
-      if (folder?.$files) folder.$files = folder.$files.filter(({ $path }) => !paths_to_meta.includes($path))
+    const names = paths_to_meta.map(lastSegment)
+    apply(parentPath(paths_to_meta[0] ?? ''), (held) => {
+      const folder = folderAt(held)
+      if (folder?.$files)
+        folder.$files = folder.$files.filter(({ $path }) => !names.includes(lastSegment($path)))
     })
   }
 
@@ -240,7 +244,8 @@ export function createFolderStore({
     // who has just followed it here may have heard more than this page has read
     const until = in_it.length ? Math.max(...in_it) : undefined
     if (moved_to) {
-      for (const key of [...known.keys(), ...Object.keys(store)]) if (isWithin(key, path)) left.add(key)
+      for (const key of [...known.keys(), ...Object.keys(store)]) if (isWithin(key, path)) left.set(key, key)
+      for (const [key, now] of left) if (isWithin(now, path)) left.set(key, movedAlong(now, path, moved_to))
       // told first, it would take along who is still in another one there, and what is sent to it would reach that
       if (moved_to in store) await know({ path: moved_to, heard: moved.heard })
       else {
@@ -292,9 +297,9 @@ export function createFolderStore({
   async function folderRemoved({ path_to_folder }: ChangeNotices['folderRemoved']) {
     const key = keyOf(path_to_folder)
     const type = parentPath(key)
-    apply(type, () => {
-      const list = listAt(type)
-      const place = list?.findIndex(({ $path }) => $path === key) ?? -1
+    apply(type, (held) => {
+      const list = listAt(held)
+      const place = list?.findIndex(isNamed(key)) ?? -1
       if (place !== -1) list!.splice(place, 1)
     })
     const held = [...Object.keys(store), ...known.keys(), ...fetches.keys()]
@@ -360,9 +365,8 @@ export function createFolderStore({
     drop,
 
     folderCreated({ path_to_type, meta }: ChangeNotices['folderCreated']) {
-      const key = keyOf(path_to_type)
-      apply(key, () => {
-        const list = listAt(key)
+      apply(keyOf(path_to_type), (held) => {
+        const list = listAt(held)
         if (list) upsert(list, meta)
       })
       hub.emit('folder.changed', { path: meta.$path })
@@ -380,13 +384,8 @@ export function createFolderStore({
         const is_heard = is_answer && folder && hasHeard(room, folder, changed_data)
         Object.assign(folder ?? {}, is_heard ? Object.fromEntries(personal) : changed_data)
       }
-      apply(key, () => change(key, folderAt(key)))
-      apply(type, () =>
-        change(
-          type,
-          listAt(type)?.find(({ $path }) => $path === key),
-        ),
-      )
+      apply(key, (held) => change(key, folderAt(held)))
+      apply(type, (held) => change(type, listAt(held)?.find(isNamed(key))))
       hub.emit('folder.changed', { path: key })
     },
 
@@ -413,8 +412,8 @@ export function createFolderStore({
       is_answer = false,
     }: Omit<ChangeNotices['fileUpdated'], 'path_to_folder'> & { is_answer?: boolean }) {
       const key = parentPath(path_to_meta)
-      apply(key, () => {
-        const file = folderAt(key)?.$files?.find(({ $path }) => $path === path_to_meta)
+      apply(key, (held) => {
+        const file = folderAt(held)?.$files?.find(isNamed(path_to_meta))
         if (!file) return
         if (is_answer && hasHeard(key, file, changed_data)) return
         if (changed_list)
@@ -427,6 +426,12 @@ export function createFolderStore({
       filesRemoved({ paths_to_meta: [path_to_meta] }),
     filesRemoved,
   }
+}
+
+/** In one folder or list, wherever that is by now. */
+const isNamed = (path: ContentPath) => {
+  const name = lastSegment(path)
+  return ({ $path }: { $path: ContentPath }) => lastSegment($path) === name
 }
 
 /** What the answer said of a move, which was told then: screens go along. */
