@@ -1,9 +1,11 @@
+import { constants } from 'node:crypto'
 import type { LookupOptions } from 'node:dns'
 import { lookup } from 'node:dns/promises'
 import http, { type IncomingMessage } from 'node:http'
 import https from 'node:https'
 import { connect, isIP, Socket, type LookupFunction } from 'node:net'
 import type { Readable } from 'node:stream'
+import { DEFAULT_CIPHERS } from 'node:tls'
 import { createBrotliDecompress, createGunzip } from 'node:zlib'
 import { CodedError } from '#common/errors.ts'
 import { threads } from '../disk/aside.ts'
@@ -61,6 +63,12 @@ interface Answer {
   body: Readable
 }
 
+/**
+ * What browsers refuse, too: keys of ten thousand bits, each of which keeps everybody waiting for a second, and greetings on
+ * and on over one line.
+ */
+const safely = { ciphers: `${DEFAULT_CIPHERS}:!DHE`, secureOptions: constants.SSL_OP_NO_RENEGOTIATION }
+
 const redirections = [301, 302, 303, 307, 308]
 
 /**
@@ -93,7 +101,7 @@ function ask(url: URL, signal: AbortSignal, for_network: boolean) {
     const { get } = url.protocol === 'https:' ? https : http
     // a connection that is kept was judged for somebody else
     const lookup = lookupFor(port, for_network, signal)
-    get(url, { agent: false, headers, signal, lookup }, resolve)
+    get(url, { ...safely, agent: false, headers, signal, lookup }, resolve)
       .on('error', reject)
       // nothing else tells of a server that goes on in another protocol, and whoever waits would keep a place for ever
       .once('close', () => reject(new Error('No answer')))

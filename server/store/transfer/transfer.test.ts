@@ -2,17 +2,21 @@ import { once } from 'node:events'
 import type { StatsFs } from 'node:fs'
 import disk, { mkdir, readdir, readFile, writeFile } from 'node:fs/promises'
 import { createServer, request, type RequestListener, type Server } from 'node:http'
+import https from 'node:https'
 import type { AddressInfo } from 'node:net'
 import path from 'node:path'
 import { json } from 'node:stream/consumers'
 import { setTimeout as pause } from 'node:timers/promises'
+import { setDefaultCACertificates, type TLSSocket } from 'node:tls'
 import { gzipSync } from 'node:zlib'
+import { generate } from 'selfsigned'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { codeOf } from '#common/errors.ts'
 import { runtime } from '../../runtime.ts'
 import { makeTestContent } from '../testing/content.ts'
 import { downloadFileFromUrl } from './download.ts'
 import { inner } from './network.ts'
+import { askOutside } from './outside.ts'
 import { handleForm } from './upload-form.ts'
 import { createZIPFromFolder, getZipFolderFilename, getZipFolderTypeFilename } from './zip.ts'
 
@@ -198,6 +202,26 @@ test('whoever leaves before their whole form was read keeps nobody waiting who s
   await fetch(url, { method: 'POST', body: form }).catch(() => {})
   await vi.waitUntil(() => outcome)
   expect(outcome).toBe('upload_aborted')
+})
+
+const long_keys = { ciphers: 'DHE-RSA-AES128-GCM-SHA256', dhparam: 'auto' }
+
+test.each([
+  { what: 'as browsers know it', end: 'answered' },
+  { what: 'with long keys of its own', options: long_keys, end: 'handshake failure' },
+  { what: 'and greets anew', greets_anew: true, end: 'handshake failure' },
+])('a site that encrypts $what: $end', async ({ options, greets_anew, end }) => {
+  vi.spyOn(inner, 'check').mockReturnValue(false)
+  const { private: key, cert } = await generate([{ name: 'commonName', value: 'localhost' }])
+  setDefaultCACertificates([cert])
+  server = https.createServer({ key, cert, maxVersion: 'TLSv1.2', ...options }, ({ socket }, res) => {
+    if (greets_anew) (socket as TLSSocket).renegotiate({}, () => res.end())
+    else res.end()
+  })
+  await once(server.listen(0), 'listening')
+  const address = `https://localhost:${(server.address() as AddressInfo).port}`
+  const asked = askOutside(address, { signal: AbortSignal.timeout(60_000), for_network: true })
+  expect(await asked.then(() => 'answered', String)).toContain(end)
 })
 
 test('a download is named by its address and stops at its limits', async () => {
