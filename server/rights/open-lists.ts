@@ -1,4 +1,4 @@
-import { isAccount, parentPath, ROOT } from '#common/paths.ts'
+import { isAccount, isWithin, parentPath, ROOT } from '#common/paths.ts'
 import type { ContentPath, Fields } from '#common/records.ts'
 import { readFolderMeta } from '../store/folders/read.ts'
 import { admits, demandRight, may, policyOf } from './allow.ts'
@@ -8,8 +8,8 @@ import { demandSignupPassword } from './instance-passwords.ts'
 import { Refusal } from './refusal.ts'
 
 /**
- * In bytes: the lists of people and topics are open to strangers, and every page loads them. A large school signs up in a
- * morning, and then one person a minute. People read of the pause, too.
+ * In bytes: strangers may add people and topics, and whoever makes spaces may add typefaces, and every page loads these lists.
+ * A large school signs up in a morning, and then one person a minute. People read of the pause, too.
  */
 const additions = allowance({ free: 1_000_000, pause: 60 })
 /** What each person adds besides, a name or an invitation, whatever somebody else at their address takes. */
@@ -19,28 +19,30 @@ const bare = 500
 
 const lengthOf = (value: unknown) => Buffer.byteLength(JSON.stringify(value ?? ''))
 
-/** Lets somebody add an account or a topic, however it comes about. To be asked before the work begins. */
+/** Lets somebody add a folder, however it comes about. To be asked before the work begins. */
 export async function demandAddition(path_to_type: ContentPath, fields: Fields, caller: Caller) {
   if (policyOf(path_to_type) === 'everyone') await demandSignupPassword(fields.signup_password, caller)
   await demandRoom(path_to_type, fields, caller)
 }
 
-/** Lets somebody make such a list longer by new fields, of a new record or of a folder that is in it. */
+/**
+ * Lets somebody make a list longer by new fields, of a new record or of a folder that is in it. Those of spaces, and of all that
+ * these hold, have no end: long ones are shown in short.
+ */
 export async function demandRoom(
   path_to_type: ContentPath,
   fields: Fields,
   caller: Caller,
   path_to_folder?: ContentPath,
 ) {
-  const policy = policyOf(path_to_type)
-  if (!policy) return
+  if (isWithin(path_to_type, 'spaces')) return
   if (await may('admin', { path_to_folder: ROOT, person: caller.person })) return
   const stored: Fields = path_to_folder ? await readFolderMeta(path_to_folder) : {}
   let bytes = path_to_folder ? 0 : bare
   for (const name of Object.keys(fields))
     bytes += Math.max(0, lengthOf(fields[name]) - lengthOf(stored[name]))
   // a new account would have as much of its own, enough for the next one
-  const is_account = !path_to_folder && policy === 'everyone'
+  const is_account = !path_to_folder && policyOf(path_to_type) === 'everyone'
   if (caller.person && !is_account && own_additions.take(`${path_to_type} ${caller.person}`, bytes)) return
   if (!additions.take(`${path_to_type} ${caller.from}`, bytes))
     throw new Refusal(429, 'too_many_additions', `Too much new in ${path_to_type} from one address`)
