@@ -15,7 +15,7 @@ import { useTestContent } from '../../store/testing/setup.ts'
 import { allowed, dropExcess, forgetUnread, unread } from '../../store/transfer/unread.ts'
 import type { Call } from '../handling/router.ts'
 import { sendArchive, type Entry } from './archive.ts'
-import { downloadFolder, filesIn } from './downloads.ts'
+import { downloadFolder, downloadSources, filesIn } from './downloads.ts'
 import { readableBy } from './readable.ts'
 
 useTestContent()
@@ -90,6 +90,28 @@ async function downloadsOf(files: number) {
     return { response, names: filesIn(call, folder) }
   }
 }
+
+test('others have their turn while somebody begins to download the same photos hundreds of times', async () => {
+  vi.spyOn(journal, 'log').mockReturnValue(undefined)
+  const folder = getPathToUserContent('spaces/s')
+  await mkdir(folder, { recursive: true })
+  // of photos that are gone, nothing is sent
+  writeFileSync(path.join(folder, 'photo.jpg.meta.txt'), '"$media_filename" = "photo.jpg"\n')
+  const body = { meta_filenames: Array(100).fill('photo.jpg.meta.txt') }
+  let is_over = false
+  const downloads = Array.from({ length: 100 }, () => {
+    const response = new PassThrough().resume()
+    Object.assign(response, { flushHeaders() {}, type: () => response, set: () => response })
+    const request = { socket: { remoteAddress: '192.0.2.1' }, headers: {} }
+    const place = { path_to_folder: 'spaces/s', path_to_type: 'spaces' }
+    return downloadSources({ request, response, place, body, caller: {} } as unknown as Call)
+  })
+  const all = Promise.all(downloads).finally(() => (is_over = true))
+  let turns = 0
+  for (; !is_over; turns++) await nextRound()
+  await all
+  expect(turns).toBeGreaterThan(20)
+})
 
 test('others have their turn while somebody begins to download thousands of files', async () => {
   const download = await downloadsOf(10_000)

@@ -167,6 +167,8 @@ export async function* filesIn(call: Call, folder: string, prefix = ''): AsyncGe
 /** The media of the chosen files; those without one are left out. */
 async function* mediasOf(path_to_folder: string, names: string[]): AsyncGenerator<Entry> {
   for (const meta_filename of names) {
+    // thousands may begin such a download at once
+    await giveWay()
     try {
       const { $media_filename: name } = await readFileMeta(fileOfFolder(path_to_folder, meta_filename))
       if (!name) continue
