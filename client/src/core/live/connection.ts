@@ -1,4 +1,4 @@
-import { computed, reactive } from 'vue'
+import { computed, reactive, shallowRef } from 'vue'
 import { io } from 'socket.io-client'
 import type { Presence, SocketHandshake } from '#common/notices.ts'
 import type { ContentPath } from '#common/records.ts'
@@ -38,7 +38,8 @@ export function createConnection({
 
   const state = reactive({
     connected: false,
-    users: [] as Presence[],
+    /** Replaced with each change. Hundreds of windows may come and go each second: to follow every field would freeze the page. */
+    users: shallowRef<Presence[]>([]),
     self_user_id: undefined as string | undefined,
     is_tracking_users: false,
   })
@@ -116,12 +117,12 @@ export function createConnection({
     live.on('taskEnded', (notice) => hub.emit('task.ended', notice))
 
     live.on('userJoined', (user) => {
-      if (!state.users.some(({ id }) => id === user.id)) state.users.push(user)
+      if (!state.users.some(({ id }) => id === user.id)) state.users = [...state.users, user]
     })
     live.on('userUpdated', ({ id, changed_data }) => {
-      const user = state.users.find((user) => user.id === id)
-      // of a crowd not all are in the list
-      if (user) user.meta = { ...user.meta, ...changed_data }
+      state.users = state.users.map((user) =>
+        user.id === id ? { ...user, meta: { ...user.meta, ...changed_data } } : user,
+      )
     })
     live.on('userLeft', (id) => {
       state.users = state.users.filter((user) => user.id !== id)

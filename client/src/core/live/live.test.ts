@@ -1,4 +1,5 @@
 import { beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest'
+import { isReactive } from 'vue'
 import type { KnownFolder } from '#common/notices.ts'
 import type { FolderRecord } from '#common/records.ts'
 import { HttpError } from '../api/http.ts'
@@ -576,6 +577,21 @@ it('tells each new connection which page is shown, and who the others are', asyn
   expect(others()).toEqual(['other', 'next'])
   socket.receive('userLeft', 'other')
   expect(others()).toEqual(['next'])
+})
+
+it('has Vue follow nobody who is here: hundreds of windows may come and go each second', async () => {
+  const { api, socket } = await connected()
+  socket.users = [{ id: 'other', meta: {} }]
+  socket.receive('session', { sessionID: 's', userID: 'me' })
+  socket.receive('userJoined', { id: 'next', meta: {} })
+  socket.receive('userUpdated', { id: 'next', changed_data: { path: project } })
+  await expect
+    .poll(() => api.users)
+    .toEqual([
+      { id: 'other', meta: {} },
+      { id: 'next', meta: { path: project } },
+    ])
+  expect(api.users.some(isReactive)).toBe(false)
 })
 
 it('spells each room one way', () => {
