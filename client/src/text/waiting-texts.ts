@@ -24,6 +24,8 @@ export interface WaitingText {
   stored: string
   /** What the others last had of it, where they lack something. */
   agreed?: Op[]
+  /** The version of their document then. */
+  agreed_at?: number | null
   /** The editor in which it was written: what both its page and the next one bring counts once. */
   source?: string
   writer: ContentPath

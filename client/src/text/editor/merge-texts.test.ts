@@ -47,7 +47,7 @@ it.each([
 })
 
 it('has all words once, wherever the writer was when each of the others last heard of them', () => {
-  const typed = 'A fox and'
+  const typed = 'the two then'
   const places = [...typed, ''].map((_letter, place) => place)
   const texts = places.map((end) => text(typed.slice(0, end)))
   for (const place of places)

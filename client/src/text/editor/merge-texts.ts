@@ -58,6 +58,8 @@ const deltaOf = (ops: Op[]) => ops.reduce((delta, op) => delta.push(op), new Del
 interface Level<Item> extends Likeness<Item> {
   /** What became of an item that is still there on both sides. */
   join: (item: Versions<Item>) => Item
+  /** Whether one may be the first letters of the other. */
+  isBegun: (item: Item, whole: Item) => boolean
   /** What both sides have put in one place. */
   unite: (theirs: Item[], mine: Item[]) => Item[]
 }
@@ -70,10 +72,12 @@ function merge<Item extends object>({ before, mine, theirs }: Versions<Item[]>, 
     added.push(...other.added[n]!)
     added_here.push(...own.added[n]!)
     const [their_item, my_item] = [other.kept[n], own.kept[n]]
-    const isChanged = (now: Item) => item && level.keyOf(now) !== level.keyOf(item)
     if (item && !(their_item && my_item)) {
-      if (their_item && isChanged(their_item)) added.push(their_item)
-      if (my_item && isChanged(my_item)) added_here.push(my_item)
+      // one that stands behind what became of a begun one is another that begins alike
+      const isNew = (now: Item, before: Item[]) =>
+        level.keyOf(now) !== level.keyOf(item) || before.some((whole) => level.isBegun(item, whole))
+      if (their_item && isNew(their_item, other.added[n]!)) added.push(their_item)
+      if (my_item && isNew(my_item, own.added[n]!)) added_here.push(my_item)
       continue
     }
     merged.push(...level.unite(added, added_here))
@@ -106,6 +110,7 @@ const longer = (one: Piece, other: Piece) => (lengthOf(other) > lengthOf(one) ? 
 
 const pieces: Level<Piece> = {
   ...alikeBy(keyOf),
+  isBegun,
   join({ before, mine, theirs }) {
     const own_change = AttributeMap.diff(before.attributes, mine.attributes)
     return { ...before, attributes: AttributeMap.compose(theirs.attributes, own_change, false) }
@@ -119,6 +124,7 @@ const pieces: Level<Piece> = {
 const paragraphs: Level<Paragraph> = {
   keyOf: ({ key }) => key,
   compare: areAlike,
+  isBegun: ({ key }, whole) => key !== '\n' && whole.key.startsWith(key.trimEnd()),
   join: ({ before, mine, theirs }) =>
     paragraph(merge({ before: withoutEnd(before), mine: mine.pieces, theirs: theirs.pieces }, pieces)),
   unite: (theirs, mine) =>
@@ -127,7 +133,7 @@ const paragraphs: Level<Paragraph> = {
       mine,
       paragraphs,
       (theirs, mine) => [paragraphs.join({ before: paragraph([]), mine, theirs })],
-      (theirs, mine) => [...theirs, ...mine],
+      (theirs, mine) => wholeOf(theirs, mine, paragraphs) ?? [...theirs, ...mine],
     ),
 }
 
@@ -165,10 +171,20 @@ function areAlike(one: Paragraph, other: Paragraph): number {
   return part >= 0.5 ? part : 0
 }
 
+/** One side may have just the first letters of what the other has. */
+function wholeOf<Item>(
+  [their_first, ...theirs]: Item[],
+  [my_first, ...mine]: Item[],
+  { isBegun }: Level<Item>,
+) {
+  if (!their_first || !my_first) return undefined
+  if (!theirs.length && isBegun(their_first, my_first)) return [my_first, ...mine]
+  if (!mine.length && isBegun(my_first, their_first)) return [their_first, ...theirs]
+}
+
 function apart(theirs: Piece[], mine: Piece[]): Piece[] {
-  // one side may have just the first letters of a word from the other
-  if (theirs.length === 1 && isBegun(theirs[0]!, mine[0])) return mine
-  if (mine.length === 1 && isBegun(mine[0]!, theirs[0])) return theirs
+  const whole = wholeOf(theirs, mine, pieces)
+  if (whole) return whole
   const [last, first] = [theirs.at(-1), mine[0]]
   const has_space = first && /^\s/.test(keyOf(first))
   if (has_space && isSpace(last)) return [...theirs.slice(0, -1), ...mine]
@@ -176,5 +192,6 @@ function apart(theirs: Piece[], mine: Piece[]): Piece[] {
   return [...theirs, ...(would_stick ? [{ insert: ' ' }] : []), ...mine]
 }
 
-const isBegun = (begun: Piece, whole: Piece | undefined) =>
-  whole !== undefined && keyOf(whole).startsWith(keyOf(begun))
+function isBegun(begun: Piece, whole: Piece | undefined) {
+  return whole !== undefined && keyOf(whole).startsWith(keyOf(begun))
+}

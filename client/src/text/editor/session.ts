@@ -22,6 +22,7 @@ export interface SessionOptions {
   stored: string
   /** What a former page had in common with the others before it wrote what they lack. */
   agreed?: Op[]
+  agreed_at?: number | null
   /** The editor of that page. */
   source?: string
   path?: ContentPath
@@ -70,7 +71,7 @@ export function createSession(host: HTMLElement, options: SessionOptions) {
           isCurrent: () => shared?.is_current ?? false,
           isApart: () => !shared || shared.is_over,
           isHeldBack: () => shared?.is_held_back ?? false,
-          agreed: () => shared?.agreed?.ops,
+          agreed: () => ({ agreed: shared?.agreed?.ops, agreed_at: shared?.agreed_at }),
           onClosed: () => shared?.close(),
         })
   saver?.learn(options.stored, known)
@@ -103,7 +104,8 @@ export function createSession(host: HTMLElement, options: SessionOptions) {
         })
       : undefined
 
-  if (shared && options.agreed) shared.agreed = new Delta(options.agreed)
+  if (shared && options.agreed)
+    Object.assign(shared, { agreed: new Delta(options.agreed), agreed_at: options.agreed_at })
 
   const hasOwnWords = () => (saver ? saver.is_unsaved : editor.write() !== known)
 

@@ -44,6 +44,8 @@ const PATIENCE = 4000
 const LONGEST_OPENING = 10_000
 const WAIT_FOR_OTHERS = 2000
 const longest_pause = 5000
+/** Each document of a text begins at a version of its own, far away from those of all others. */
+const most_changes = 1_000_000
 const MOST_SILENCES = 2
 /** Who was away may get thousands of letters one by one: the editor takes in at once what comes within this time. */
 const CATCH_UP_IN = 30
@@ -80,6 +82,8 @@ export class SharedText {
   private timer?: ReturnType<typeof setTimeout>
   /** As the text was before the first change that the others don't have yet; nothing when they have them all. */
   agreed?: Delta
+  /** The version that the document had then. */
+  agreed_at?: number | null
   /** How many changes were made here, and how many of them the others have. */
   private typed = 0
   private told = 0
@@ -289,7 +293,7 @@ export class SharedText {
 
   private follow(doc: Doc, begun?: Delta) {
     const [mine, theirs] = [this.quill.getContents(), new Delta(doc.data)]
-    const both = begun ? mergeTexts({ before: begun, mine, theirs }) : this.merge(theirs)
+    const both = begun ? mergeTexts({ before: begun, mine, theirs }) : this.merge(theirs, doc.version)
     this.quill.updateContents(changeBetween(mine, both), this.started ? LOAD : 'api')
     this.held = new Delta()
     this.agreed = undefined
@@ -305,10 +309,15 @@ export class SharedText {
     else void this.options.store()
   }
 
-  /** Both come from what the others last had from here, if they still have all of it, or else from what was stored. */
-  private merge(theirs: Delta) {
-    const { agreed } = this
-    const before = agreed && hasAll(theirs, agreed) ? agreed : this.options.known()
+  /**
+   * Both come from what the others last had from here. Only a document that began anew since may never have had all of
+   * it, and then both come from what was stored.
+   */
+  private merge(theirs: Delta, version?: number | null) {
+    const { agreed, agreed_at } = this
+    const changes = version! - agreed_at!
+    const is_same = changes >= 0 && changes < most_changes
+    const before = agreed && (is_same || hasAll(theirs, agreed)) ? agreed : this.options.known()
     return mergeTexts({ before, mine: this.quill.getContents(), theirs })
   }
 
@@ -370,7 +379,7 @@ export class SharedText {
   private submit({ ops }: Pick<Change, 'ops'>, before: Delta) {
     const { doc, link } = this
     const typed = ++this.typed
-    this.agreed ??= before
+    if (!this.agreed) [this.agreed, this.agreed_at] = [before, doc?.version]
     doc?.submitOp({ ops, by: this.source } as never, { source: this.source }, (error) => {
       if (error && link) return this.startAgain(link, error)
       this.told = typed

@@ -36,7 +36,7 @@ interface Options extends Pick<
   /** Whether those who share the text lack something that was done here: they would store it without that. */
   isHeldBack: () => boolean
   /** What they had in common with this page before that. */
-  agreed: () => WaitingText['agreed']
+  agreed: () => Pick<WaitingText, 'agreed' | 'agreed_at'>
   /** The person may not write here any more, or the text is gone: nothing is tried again. */
   onRefused: (code: number) => void
   /** Nothing is left to save after the editor was closed. */
@@ -234,8 +234,8 @@ export class TextSaver {
   private keep() {
     const { field, formats, save_format, is_collaborative, source } = this.options
     const { path, known: stored, writer } = this
-    const [text, agreed] = [this.options.write(), this.options.agreed()]
-    const now = { path, known: this.pathNow.lost() ?? api.knownFolder(path), text, stored, agreed, writer }
+    const known = this.pathNow.lost() ?? api.knownFolder(path)
+    const now = { path, known, text: this.options.write(), stored, ...this.options.agreed(), writer }
     keepText(this.id, { ...now, field, formats, save_format, is_collaborative, source })
   }
 
