@@ -206,8 +206,10 @@ async function transcode({ args, length, reportProgress, options }: FfmpegJob): 
 
 async function latest(path: string, ask: string[]): Promise<number> {
   const packets = await probe(path, ['-of', 'csv=p=0', ...ask])
+  // a sound of 30 MB can have millions, and everybody would wait for seconds while all are read
+  const last_begin = packets.lastIndexOf('\n', packets.length - 100_000) + 1
   let last = 0
-  for (const packet of packets.split('\n')) {
+  for (const packet of packets.slice(last_begin).split('\n')) {
     const [start, length] = packet.split(',').map(Number)
     last = Math.max(last, (start || 0) + (length || 0))
   }
