@@ -44,9 +44,10 @@ export function createConnection({
     is_tracking_users: false,
   })
 
-  const all_devices_connected = computed(() =>
-    state.users.map((user) => ({ ...user, is_self: user.id === state.self_user_id })),
-  )
+  const all_devices_connected = computed(() => {
+    const { users, self_user_id } = state
+    return users.map((user) => ({ ...user, is_self: user.id === self_user_id }))
+  })
   const other_devices_connected = computed(() =>
     all_devices_connected.value.filter(({ is_self }) => !is_self),
   )
