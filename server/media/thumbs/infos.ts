@@ -7,6 +7,7 @@ import { isEnding } from '../../exit-handler.ts'
 import { inBackground } from '../../log/background.ts'
 import { dev } from '../../log/dev-log.ts'
 import { limited } from '../../store/disk/queues.ts'
+import { giveWay } from '../../store/disk/slices.ts'
 import type { Media } from '../../store/media-maker.ts'
 import { parseMeta, toToml } from '../../store/meta-file.ts'
 import { getPathToMedia } from '../../store/paths.ts'
@@ -116,6 +117,7 @@ export async function md5FromFile({ full_media_path }: { full_media_path: string
     // One piece of memory for all: a film of 300 MB takes half the time.
     const piece = Buffer.allocUnsafe(1_048_576)
     for (let read = await file.read(piece); read.bytesRead; read = await file.read(piece)) {
+      await giveWay()
       demandWanted()
       hash.update(piece.subarray(0, read.bytesRead))
     }
