@@ -154,7 +154,8 @@ test('who writes in a project that moves by mistake and comes back at once goes 
 test('whoever is at work in a project that moves sees what all do there, and goes along when it is done', async () => {
   await here.admin.post('spaces/_create', { title: 'later', requested_slug: 'later', $status: 'public' })
   const project = await here.makeProject()
-  await addTask(here, project)
+  const note = (await addTask(here, project)).replace('class', 'later')
+  await here.admin.post(`${project}/publications/_create`, { title: 'Farm book', $status: 'public' })
   const page = await writeNote(here, project)
   const add = (place: string, title: string) =>
     here.admin.upload(`${place}/notes_todo/tasks/_upload`, `${title}.txt`, '', { title, state: 'todo' })
@@ -169,7 +170,7 @@ test('whoever is at work in a project that moves sees what all do there, and goe
   const { body } = await here.admin.post(`${project}/_copy`, move)
   await page.getByText('This project has moved to another space. Just go on').waitFor()
   await task('Water').click()
-  const title = page.getByPlaceholder('Title')
+  const title = page.getByRole('textbox', { name: 'New task' })
   await title.fill('Rake')
   await title.press('Enter')
   await task('Rake').click()
@@ -180,6 +181,13 @@ test('whoever is at work in a project that moves sees what all do there, and goe
   await title.fill('Sow')
   await page.getByRole('button', { name: 'Save' }).click()
   await page.getByRole('toolbar').waitFor({ state: 'detached' })
+  // what is opened by now is there, too
+  await page.getByRole('button', { name: 'Add – Publish' }).click()
+  await page.getByText('Farm book').waitFor()
+  await beginToWrite(page)
+  await page.keyboard.type(' It is deep.')
+  await page.getByRole('button', { name: 'Save' }).click()
+  await eventually(() => stored(note)).toBe('The sea. It is deep.')
   expect(page.url()).toContain('+class')
   await title.press('Enter')
   await page.waitForURL('**/+later/**')

@@ -119,6 +119,7 @@ export function createApi({
 
     connectionBack: http.connectionBack,
     knownFolder: store.knownFolder,
+    placeNow: store.placeNow,
     /** To be called when the server says that it takes the login no more. */
     endLogin: login.end,
 

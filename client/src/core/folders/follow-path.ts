@@ -25,6 +25,7 @@ interface Place {
  * whatever is sent goes to the place that is `found`, which fails for a folder that was removed.
  */
 export function followPath(path: ContentPath, lost?: KnownFolder) {
+  if (!lost) path = api.placeNow(path)
   let start = departures.length
   let since = (lost ?? api.knownFolder(path))?.heard ?? 0
   const now = () =>
@@ -57,7 +58,8 @@ export type Followed = ReturnType<typeof followPath>
 export function onePerPath<Made extends { pathNow: Followed }>(make: (path: ContentPath) => Made) {
   const all: Made[] = []
   return function at(path: ContentPath): Made {
-    const known = all.find(({ pathNow }) => pathNow() === path && !pathNow.lost())
+    const place = api.placeNow(path)
+    const known = all.find(({ pathNow }) => pathNow() === place && !pathNow.lost())
     if (known) return known
     const made = make(path)
     all.push(made)

@@ -44,10 +44,11 @@ function stayWith(path: ContentPath) {
   follow()
   const events = ['folder.removed', 'folder.left'] as const
   for (const event of events) hub.on(event, follow)
-  return () => {
+  function leave() {
     for (const event of events) hub.off(event, follow)
     for (const room of rooms) api.leave({ room })
   }
+  return { place: pathNow(), leave }
 }
 
 function useLive<Found extends object>(path: Path, read: (path: ContentPath) => Promise<Found>) {
@@ -67,9 +68,10 @@ function useLive<Found extends object>(path: Path, read: (path: ContentPath) => 
         is_loading.value = Boolean(now)
       }
       if (!now) return
-      onCleanup(stayWith(now))
+      const { place, leave } = stayWith(now)
+      onCleanup(leave)
       try {
-        const answer = await read(now)
+        const answer = await read(place)
         if (left) return
         found.value = answer
         failure.value = undefined

@@ -167,6 +167,12 @@ export function createFolderStore({
 
   const isKnown = ({ path, heard }: KnownFolder) => known.get(path) === heard
 
+  /** Where something is by now for a screen that has stayed at its former place: what is opened there means the same. */
+  function placeNow(path: ContentPath): ContentPath {
+    const moved = [...left].find(([former]) => former in store && isWithin(path, former))
+    return moved ? movedAlong(path, ...moved) : path
+  }
+
   function forgetWithin(folder: ContentPath) {
     for (const key of left.keys()) if (isWithin(key, folder)) left.delete(key)
     // who follows something asks for the innermost: it may have left a folder around it that is still there
@@ -314,6 +320,8 @@ export function createFolderStore({
     store,
 
     knownFolder,
+
+    placeNow,
 
     know,
 
