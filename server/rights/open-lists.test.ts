@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import type { ContentPath } from '#common/records.ts'
 import { useTestContent } from '../store/testing/setup.ts'
 import type { Caller } from './credentials.ts'
 import { demandAddition } from './open-lists.ts'
@@ -18,4 +19,15 @@ test.each([
   const added = (await Promise.allSettled(tries)).filter(({ status }) => status === 'fulfilled').length
   expect(added).toBeGreaterThan(most / 2)
   expect(added).toBeLessThanOrEqual(most)
+})
+
+test('nobody fills a space with projects until it no longer opens, and classmates still begin theirs', async () => {
+  const begin = (person: ContentPath) =>
+    demandAddition('spaces/class/projects', {}, { header: 'read', from: 'school', person })
+  const tries = await Promise.allSettled(Array.from({ length: 3000 }, () => begin('authors/mallory')))
+  const begun = tries.filter(({ status }) => status === 'fulfilled').length
+  // as many as a teacher copies for a whole school
+  expect(begun).toBeGreaterThanOrEqual(1000)
+  expect(begun).toBeLessThan(1100)
+  await begin('authors/tom')
 })

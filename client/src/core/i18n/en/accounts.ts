@@ -5,7 +5,7 @@ export const accounts = {
   submitted_password_is_wrong: 'The submitted password is wrong',
   too_many_guesses: 'Too many wrong passwords came from here. Try again in 5 seconds.',
   too_many_mails: 'Many mails have been sent from here. Try again in a minute.',
-  too_many_additions: 'Many accounts, topics or events have been made from here. Try again in a minute.',
+  too_many_additions: 'Very many things have been added from here. Try again in a minute.',
   account_doesnt_exist: 'This account does not exist',
   create_account: 'Create an account',
   your_account: 'Your account',

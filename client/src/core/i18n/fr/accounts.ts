@@ -7,8 +7,7 @@ export const accounts: Record<keyof typeof en, string> = {
   submitted_password_is_wrong: 'Le mot de passe est incorrect',
   too_many_guesses: 'Trop de mots de passe erronés sont venus d’ici. Réessayez dans 5 secondes.',
   too_many_mails: 'Beaucoup de courriels ont été envoyés d’ici. Réessayez dans une minute.',
-  too_many_additions:
-    'Beaucoup de comptes, de sujets ou d’événements ont été créés d’ici. Réessayez dans une minute.',
+  too_many_additions: 'Énormément de choses ont été ajoutées d’ici. Réessayez dans une minute.',
   account_doesnt_exist: 'Ce compte n’existe pas',
   create_account: 'Créer un compte',
   your_account: 'Votre compte',

@@ -7,7 +7,7 @@ export const accounts: Partial<Record<keyof typeof en, string>> = {
   submitted_password_is_wrong: 'Password errata',
   too_many_guesses: 'Da qui sono arrivate troppe password errate. Riprova tra 5 secondi.',
   too_many_mails: 'Da qui sono state inviate molte e-mail. Riprova tra un minuto.',
-  too_many_additions: 'Da qui sono stati creati molti account, argomenti o eventi. Riprova tra un minuto.',
+  too_many_additions: 'Da qui sono state aggiunte moltissime cose. Riprova tra un minuto.',
   account_doesnt_exist: 'Questo account non esiste',
   create_account: 'Crea un account',
   your_account: 'Il tuo account',
