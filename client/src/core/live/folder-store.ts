@@ -205,7 +205,7 @@ export function createFolderStore({
 
   /** Applies a change at a path to what is `held` of it, here or where it was, and again to an answer under way. */
   function apply(key: ContentPath, change: (held: ContentPath) => void) {
-    for (const [former, now] of left) if (now === key) change(former)
+    for (const [former, now] of left) if (now === key && former !== key) change(former)
     if (left.has(key)) return
     change(key)
     fetches.get(key)?.meanwhile.push(() => change(key))
@@ -261,6 +261,8 @@ export function createFolderStore({
       }
     } else {
       if (!moved) forgetWithin(path)
+      // it may have been elsewhere before: another one that takes this place is no concern of who still shows it there
+      for (const [key, now] of left) if (isWithin(now, path)) left.set(key, key)
       apply(path, () => {
         delete store[path]
         fetched.delete(path)

@@ -434,6 +434,14 @@ it('tells a page that still shows a folder which has moved nothing of the one th
   socket.receive('folderCreated', { path_to_type: stories, meta: { $path: `${stories}/new` } })
   expect([shown.title, shown.$files, list]).toEqual(['Old', [photo], []])
 
+  const rename = (title: string) =>
+    socket.receive('folderUpdated', { path_to_folder: moved.moved_to, changed_data: { title } })
+  rename('Mine')
+  socket.receive('folderRemoved', { path_to_folder: moved.moved_to })
+  await new Promise((resolve) => setTimeout(resolve))
+  rename('Theirs')
+  expect(shown.title).toBe('Mine')
+
   for (const room of [project, stories]) api.leave({ room })
   answers[`GET ${project}`] = { $path: project, title: 'New' }
   api.join({ room: project })
