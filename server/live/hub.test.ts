@@ -516,16 +516,19 @@ it('tells windows that read by requests of a long text, unless too much waits fo
   await lost
 })
 
-it('lets whoever has a slow line come back instead of waiting behind ever more long texts', async () => {
+it.each([
+  { what: 'ever more long texts', letters: 4_000_000, times: 20, at_once: 1 },
+  { what: 'thousands of short news', letters: 1, times: 3000, at_once: 3000 },
+])('lets whoever has a slow line come back instead of waiting behind $what', async (news) => {
   const { client } = await connect()
   await join(client, { room: project })
   const lost = new Promise((resolve) => client.on('disconnect', resolve))
   const { engine } = client.io as unknown as { engine: { transport: { ws: WebSocket } } }
   engine.transport.ws.pause()
-  const changed_data = { title: 'x'.repeat(4_000_000) }
-  for (let n = 0; n < 20; n++) {
+  const changed_data = { title: 'x'.repeat(news.letters) }
+  for (let n = 0; n < news.times; n++) {
     notices.emit('folderUpdated', project, { path_to_folder: project, changed_data })
-    await new Promise(setImmediate)
+    if (n % news.at_once === 0) await nextRound()
   }
   engine.transport.ws.resume()
   await lost

@@ -357,14 +357,18 @@ const most_by_requests = 50_000_000
 /** Letters for each, however many there are. */
 const few_by_requests = 100_000
 
+/** Letters that each thing counts besides on a web socket: to go through millions of them with every notice takes long. */
+const room_on_line = 4000
+
 function tellAll(hub: Hub, windows: Window[], name: keyof (RoomNotices & PresenceNotices), notice: unknown) {
   const isPolled = ({ conn }: Window) => conn.transport.name === 'polling'
   const { length } = windows.some(isPolled) ? JSON.stringify(notice) : ''
   const by_requests = Math.max(few_by_requests, most_by_requests / hub.engine.clientsCount)
   const isFull = (window: Window) => {
-    const waiting = unsentOn(window.conn) + (socketOf(window.conn)?.bufferedAmount ?? 0)
+    const { conn } = window
+    if (isPolled(window)) return unsentOn(conn) + length > by_requests
     // behind several of the longest texts, whoever has a slow line would hear nothing else for minutes
-    return isPolled(window) ? waiting + length > by_requests : waiting > longest_body
+    return unsentOn(conn, room_on_line) + (socketOf(conn)?.bufferedAmount ?? 0) > longest_body
   }
   const full = new Set(windows.filter(isFull))
   // they come back, and read all that as they read everything
