@@ -22,12 +22,14 @@ test.each([
 })
 
 test('nobody fills a space with projects until it no longer opens, and classmates still begin theirs', async () => {
-  const begin = (person: ContentPath) =>
-    demandAddition('spaces/class/projects', {}, { header: 'read', from: 'school', person })
+  const begin = (person: ContentPath, list = 'spaces/class/projects') =>
+    demandAddition(list, {}, { header: 'read', from: 'school', person })
   const tries = await Promise.allSettled(Array.from({ length: 3000 }, () => begin('authors/mallory')))
   const begun = tries.filter(({ status }) => status === 'fulfilled').length
   // as many as a teacher copies for a whole school
   expect(begun).toBeGreaterThanOrEqual(1000)
   expect(begun).toBeLessThan(1100)
   await begin('authors/tom')
+  // a whole school may share one account
+  await begin('authors/mallory', 'spaces/class/projects/sea/makes')
 })

@@ -14,7 +14,7 @@ import { Refusal } from './refusal.ts'
 const additions = allowance({ free: 1_000_000, pause: 60 })
 /** What each person adds besides, a name or an invitation, whatever somebody else at their address takes. */
 const own_additions = allowance({ free: 1000, pause: 60_000 })
-/** Spaces, projects and what these hold: a list of twenty thousand that somebody has made would open in minutes. */
+/** In each list of spaces, projects and what these hold: one of twenty thousand that somebody has made would open in minutes. */
 const beginnings = allowance({ free: 1000, pause: 60_000 })
 /** What a record takes besides what somebody writes into it. */
 const bare = 500
@@ -25,9 +25,10 @@ const lengthOf = (value: unknown) => Buffer.byteLength(JSON.stringify(value ?? '
 export async function demandAddition(path_to_type: ContentPath, fields: Fields, caller: Caller) {
   if (policyOf(path_to_type) === 'everyone') await demandSignupPassword(fields.signup_password, caller)
   await demandRoom(path_to_type, fields, caller)
-  if (!isWithin(path_to_type, 'spaces') || beginnings.take(caller.person ?? caller.from)) return
+  const beginner = caller.person ?? caller.from
+  if (!isWithin(path_to_type, 'spaces') || beginnings.take(`${path_to_type} ${beginner}`)) return
   if (!(await may('admin', { path_to_folder: ROOT, person: caller.person })))
-    throw new Refusal(429, 'too_many_additions', `Too many new folders of ${caller.person ?? caller.from}`)
+    throw new Refusal(429, 'too_many_additions', `Too much new in ${path_to_type} of ${beginner}`)
 }
 
 /**

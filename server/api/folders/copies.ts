@@ -89,6 +89,7 @@ async function move(call: Call, path_to_destination_type: ContentPath) {
       },
     }
   }
+  await demandAddition(path_to_destination_type, new_meta, caller)
   const medias = linkedMedias(call, path_to_destination_type)
   const moving = store.moveFolder({
     path_to_folder,
