@@ -23,7 +23,13 @@ export async function entriesOf(folder: string): Promise<Dirent[]> {
 /** All at once: on some disks, what is saved meanwhile would be missing. */
 async function readUpTo(most: number, folder: string): Promise<Dirent[] | undefined> {
   const entries: Dirent[] = []
-  for await (const entry of await opendir(folder, { bufferSize: most }))
-    if (entries.push(entry) === most) return undefined
+  const directory = await opendir(folder, { bufferSize: most })
+  try {
+    // the first brings all others along: to wait for each would keep everybody waiting for ten times as long
+    for (let entry = await directory.read(); entry; entry = directory.readSync())
+      if (entries.push(entry) === most) return undefined
+  } finally {
+    await directory.close()
+  }
   return entries
 }
