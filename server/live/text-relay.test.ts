@@ -348,7 +348,11 @@ it('a text that another program holds lets its writers in a moment later', async
 })
 
 describe('nothing that somebody sends ends the relay:', () => {
-  beforeEach(() => void (allowed.unread = 250_000_000))
+  beforeEach(() => {
+    allowed.unread = 250_000_000
+    // a small program ends no line for what waits there
+    vi.spyOn(process.memoryUsage, 'rss').mockReturnValue(Infinity)
+  })
   const greet = async () => {
     const { port } = server.address() as AddressInfo
     const stream = createConnection(port)

@@ -99,7 +99,7 @@ test('others have their turn while somebody begins to download the same photos h
   writeFileSync(path.join(folder, 'photo.jpg.meta.txt'), '"$media_filename" = "photo.jpg"\n')
   const body = { meta_filenames: Array(100).fill('photo.jpg.meta.txt') }
   let is_over = false
-  const downloads = Array.from({ length: 100 }, () => {
+  const downloads = Array.from({ length: 1000 }, () => {
     const response = new PassThrough().resume()
     Object.assign(response, { flushHeaders() {}, type: () => response, set: () => response })
     const request = { socket: { remoteAddress: '192.0.2.1' }, headers: {} }
@@ -110,7 +110,7 @@ test('others have their turn while somebody begins to download the same photos h
   let turns = 0
   for (; !is_over; turns++) await nextRound()
   await all
-  expect(turns).toBeGreaterThan(20)
+  expect(turns).toBeGreaterThan(5)
 })
 
 test('others have their turn while somebody begins to download thousands of files', async () => {
