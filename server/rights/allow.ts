@@ -44,13 +44,6 @@ export const admits = (right: Right, caller: Caller) => async (path_to_folder: C
   await demandRight(right, { path_to_folder, person: caller.person })
 }
 
-/** The same for the right to add a folder of a type. */
-export const admitsNew = (caller: Caller) => async (path_to_type: ContentPath) => {
-  await demandVisit(caller)
-  const path_to_folder = parentPath(path_to_type)
-  await demandRight('create', { path_to_folder, path_to_type, person: caller.person })
-}
-
 /** A visitor has no right but by the password of the place, which may have changed since. */
 export const demandVisit = async (caller: Caller) => caller.person ?? demandInstancePassword(caller)
 

@@ -2,8 +2,8 @@ import { CodedError, unless } from '#common/errors.ts'
 import { folderAbove, isAccount, lastSegment, parentPath, ROOT } from '#common/paths.ts'
 import type { ContentPath, Fields } from '#common/records.ts'
 import { notices } from '../../notices.ts'
-import { admits, admitsNew, may, mayOpen } from '../../rights/allow.ts'
-import { admitsFields, demandAddition } from '../../rights/open-lists.ts'
+import { admits, may, mayOpen } from '../../rights/allow.ts'
+import { admitsFields, admitsNew, demandAddition } from '../../rights/open-lists.ts'
 import { Refusal } from '../../rights/refusal.ts'
 import { endFormerLoginsOf } from '../../rights/tokens.ts'
 import * as store from '../../store/folder.ts'
@@ -89,7 +89,6 @@ async function move(call: Call, path_to_destination_type: ContentPath) {
       },
     }
   }
-  await demandAddition(path_to_destination_type, new_meta, caller)
   const medias = linkedMedias(call, path_to_destination_type)
   const moving = store.moveFolder({
     path_to_folder,
