@@ -25,6 +25,7 @@ const begun: Connection[] = []
 const server = fewConnections(
   createServer()
     .removeAllListeners('connection')
+    .removeAllListeners('secureConnection')
     .on('connection', (one: unknown) => begun.push(one as Connection)),
 )
 function connect(remoteAddress: string) {
@@ -33,9 +34,16 @@ function connect(remoteAddress: string) {
   return one
 }
 
+/** On its encryption, once its turn has come. */
+async function agree(one: Connection) {
+  await vi.waitFor(() => expect(begun).toContain(one))
+  server.emit('secureConnection', { _parent: one } as never)
+}
+
 test('whoever opens thousands of connections keeps nobody waiting, and loses the oldest of those that are hardly used', async () => {
   const film = connect('203.0.113.1')
   film.bytesRead = 5_000_000
+  await agree(film)
   const crowd = Array.from({ length: 5000 }, () => connect('203.0.113.1'))
   const pupil = connect('203.0.113.2')
   const beside_the_crowd = connect('203.0.113.1')
@@ -78,4 +86,17 @@ test('connections that end before their turn are forgotten, also while others co
   collectGarbage()
   expect(came.filter((one) => one.deref()).length).toBeLessThan(20_000)
   for (const one of newest) one.destroy()
+})
+
+test('thousands of silent connections can never greet all at once, and nobody else loses theirs', async () => {
+  const [slow, open] = [connect('203.0.113.6'), connect('203.0.113.7')]
+  await agree(open)
+  const silent = Array.from({ length: 6000 }, () => connect('203.0.113.7'))
+  await vi.waitFor(
+    () => expect(silent.every((one) => one.destroyed || begun.includes(one))).toBe(true),
+    10_000,
+  )
+  expect(silent.filter(({ destroyed }) => !destroyed).length).toBeLessThan(2000)
+  expect([slow, open].some(({ destroyed }) => destroyed)).toBe(false)
+  for (const one of silent) one.destroy()
 })

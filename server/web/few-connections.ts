@@ -11,8 +11,15 @@ import { householdOf } from '../store/transfer/network.ts'
  */
 const most_connections = 15_000
 
+/**
+ * Whose encryption isn't agreed yet. Each asks for half a millisecond of everybody's time once it greets, and thousands that
+ * were silent may greet at the same moment. Of a school that comes back all at once, a few hundred do so side by side.
+ */
+const most_greeting = 1500
+
 /** Those that are open, and where they come from. */
 const open = new Map<Socket, string>()
+const greeting = new Map<Socket, string>()
 
 /** Bytes. Films on their way, and pages that people work with, have more than what somebody opens by the thousand. */
 const useOf = ({ bytesRead, bytesWritten }: Socket) => bytesRead + bytesWritten
@@ -35,6 +42,8 @@ export function fewConnections<Any extends Server>(server: Any): Any {
         const newest = beside.pop()!
         if (beside.length === 0) waiting.delete(household)
         if (newest.destroyed) continue
+        greeting.set(newest, household)
+        if (greeting.size > most_greeting) makeRoom(greeting, (one) => one.destroy())
         emit('connection', newest)
         await letOthersIn(1)
       }
@@ -42,12 +51,16 @@ export function fewConnections<Any extends Server>(server: Any): Any {
   }
 
   server.emit = (event: string, ...about: unknown[]) => {
+    if (event === 'secureConnection') greeting.delete((about[0] as { _parent: Socket })._parent)
     if (event !== 'connection') return emit(event, ...about)
     noteConnection()
     const [socket] = about as [Socket]
     const household = householdOf({ socket } as never)
     open.set(socket, household)
-    socket.once('close', () => open.delete(socket))
+    socket.once('close', () => {
+      open.delete(socket)
+      greeting.delete(socket)
+    })
     if (open.size > most_connections) makeRoom(open, (one) => one.destroy(), useOf)
     if (!(server instanceof TLSServer)) return emit(event, socket)
     // nobody else listens until its turn comes, and one reset connection would end the process
