@@ -7,6 +7,7 @@ import type { ContentPath } from '#common/records.ts'
 import { dev } from '../../log/dev-log.ts'
 import { runtime } from '../../runtime.ts'
 import { isAside } from '../../store/disk/aside.ts'
+import { entriesOf } from '../../store/disk/entries.ts'
 import { demandRoom, HALF_OF_IT } from '../../store/disk/free-space.ts'
 import { discard, rename } from '../../store/disk/patience.ts'
 import { type Line, lineNow, workFor } from '../../store/disk/queues.ts'
@@ -198,7 +199,7 @@ export async function copyAllThumbsForFile({
 }
 
 async function filesOf(thumb_folder: string, media_filename: string): Promise<string[]> {
-  const entries = await readdir(thumb_folder, { withFileTypes: true })
+  const entries = await entriesOf(thumb_folder)
   return entries
     .filter((entry) => !entry.isDirectory() && belongsTo(entry.name, media_filename))
     .map((entry) => entry.name)

@@ -1,4 +1,4 @@
-import { existsSync } from 'node:fs'
+import { existsSync, writeFileSync } from 'node:fs'
 import { copyFile, mkdir, readdir, readFile, rm, stat, utimes, writeFile, truncate } from 'node:fs/promises'
 import { createServer, type RequestListener } from 'node:http'
 import type { AddressInfo } from 'node:net'
@@ -424,4 +424,18 @@ test('what the end of the server interrupts is tried again after the next start'
   await expect(mediaMaker.makeThumbForMedia(media('video', 'interrupted.mp4'))).rejects.toThrow()
   const made = await readdir(thumb('.'))
   expect(made.filter((name) => name.startsWith('interrupted'))).toEqual([])
+})
+
+test('whoever has thumbnails removed among thousands, hundreds of times at once, holds up nobody else', async () => {
+  const path_to_folder = 'spaces/atelier/projects/thousands'
+  const folder = getPathToUserContent('thumbs', path_to_folder)
+  await mkdir(folder, { recursive: true })
+  for (let n = 0; n < 9000; n++) writeFileSync(join(folder, `${n}.jpg.50.jpeg`), '')
+  let done = 0
+  const removeFor = (household: string) =>
+    workFor([household], () => mediaMaker.removeFileThumbs({ path_to_folder, media_filename: 'a.jpg' }))
+  const all = Array.from({ length: 100 }, () => removeFor('10.0.0.1').then(() => done++))
+  await removeFor('10.0.0.2')
+  expect(done).toBeLessThan(50)
+  await Promise.all(all)
 })
