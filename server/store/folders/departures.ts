@@ -28,15 +28,18 @@ interface Departure {
 const departures = new Map<ContentPath, Departure[]>()
 let last_number = 0
 
-function remember(departure: Departure) {
-  const { number, from, to } = departure
+function remember({ number, from, to }: Departure) {
   last_number = number
+  const departure = { number, from: asKept(from), to: to && asKept(to) }
   const others = departures.get(from)
   if (others) others.push(departure)
   else departures.set(from, [departure])
   // What still lay in the bin was deleted for it. Whoever knew that would be led to its namesake, should this one come back.
   if (to !== undefined && !isLiving(to)) remember({ number, from: to })
 }
+
+/** Somebody may remove a folder and bring it back all night: its path is in memory once. */
+const asKept = (path: ContentPath) => departures.get(path)?.[0]!.from ?? path
 
 /** A line for each, written before the folder leaves. It ends once that has left, and is spoilt when it could not. */
 const file = () => getPathToUserContent('archives', 'moves.jsonl')
