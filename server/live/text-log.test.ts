@@ -36,3 +36,14 @@ test('the oldest texts go before all together fill the disk', async () => {
   }
   await rm(folder, { recursive: true })
 })
+
+test('a folder comes and goes in no time, however many texts a school has written', async () => {
+  const folder = await mkdtemp(path.join(tmpdir(), 'tresk-test-'))
+  const log = new TextLog(folder)
+  for (let n = 0; n < 10_000; n++) log.write(`spaces/s/projects/p/text-${n}`, [''])
+  const before = process.threadCpuUsage()
+  for (let n = 0; n < 100; n++) log.forgetWithin(`spaces/s/projects/new-${n}`)
+  const { user, system } = process.threadCpuUsage(before)
+  expect((user + system) / 1000).toBeLessThan(200)
+  await rm(folder, { recursive: true })
+})

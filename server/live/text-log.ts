@@ -1,9 +1,8 @@
-import { createHash } from 'node:crypto'
+import { createHash, randomUUID } from 'node:crypto'
 import {
   appendFileSync,
   existsSync,
   mkdirSync,
-  readdirSync,
   readFileSync,
   renameSync,
   statfsSync,
@@ -11,7 +10,7 @@ import {
   utimesSync,
   writeFileSync,
 } from 'node:fs'
-import { readdir } from 'node:fs/promises'
+import { readdir, rmdir } from 'node:fs/promises'
 import { uptime } from 'node:os'
 import path from 'node:path'
 import type { ContentPath } from '#common/records.ts'
@@ -28,10 +27,10 @@ export const digestOf = (text: string) => createHash('sha256').update(text).dige
 export const placeOfLog = () =>
   path.join(path.dirname(runtime.pathToCache), `texts-${digestOf(runtime.pathToUserContent)}`)
 
-/** The names of all that lies in a folder begin with that of the folder. */
-function nameOf(path: ContentPath): string {
+/** Each folder has one here, too: it goes and moves as a whole, however many texts a school keeps. */
+function placeOf(path: ContentPath): string {
   const steps = path.match(/[^/]+(\/[^/]+)?/g) ?? []
-  return steps.map((step) => digestOf(step).slice(0, 24)).join('-')
+  return steps.map((step) => digestOf(step).slice(0, 24)).join('/')
 }
 
 /** Longer than two weeks of holidays. */
@@ -53,7 +52,7 @@ export class TextLog {
   }
 
   private file(id: string) {
-    return path.join(this.folder, `${nameOf(fileOfSharedText(id)!)}.jsonl`)
+    return path.join(this.folder, `${placeOf(fileOfSharedText(id)!)}.jsonl`)
   }
 
   /** The last lines, back to where there is enough: it is told how long each is. */
@@ -89,7 +88,7 @@ export class TextLog {
   write(id: string, lines: unknown[], how: 'anew' | 'on' = 'on') {
     const text = lines.map((line) => `${JSON.stringify(line)}\n`).join('')
     try {
-      mkdirSync(this.folder, { recursive: true })
+      mkdirSync(path.dirname(this.file(id)), { recursive: true })
       if (how === 'on') appendFileSync(this.file(id), text)
       else writeFileSync(this.file(id), text)
       this.written += text.length
@@ -107,38 +106,36 @@ export class TextLog {
     return blocks ? Math.min(most_together, (bavail * bsize) / 2) : most_together
   }
 
+  /** The removal of a file might come after the same text began anew. */
   forget(id: string) {
-    this.empty(() => (this.has(id) ? [this.file(id)] : []))
+    try {
+      if (this.has(id)) writeFileSync(this.file(id), '')
+    } catch (error) {
+      dev.error('A shared text can not be forgotten:', error)
+    }
   }
 
   /** Whoever makes another folder there must not read what was written in this one. */
   forgetWithin(path_to_folder: ContentPath) {
-    this.empty(() => this.filesWithin(path_to_folder))
+    const removed = randomUUID()
+    this.rename(placeOf(path_to_folder), removed)
+    inBackground('removing shared texts', discard(path.join(this.folder, removed)))
   }
 
   /** The texts of a folder go on at its new place. */
   move(from: ContentPath, to: ContentPath) {
-    const [start, next] = [from, to].map((place) => path.join(this.folder, nameOf(place)))
-    try {
-      for (const file of this.filesWithin(from)) renameSync(file, next + file.slice(start!.length))
-    } catch (error) {
-      dev.error('A shared text begins anew where its folder went:', error)
-    }
+    this.forgetWithin(to)
+    this.rename(placeOf(from), placeOf(to))
   }
 
-  private filesWithin(path_to_folder: ContentPath) {
-    const names = existsSync(this.folder) ? readdirSync(this.folder) : []
-    const start = `${nameOf(path_to_folder)}-`
-    const own = names.filter((name) => name.startsWith(start))
-    return own.map((name) => path.join(this.folder, name))
-  }
-
-  /** The removal of a file might come after the same text began anew. */
-  private empty(find: () => string[]) {
+  private rename(from: string, to: string) {
+    const [source, destination] = [path.join(this.folder, from), path.join(this.folder, to)]
+    if (!existsSync(source)) return
     try {
-      for (const file of find()) writeFileSync(file, '')
+      mkdirSync(path.dirname(destination), { recursive: true })
+      renameSync(source, destination)
     } catch (error) {
-      dev.error('A shared text can not be forgotten:', error)
+      dev.error('Shared texts stay where their folder was:', error)
     }
   }
 
@@ -154,15 +151,22 @@ export class TextLog {
     const now = new Date()
     utimesSync(this.folder, now, now)
     const known: { file: string; size: number; mtimeMs: number }[] = []
-    for (const name of await readdir(this.folder)) {
+    const folders: string[] = []
+    for (const entry of await readdir(this.folder, { recursive: true, withFileTypes: true })) {
       // a school may keep a hundred thousand
       await giveWay()
-      const file = path.join(this.folder, name)
+      const file = path.join(entry.parentPath, entry.name)
+      if (entry.isDirectory()) {
+        folders.push(file)
+        continue
+      }
       const found = statSync(file, { throwIfNoEntry: false })
       if (found) known.push({ file, size: found.size, mtimeMs: found.mtimeMs })
     }
     let room = this.room()
     for (const { file, size, mtimeMs } of known.sort((one, other) => other.mtimeMs - one.mtimeMs))
       if ((room -= size) < 0 || mtimeMs < now.getTime() - longest_absence) await discard(file)
+    // those that are empty, the inner ones first
+    for (const folder of folders.reverse()) await rmdir(folder).catch(() => {})
   }
 }
