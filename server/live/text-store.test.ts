@@ -18,9 +18,9 @@ beforeEach(async () => {
 })
 afterEach(() => rm(folder, { recursive: true }))
 
-function commit(id: string, text: string, change = {}) {
+function commit(id: string, text: string | object[], change = {}) {
   const { v } = texts.get(id).snapshot
-  const data = { ops: [{ insert: text }] }
+  const data = { ops: typeof text === 'string' ? [{ insert: text }] : text }
   texts.commit('', id, { v, ...change }, { id, v: v + 1, type: 'rich-text', data, m: null }, {}, () => {})
 }
 
@@ -58,6 +58,17 @@ it('makes the changes of a text that rests once more for the first who opens it,
     return repeated.mock.calls.length
   })
   expect(applied).toEqual([30, 30, 30])
+})
+
+it('makes few changes once more of a text of many small pieces, each of which takes its time', () => {
+  const text = Array.from({ length: 10_000 }, () => ({ insert: { divider: true } }))
+  const op = { ops: [{ retain: text.length, attributes: { bold: null } }] }
+  for (let n = 0; n < 60; n++) commit('a', text, { op })
+  const { v } = texts.get('a').snapshot
+  texts.rest(new Set())
+  const repeated = vi.spyOn(type, 'apply').mockClear()
+  expect(texts.get('a').snapshot).toMatchObject({ v, data: { ops: text } })
+  expect(repeated.mock.calls.length).toBeLessThan(10)
 })
 
 it('keeps changes of many small pieces in little memory', () => {

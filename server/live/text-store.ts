@@ -37,7 +37,7 @@ interface SharedDocument extends Stored {
   operations: string[]
   /** Of all of them. */
   length: number
-  /** How much text the changes were made to that the log holds since it last held the text as a whole. */
+  /** How much text the changes were made to that the log holds since it last held the text as a whole, in letters. */
   repeated: number
 }
 
@@ -52,6 +52,8 @@ const longest_log = 8_000_000
 const all_texts = 150_000_000
 /** Whoever reads the log makes its changes once more, while everybody waits. */
 const most_repeated = 20_000_000
+/** A change of the look of a whole text touches each of its pieces, which takes as long as hundreds of letters. */
+const letters_of_a_piece = 200
 
 /** What the log notes of a text as a whole. */
 const wholeOf = ({ snapshot, stored, coming }: SharedDocument) => [snapshot, { stored, coming }]
@@ -246,7 +248,7 @@ export class TextStore extends ShareDB.DB {
     const text_length = lengthOf(snapshot.data)
     const noted = this.log.lengthOf(id)
     const begins_anew = !former.snapshot.type || !noted || noted > longest_log
-    const repeated = former.repeated + text_length
+    const repeated = former.repeated + text_length + letters_of_a_piece * piecesOf(snapshot.data).length
     const is_much = repeated > most_repeated
     const document = { ...former, snapshot, text_length, repeated: begins_anew || is_much ? 0 : repeated }
     if (begins_anew) this.log.write(id, wholeOf(document), 'anew')
