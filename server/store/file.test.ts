@@ -39,7 +39,7 @@ import { workFor } from './disk/queues.ts'
 import { embedder } from './files/embed.ts'
 import type { Admit } from './files/place.ts'
 import { createFolder, readDepartures, updateFolder } from './folder.ts'
-import { getEntries } from './history.ts'
+import { appendUpdated, getEntries } from './history.ts'
 import { mediaMaker } from './media-maker.ts'
 import { alone, readMetaFile, toToml } from './meta-file.ts'
 import { notices } from '../notices.ts'
@@ -648,6 +648,20 @@ test('whoever removes what several files show leaves room on the disk', async ()
   await remove(names[0]!)
   await expect(remove(names[1]!)).rejects.toMatchObject({ code: 'ENOSPC' })
   expect(await namesIn(inFolder('_bin'))).toEqual(['film.mp4', names[0]])
+})
+
+test('what is there is saved on the last room of a disk, and takes no more of it however often', async () => {
+  const { meta_filename } = await add('poem.txt', 'Once')
+  const path_to_meta = inFolder(meta_filename)
+  vi.spyOn(disk, 'statfs').mockResolvedValue({ blocks: 500, bavail: 49, bsize: 1_048_576 } as StatsFs)
+  await updateFile({ path_to_meta, data: { $content: 'Twice' } })
+  expect(await textOf(inFolder('poem.txt'))).toBe('Twice')
+  expect(await getArchives({ path_to_meta })).toEqual([])
+  await appendUpdated({ path_to_folder, data: { title: 'Poems' } })
+  expect(await getEntries({ path_to_folder })).toEqual([])
+  const full = { code: 'ENOSPC' }
+  await expect(importFile({ path_to_folder, req: sent({ caption: 'a' }) })).rejects.toMatchObject(full)
+  await expect(createFolder({ path_to_type: 'spaces', data: {} })).rejects.toMatchObject(full)
 })
 
 test("a copy that is taken back takes nobody else's photo with it", async () => {

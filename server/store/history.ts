@@ -2,6 +2,7 @@ import { createReadStream } from 'node:fs'
 import { appendFile, stat, writeFile } from 'node:fs/promises'
 import { buffer } from 'node:stream/consumers'
 import type { ContentPath, Fields } from '#common/records.ts'
+import { hasRoomForMore } from './disk/free-space.ts'
 import { placeForLong, withLongTexts } from './disk/long-texts.ts'
 import { discard, patiently } from './disk/patience.ts'
 import { giveWay } from './disk/slices.ts'
@@ -57,6 +58,7 @@ async function append(
   { path_to_folder, author_path }: { path_to_folder: ContentPath; author_path?: ContentPath },
   events: Fields[],
 ) {
+  if (!(await hasRoomForMore(getPathToUserContent()))) return
   const ts = new Date().toISOString()
   const lines = events.map((event) => JSON.stringify({ ts, ...event, author: author_path ?? '' }) + '\n')
   const full_path = getPathToUserContent(path_to_folder, META_ARCHIVE_FILENAME)

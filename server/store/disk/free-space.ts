@@ -5,7 +5,10 @@ import { CodedError } from '#common/errors.ts'
 
 /** What must stay free for the words that everybody saves, however much somebody sends. */
 const KEPT_FREE = 100 * 1_048_576
-/** Long texts that arrive, and pictures of what has arrived, may take the other half. */
+/**
+ * Long texts that arrive, new things, earlier versions and pictures may take the other half. This one is for the words in what
+ * is there, which take no more room however often somebody saves them.
+ */
 export const HALF_OF_IT = KEPT_FREE / 2
 
 /** Most disks have places for so many files only, however small, and each save needs one. */
@@ -15,7 +18,8 @@ const FILES_KEPT_FREE = 30_000
  * Disks laid out for films have fewer altogether. Those that don't count files may say that there is place for none; where
  * that is true, the system itself refuses them.
  */
-const hasPlaces = ({ files, ffree }: StatsFs) => !ffree || ffree > Math.min(FILES_KEPT_FREE, files / 10)
+const hasPlaces = ({ files, ffree }: StatsFs, share: number) =>
+  !ffree || ffree > share * Math.min(FILES_KEPT_FREE, files / 10)
 
 /**
  * Fails as a full disk would, before anything is written there, and tells how many bytes more would fit. Some network
@@ -29,11 +33,18 @@ export async function demandRoom(
   const room = await disk.statfs(full_path_to_folder).catch(() => undefined)
   if (!room?.blocks) return Infinity
   const left = room.bavail * room.bsize - kept_free - bytes
-  if (left < 0 || !hasPlaces(room)) throw new CodedError('ENOSPC', `There is no room for ${bytes} more bytes`)
+  if (left < 0 || !hasPlaces(room, kept_free / KEPT_FREE))
+    throw new CodedError('ENOSPC', `There is no room for ${bytes} more bytes`)
   return left
 }
 
-/** Bytes. New notes and messages arrive as files do, and it takes ten thousand of them to fill that room. */
+export const hasRoomForMore = (full_path_to_folder: string) =>
+  demandRoom(full_path_to_folder, 0, HALF_OF_IT).then(
+    () => true,
+    () => false,
+  )
+
+/** Bytes. New notes and messages arrive as files do, and find a place for longer than films. */
 const FEW = 10_000
 
 /** While there is much room, nobody needs to look at each piece: a thousand may arrive at once. */

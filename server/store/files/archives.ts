@@ -6,6 +6,7 @@ import type { ContentPath, TextVersion } from '#common/records.ts'
 import { dev } from '../../log/dev-log.ts'
 import { copyFlushed } from '../disk/aside.ts'
 import { entriesOf } from '../disk/entries.ts'
+import { hasRoomForMore } from '../disk/free-space.ts'
 import { placeForLong } from '../disk/long-texts.ts'
 import { discard } from '../disk/patience.ts'
 import { moveTree } from '../disk/tree.ts'
@@ -22,8 +23,9 @@ interface TextMedia {
 const getPathToVersions = ({ path_to_folder, media_filename }: TextMedia) =>
   getPathToUserContent('archives', path_to_folder, path.parse(media_filename).name)
 
-/** Keeps a copy of a text that is about to change. */
+/** Keeps a copy of a text that is about to change, while there is room for more than the text itself. */
 export async function archiveVersion(media: TextMedia): Promise<void> {
+  if (!(await hasRoomForMore(getPathToUserContent()))) return
   const folder = getPathToVersions(media)
   const source = getPathToMedia(media.path_to_folder, media.media_filename)
   await mkdir(folder, { recursive: true })

@@ -5,6 +5,7 @@ import { unless } from '#common/errors.ts'
 import { takeTurns } from '../disk/queues.ts'
 import type { ContentPath, Fields } from '#common/records.ts'
 import { asideIn } from '../disk/aside.ts'
+import { demandRoom, HALF_OF_IT } from '../disk/free-space.ts'
 import { signs_of_use, standsFor } from '../disk/incomplete.ts'
 import { discard, rename } from '../disk/patience.ts'
 import { closeBy, endArrival, isArriving, markOf, noteArrival, removedMedia } from '../disk/removed.ts'
@@ -133,6 +134,7 @@ async function withMetaAside<Result>(
   work: (aside: string) => Promise<Result>,
 ): Promise<Result> {
   const aside = asideIn(getPathToFolder(path_to_folder))
+  await demandRoom(getPathToFolder(path_to_folder), 0, HALF_OF_IT)
   try {
     await storeContent({ full_path: aside, meta })
     return await work(aside)

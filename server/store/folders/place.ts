@@ -1,8 +1,10 @@
 import { mkdir } from 'node:fs/promises'
+import path from 'node:path'
 import { joinPath } from '#common/paths.ts'
 import type { ContentPath } from '#common/records.ts'
 import { notices } from '../../notices.ts'
 import { asideIn } from '../disk/aside.ts'
+import { demandRoom, HALF_OF_IT } from '../disk/free-space.ts'
 import { discard, MOMENT_MS, rename } from '../disk/patience.ts'
 import { removeFolderArchives } from '../files/archives.ts'
 import { mediaMaker } from '../media-maker.ts'
@@ -22,6 +24,7 @@ export async function withFolderAside<T>(
   await mkdirOfType(path_to_type)
   // The outermost type never moves, while a project may move that a publication is being copied in.
   const aside = asideIn(getPathToType(path_to_type.split('/')[0]!))
+  await demandRoom(path.dirname(aside), 0, HALF_OF_IT)
   try {
     await mkdir(aside)
     return await work(aside)
