@@ -1,12 +1,10 @@
 import { existsSync, mkdirSync, statSync } from 'node:fs'
-import { copyFile, cp, mkdir, readdir, stat } from 'node:fs/promises'
+import { copyFile, cp, mkdir, stat } from 'node:fs/promises'
 import { basename, dirname, extname, join, parse, relative, sep } from 'node:path'
-import { unless } from '#common/errors.ts'
 import { ROOT } from '#common/paths.ts'
 import type { ContentPath } from '#common/records.ts'
 import { dev } from '../../log/dev-log.ts'
 import { runtime } from '../../runtime.ts'
-import { isAside } from '../../store/disk/aside.ts'
 import { entriesOf } from '../../store/disk/entries.ts'
 import { demandRoom, HALF_OF_IT } from '../../store/disk/free-space.ts'
 import { discard, rename } from '../../store/disk/patience.ts'
@@ -130,7 +128,7 @@ export async function duplicateThumbFolder({
   })
 }
 
-/** Those that are being made at this moment stay behind; they are made again where they are missing. */
+/** What is being made at this moment is made again where it is missing. The daily purge finds what was half done. */
 export async function moveThumbFolder({
   path_to_source_folder,
   path_to_destination_folder,
@@ -139,12 +137,7 @@ export async function moveThumbFolder({
   path_to_destination_folder: ContentPath
 }) {
   giveUp((path) => path.startsWith(fullPathTo(path_to_source_folder) + sep))
-  const moved = fullPathTo(path_to_destination_folder)
-  await moveTree(fullPathTo(path_to_source_folder), moved)
-  // Whoever was making them removes them only where they began.
-  const names = (await readdir(moved, { recursive: true }).catch(unless('ENOENT'))) ?? []
-  const half_made = names.filter((name) => isAside(basename(name)))
-  await Promise.all(half_made.map((name) => discard(join(moved, name))))
+  await moveTree(fullPathTo(path_to_source_folder), fullPathTo(path_to_destination_folder))
 }
 
 /** What can't be moved is made again when it is asked for. */

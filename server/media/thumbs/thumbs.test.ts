@@ -8,7 +8,7 @@ import sharp from 'sharp'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import type { MediaType } from '#common/records.ts'
 import { runExitCleanup } from '../../exit-handler.ts'
-import { asideIn, threads } from '../../store/disk/aside.ts'
+import { threads } from '../../store/disk/aside.ts'
 import { limited, workFor } from '../../store/disk/queues.ts'
 import { lookAtFiles } from '../../store/file.ts'
 import { useMediaMaker } from '../../store/media-maker.ts'
@@ -266,13 +266,16 @@ test('a copied folder gets the thumbnails of what it holds', async () => {
   expect(names).not.toContain('changed.jpg.50.jpeg')
 })
 
-test('a folder that moves leaves half-made thumbnails behind', async () => {
+test('nobody waits while thousands of thumbnails move with their folder', async () => {
   const [from, to] = ['spaces/atelier/projects/busy', 'spaces/atelier/projects/calm']
   const thumbs = (path: string) => getPathToUserContent('thumbs', path)
   await mkdir(thumbs(from), { recursive: true })
-  for (const file of [asideIn(thumbs(from)), join(thumbs(from), 'a.jpg.50.jpeg')]) await writeFile(file, 'x')
+  for (let n = 0; n < 20_000; n++) writeFileSync(join(thumbs(from), `${n}.jpg.50.jpeg`), '')
+  const before = process.threadCpuUsage()
   await mediaMaker.moveThumbFolder({ path_to_source_folder: from, path_to_destination_folder: to })
-  expect(await readdir(thumbs(to))).toEqual(['a.jpg.50.jpeg'])
+  const { user, system } = process.threadCpuUsage(before)
+  expect((user + system) / 1000).toBeLessThan(50)
+  expect(await readdir(thumbs(to))).toHaveLength(20_000)
 })
 
 test('a folder may go although its thumbnails stay', async () => {
