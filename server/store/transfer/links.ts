@@ -1,6 +1,8 @@
 import { createHash } from 'node:crypto'
 import { appendFile, readFile, stat } from 'node:fs/promises'
 import { unless } from '#common/errors.ts'
+import { takeTurns } from '../disk/queues.ts'
+import { giveWay } from '../disk/slices.ts'
 import { getPathToUserContent } from '../paths.ts'
 import { isBehindFirewall } from './network.ts'
 import { addressesOf } from './outside.ts'
@@ -20,7 +22,7 @@ export async function readLink(full_path: string): Promise<string> {
 
 const ADMITTED = '.network-links.txt'
 
-/** All marks are read for each link, and a link may be as long as a book. */
+/** A link may be as long as a book. */
 const markOf = (link: string) => createHash('sha256').update(link).digest('base64url')
 
 /** Remembers a link into the network that somebody in it stores: all who see the link may see its preview. */
@@ -33,7 +35,10 @@ export async function admitLink(full_path: string) {
     await appendFile(getPathToUserContent(ADMITTED), `${markOf(link)}\n`)
 }
 
-export async function isAdmitted(link: string): Promise<boolean> {
-  const links = await readFile(getPathToUserContent(ADMITTED), 'utf8').catch(unless('ENOENT'))
-  return links?.split('\n').includes(markOf(link)) ?? false
-}
+/** Somebody may have stored a million links. As one text each, a few dozen copies of all marks would fill the memory. */
+export const isAdmitted = (link: string): Promise<boolean> =>
+  takeTurns('links into the network', async () => {
+    const marks = await readFile(getPathToUserContent(ADMITTED)).catch(unless('ENOENT'))
+    await giveWay()
+    return marks?.includes(markOf(link)) ?? false
+  })
