@@ -28,7 +28,7 @@ export async function makeLinkScreenshot(media: string, screenshot: string) {
 /** Takes the picture that the page offers, or else tells where the page is. */
 async function takePicture(media: string, screenshot: string) {
   const url = await readLink(media)
-  const for_network = await isAdmitted(url)
+  const for_network = isAdmitted(url)
 
   const { image, base_url } = await getPageMetadata({ url, for_network })
   if (image) {

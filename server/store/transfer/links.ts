@@ -1,8 +1,6 @@
 import { createHash } from 'node:crypto'
-import { appendFile, readFile, stat } from 'node:fs/promises'
-import { unless } from '#common/errors.ts'
-import { takeTurns } from '../disk/queues.ts'
-import { giveWay } from '../disk/slices.ts'
+import { existsSync } from 'node:fs'
+import { mkdir, readFile, stat, writeFile } from 'node:fs/promises'
 import { getPathToUserContent } from '../paths.ts'
 import { isBehindFirewall } from './network.ts'
 import { addressesOf } from './outside.ts'
@@ -20,25 +18,21 @@ export async function readLink(full_path: string): Promise<string> {
   return new URL(addhttp(address)).href
 }
 
-const ADMITTED = '.network-links.txt'
+const ADMITTED = '.network-links'
 
-/** A link may be as long as a book. */
-const markOf = (link: string) => createHash('sha256').update(link).digest('base64url')
+/** An empty file for each: one list would be read for every link, and whoever sends them all night would make it endless. */
+const markOf = (link: string) =>
+  getPathToUserContent(ADMITTED, createHash('sha256').update(link).digest('hex'))
 
 /** Remembers a link into the network that somebody in it stores: all who see the link may see its preview. */
 export async function admitLink(full_path: string) {
   const link = await readLink(full_path).catch(() => undefined)
-  if (!link || (await isAdmitted(link))) return
+  if (!link || isAdmitted(link)) return
   const host = new URL(link).hostname.replace(/^\[|\]$/g, '')
   const found = await addressesOf(host).catch(() => [])
-  if (found.some(({ address }) => isBehindFirewall(address)))
-    await appendFile(getPathToUserContent(ADMITTED), `${markOf(link)}\n`)
+  if (!found.some(({ address }) => isBehindFirewall(address))) return
+  await mkdir(getPathToUserContent(ADMITTED), { recursive: true })
+  await writeFile(markOf(link), '')
 }
 
-/** Somebody may have stored a million links. As one text each, a few dozen copies of all marks would fill the memory. */
-export const isAdmitted = (link: string): Promise<boolean> =>
-  takeTurns('links into the network', async () => {
-    const marks = await readFile(getPathToUserContent(ADMITTED)).catch(unless('ENOENT'))
-    await giveWay()
-    return marks?.includes(markOf(link)) ?? false
-  })
+export const isAdmitted = (link: string) => existsSync(markOf(link))

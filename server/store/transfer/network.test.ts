@@ -1,4 +1,4 @@
-import { appendFile, stat, writeFile } from 'node:fs/promises'
+import { readdir, writeFile } from 'node:fs/promises'
 import type { IncomingMessage } from 'node:http'
 import type { Socket } from 'node:net'
 import path from 'node:path'
@@ -104,20 +104,10 @@ test('a link into the network is known once somebody in it stored it, and no oth
     await admitLink(link)
   }
   const asked = [`http://${menu}`, 'http://192.168.1.5/', 'http://80.1.2.3/', 'http://80.1.2.9/']
-  expect(await Promise.all(asked.map(isAdmitted))).toEqual([true, false, true, false])
-  // all of them are read each time
-  expect((await stat(getPathToUserContent('.network-links.txt'))).size).toBeLessThan(100)
-})
-
-test('whoever has hundreds of links looked up among a hundred thousand holds up nobody else', async () => {
-  const marks = Array.from({ length: 100_000 }, (_, n) => `${n}`.padStart(43, '-'))
-  await appendFile(getPathToUserContent('.network-links.txt'), `${marks.join('\n')}\n`)
-  let done = 0
-  const ask = (household: string) => workFor([household], () => isAdmitted('http://192.168.1.5/'))
-  const all = Array.from({ length: 100 }, () => ask('10.0.0.1').then(() => done++))
-  expect(await ask('10.0.0.2')).toBe(false)
-  expect(done).toBeLessThan(50)
-  await Promise.all(all)
+  expect(asked.map(isAdmitted)).toEqual([true, false, true, false])
+  // none is read for another one, however many there are
+  const kept = await readdir(getPathToUserContent('.network-links'), { withFileTypes: true })
+  expect(kept.map((entry) => entry.isFile())).toEqual([true, true])
 })
 
 test('nobody waits for the names that somebody else asks for', async () => {
