@@ -16,22 +16,20 @@ async function start() {
 /**
  * Writes the photo that a camera stored inside its RAW file. The embedded photo may lie on its side without saying
  * so: it then takes the note of the whole file.
+ *
+ * The program is never asked what it reads. A file of 50 kB can hold notes of 50 MB, and for each piece that arrives the
+ * library looks through all of them again, while everybody waits.
  */
 export async function extractPhoto(raw: string, photo: string) {
   const exiftool = new ExifTool({ maxProcs: 1, processFactory: start })
   try {
-    const tags = await exiftool.read(raw, { numericTags: ['Orientation'] })
-    if (tags.JpgFromRaw) await exiftool.extractJpgFromRaw(raw, photo)
-    else if (tags.PreviewImage) await exiftool.extractPreview(raw, photo)
-    else throw new Error('no_preview_detected')
-
-    const { Orientation: own } = await exiftool.read(photo)
-    if (!own && tags.Orientation)
-      await exiftool.write(
-        photo,
-        { 'Orientation#': Number(tags.Orientation) },
-        { writeArgs: ['-overwrite_original'] },
-      )
+    const preview = exiftool.extractJpgFromRaw(raw, photo).catch(() => exiftool.extractPreview(raw, photo))
+    await preview.catch((cause) => {
+      throw new Error('no_preview_detected', { cause })
+    })
+    // what comes last counts
+    const notes = ['-TagsFromFile', raw, '-Orientation', '-TagsFromFile', '@', '-Orientation']
+    await exiftool.write(photo, {}, { writeArgs: [...notes, '-overwrite_original'] })
   } finally {
     await exiftool.end()
   }

@@ -1,5 +1,6 @@
 import { copyFile, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
+import { crc32, deflateSync } from 'node:zlib'
 import sharp from 'sharp'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { Fields } from '#common/records.ts'
@@ -31,6 +32,22 @@ async function raw(path: string, embedded: Buffer) {
   await writeFile(path, Buffer.concat([head, embedded]))
 }
 
+/** A picture that unfolds into megabytes of notes, under the name of a camera's RAW file. */
+async function withNotes(path: string) {
+  const part = (type: string, data: Buffer) => {
+    const [length, sum] = [Buffer.alloc(4), Buffer.alloc(4)]
+    length.writeUInt32BE(data.length)
+    sum.writeUInt32BE(crc32(Buffer.concat([Buffer.from(type), data])))
+    return Buffer.concat([length, Buffer.from(type), data, sum])
+  }
+  const picture = await sharp({ create: { width: 1, height: 1, channels: 3, background: 'red' } })
+    .png()
+    .toBuffer()
+  const end = picture.length - 12
+  const note = part('zTXt', Buffer.concat([Buffer.from('Note\0\0'), deflateSync(Buffer.alloc(2e7, 'x'))]))
+  await writeFile(path, Buffer.concat([picture.subarray(0, end), note, picture.subarray(end)]))
+}
+
 beforeAll(async () => {
   clean = await makeTestProject()
   const half = { create: { width: 40, height: 60, channels: 3, background: 'red' } } as const
@@ -43,6 +60,7 @@ beforeAll(async () => {
     'phone.HEIC': (path) => copyFile(new URL('../../media/formats/phone.heic', import.meta.url), path),
     'camera.RW2': (path) => raw(path, embedded),
     'empty.RW2': (path) => raw(path, Buffer.alloc(0)),
+    'notes.dng': withNotes,
     'scan.tiff': (path) => photo(path, { colour: '#fff' }),
     'stamp.png': (path) => photo(path, { colour: '#0000' }),
     'plain.webp': (path) => sharp(embedded).webp().toFile(path),
@@ -102,6 +120,12 @@ test.each([
   const made = await runFilmTask({ recipe: 'optimize_media', base_media_path: media[name], ...wishes })
   expect(made.path).toMatch(new RegExp(`\\.${ext}$`))
   expect(made).toMatchObject({ size, length: expect.closeTo(length, 1) })
+})
+
+test('nobody waits while the notes of a camera are read, however long they are', async () => {
+  const before = process.threadCpuUsage()
+  expect((await optimize('notes.dng')).info).toBe('no_preview_detected')
+  expect(process.threadCpuUsage(before).user / 1e6).toBeLessThan(1)
 })
 
 test('a film brings its stills along, as they would be taken from it', async () => {
