@@ -2,7 +2,6 @@ import { CodedError, codeOf, type ErrorCode } from '#common/errors.ts'
 import { isListChange } from '#common/list-changes.ts'
 import { isChat, joinPath, parentPath } from '#common/paths.ts'
 import { apart_header } from '#common/shared-texts.ts'
-import { dev } from '../../log/dev-log.ts'
 import { notices } from '../../notices.ts'
 import { admits, may } from '../../rights/allow.ts'
 import { admitsChange } from '../../rights/messages.ts'
@@ -33,10 +32,6 @@ export const uploadFile = action({
       .importFile({ path_to_folder, req: request, admin_meta, admit })
       .catch((error) => {
         if (error instanceof Refusal) throw error
-        if (codeOf(error) === 'upload_aborted') {
-          dev.logverbose(`Upload interrupted by client for ${path_to_folder}`)
-          throw new Refusal(499, 'upload_aborted')
-        }
         throw codeOf(error) === 'unknown_error' ? new CodedError('upload_failed', String(error)) : error
       })
     const path_to_meta = joinPath(path_to_folder, meta_filename)

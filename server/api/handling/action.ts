@@ -63,6 +63,8 @@ export function action({
       done = await run(call)
     } catch (error) {
       if (error instanceof Refusal) throw error
+      // thousands may do so at once, and each line of the journal keeps everybody waiting
+      if (codeOf(error) === 'upload_aborted') throw new Refusal(499, 'upload_aborted')
       if (codeOf(error) === 'ENOENT') await demandUnmoved(call)
       const error_message = logFailure(failure(call), error)
       const record = errorRecord(error)

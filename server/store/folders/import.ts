@@ -54,14 +54,7 @@ export async function importFolder({
   const destination_full_folder_path = await createUniqueFolderInCache('import')
   try {
     const upload_max_file_size_in_mo = isOpenToVisitors(path_to_type) ? largest_profile : largest_folder
-    const form = await handleForm({
-      destination_full_folder_path,
-      req,
-      upload_max_file_size_in_mo,
-    }).catch((error) => {
-      dev.error('Failed to handle form', error)
-      throw error
-    })
+    const form = await handleForm({ destination_full_folder_path, req, upload_max_file_size_in_mo })
     const { user_additional_meta } = form
     await admit(path_to_type, { form: user_additional_meta })
     const archive = form.path_to_temp_file

@@ -6,7 +6,7 @@ import https from 'node:https'
 import type { AddressInfo } from 'node:net'
 import path from 'node:path'
 import { json } from 'node:stream/consumers'
-import { setTimeout as pause } from 'node:timers/promises'
+import { setImmediate as nextRound, setTimeout as pause } from 'node:timers/promises'
 import { setDefaultCACertificates, type TLSSocket } from 'node:tls'
 import { gzipSync } from 'node:zlib'
 import { generate } from 'selfsigned'
@@ -171,6 +171,29 @@ test('an upload that is cut off leaves nothing behind', async () => {
   while (!outcome) await pause(5)
   expect(outcome).toBe('upload_aborted')
   expect(await readdir(folder)).toEqual([])
+})
+
+test('a thousand who hang up at the same moment keep nobody waiting', async () => {
+  let ended = 0
+  const url = await serve(async (req) => {
+    await handleForm({ destination_full_folder_path: folder, req }).catch(() => ended++)
+  })
+  const headers = { 'content-type': 'multipart/form-data; boundary=b', 'content-length': 1e6 }
+  const uploads = Array.from({ length: 1000 }, () => request(url, { method: 'POST', headers }))
+  for (const upload of uploads) {
+    upload.on('error', () => {})
+    upload.write('--b\r\ncontent-disposition: form-data; name="file"; filename="a.jpg"\r\n\r\nabc')
+  }
+  while ((await readdir(folder)).length < uploads.length) await pause(20)
+  for (const upload of uploads) upload.destroy()
+  // in milliseconds of work, however busy the machine is
+  let longest = 0
+  while (ended < uploads.length) {
+    const before = process.threadCpuUsage()
+    await nextRound()
+    longest = Math.max(longest, process.threadCpuUsage(before).user / 1000)
+  }
+  expect(longest).toBeLessThan(350)
 })
 
 test('who sends no form, and hangs up at once, ends nothing but that', async () => {

@@ -49,6 +49,8 @@ export async function handleForm({
     })
     return { originalFilename, path_to_temp_file, user_additional_meta }
   } catch (error) {
+    // thousands may hang up at the same moment
+    await giveWay()
     stopped.abort()
     await saving?.catch(() => {})
     await discard(path_to_temp_file)
