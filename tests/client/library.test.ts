@@ -185,6 +185,15 @@ test('of a thousand medias, only those near the window are in the page', async (
   await expect.poll(() => focusedMedia(page)).toBe('note-0004.zip.meta.txt')
 })
 
+test('a text of thousands of lines shows its beginning as quickly as any other', async () => {
+  const project = await here.makeProject()
+  const texts = ['ant\n', '<p>bee</p>', '<hr>cat'].map((line) => line.repeat(10_000))
+  for (const text of texts) await here.admin.upload(`${project}/_upload`, 'list.txt', text)
+  const page = await openLibrary(project)
+  for (const word of ['ant', 'bee', 'cat']) await tiles(page).filter({ hasText: word }).waitFor()
+  expect(await tiles(page).locator('.ql-editor *').count()).toBeLessThan(2000)
+})
+
 test('whoever is sent a picture can read what it shows', async () => {
   const project = await here.makeProject()
   const [photo] = await photos('red')

@@ -8,6 +8,14 @@ const longest = 16_000_000
 
 /** More than fits into any preview. */
 const preview_length = 10_000
+const preview_pieces = 400
+
+/** A list that draws hundreds of whole texts stands still, and so it does with thousands of lines or elements in each. */
+const beginningOf = (text: string) =>
+  text
+    .slice(0, preview_length)
+    .split(/(?=[<\n])/, preview_pieces)
+    .join('')
 
 /**
  * The text of a media. Those for which its list had no room are fetched here, so that only what is shown travels; of a
@@ -35,12 +43,11 @@ export function useText(file: () => FileRecord, { is_preview = (): boolean => fa
   )
 
   const all = computed(() => file().$content ?? own.value?.text)
-  const is_cut = computed(() => is_preview() && (all.value?.length ?? 0) >= preview_length)
+  const text = computed(() => (is_preview() && all.value ? beginningOf(all.value) : all.value))
 
   return {
-    // a list that draws hundreds of whole texts stands still
-    text: computed(() => (is_cut.value ? all.value!.slice(0, preview_length) : all.value)),
-    is_whole: computed(() => !is_cut.value),
+    text,
+    is_whole: computed(() => text.value === all.value),
     /** It is there to be opened by itself. */
     has_failed: computed(() => own.value !== undefined && own.value.text === undefined),
   }
