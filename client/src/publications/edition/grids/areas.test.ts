@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { GridArea } from '#common/publications.ts'
-import { addAreaAtCell, clampAreaToBounds, moveArea, resizeArea } from './areas.ts'
+import { addAreaAtCell, clampAreaToBounds, gridSizeOf, moveArea, resizeArea } from './areas.ts'
 
 /** From a notation of columns and rows: `3-5 1-2` covers the third and fourth cell of the first row. */
 function area(id: string, lines: string): GridArea {
@@ -30,6 +30,11 @@ test.each([
   ['1-7 2-6', '1-5 2-4'],
 ])('an area at %s shows at %s once the grid is smaller', (stored, shown) => {
   expect(clampAreaToBounds(area('A', stored), size)).toEqual(area('A', shown))
+})
+
+test('a grid of millions of cells can still be opened, and made smaller', () => {
+  const { columns, rows } = gridSizeOf({ $path: 'chapter', column_count: 30_000, row_count: 1e9 })
+  expect(columns * rows).toBeLessThan(1000)
 })
 
 const alphabet = [...'ABCDEFGHIJKLMNOPQRSTUVWXYZ']

@@ -12,9 +12,12 @@ export interface Cell {
   row: number
 }
 
+/** Columns, or rows. Each cell is a button where people arrange a grid: with millions, nobody could open it. */
+export const most_lines = 12
+
 export const gridSizeOf = ({ column_count, row_count }: ChapterRecord): GridSize => ({
-  columns: Number(column_count) || 6,
-  rows: Number(row_count) || 6,
+  columns: within(1, Number(column_count) || 6, most_lines),
+  rows: within(1, Number(row_count) || 6, most_lines),
 })
 
 /** `A2` is the third area through which the text of `A` runs. */
