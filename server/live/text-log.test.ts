@@ -1,6 +1,7 @@
 import { mkdtemp, readdir, rm, utimes } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
+import { setImmediate as nextTurn } from 'node:timers/promises'
 import { expect, test, vi } from 'vitest'
 import { TextLog } from './text-log.ts'
 
@@ -45,5 +46,21 @@ test('a folder comes and goes in no time, however many texts a school has writte
   for (let n = 0; n < 100; n++) log.forgetWithin(`spaces/s/projects/new-${n}`)
   const { user, system } = process.threadCpuUsage(before)
   expect((user + system) / 1000).toBeLessThan(200)
+  await rm(folder, { recursive: true })
+})
+
+test('old texts go also while folders leave', async () => {
+  const folder = await mkdtemp(path.join(tmpdir(), 'tresk-test-'))
+  const log = new TextLog(folder)
+  const names = Array.from({ length: 300 }, (_, n) => `spaces/s/projects/p-${n}`)
+  for (const name of ['old', ...names]) log.write(`${name}/text`, [''])
+  for (const name of await readdir(folder, { recursive: true }))
+    if (name.endsWith('.jsonl')) await utimes(path.join(folder, name), 0, 0)
+  log.tidy()
+  for (const name of names) {
+    log.forgetWithin(name)
+    await nextTurn()
+  }
+  await vi.waitFor(() => expect(log.has('old/text')).toBe(false))
   await rm(folder, { recursive: true })
 })

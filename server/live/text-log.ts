@@ -151,22 +151,25 @@ export class TextLog {
     const now = new Date()
     utimesSync(this.folder, now, now)
     const known: { file: string; size: number; mtimeMs: number }[] = []
-    const folders: string[] = []
-    for (const entry of await readdir(this.folder, { recursive: true, withFileTypes: true })) {
+    for await (const file of this.filesIn(this.folder)) {
       // a school may keep a hundred thousand
       await giveWay()
-      const file = path.join(entry.parentPath, entry.name)
-      if (entry.isDirectory()) {
-        folders.push(file)
-        continue
-      }
       const found = statSync(file, { throwIfNoEntry: false })
       if (found) known.push({ file, size: found.size, mtimeMs: found.mtimeMs })
     }
     let room = this.room()
     for (const { file, size, mtimeMs } of known.sort((one, other) => other.mtimeMs - one.mtimeMs))
       if ((room -= size) < 0 || mtimeMs < now.getTime() - longest_absence) await discard(file)
-    // those that are empty, the inner ones first
-    for (const folder of folders.reverse()) await rmdir(folder).catch(() => {})
+  }
+
+  /** Folders may leave meanwhile; those that are empty go. */
+  private async *filesIn(folder: string): AsyncGenerator<string> {
+    for (const entry of await readdir(folder, { withFileTypes: true }).catch(() => [])) {
+      const full_path = path.join(folder, entry.name)
+      if (entry.isDirectory()) {
+        yield* this.filesIn(full_path)
+        await rmdir(full_path).catch(() => {})
+      } else yield full_path
+    }
   }
 }
