@@ -1,6 +1,7 @@
 import { createHash } from 'node:crypto'
 import { existsSync } from 'node:fs'
 import { mkdir, readFile, stat, writeFile } from 'node:fs/promises'
+import { hasRoomForMore } from '../disk/free-space.ts'
 import { getPathToUserContent } from '../paths.ts'
 import { isBehindFirewall } from './network.ts'
 import { addressesOf } from './outside.ts'
@@ -31,6 +32,7 @@ export async function admitLink(full_path: string) {
   const host = new URL(link).hostname.replace(/^\[|\]$/g, '')
   const found = await addressesOf(host).catch(() => [])
   if (!found.some(({ address }) => isBehindFirewall(address))) return
+  if (!(await hasRoomForMore(getPathToUserContent()))) return
   await mkdir(getPathToUserContent(ADMITTED), { recursive: true })
   await writeFile(markOf(link), '')
 }

@@ -1,4 +1,5 @@
-import { readdir, writeFile } from 'node:fs/promises'
+import type { StatsFs } from 'node:fs'
+import disk, { readdir, writeFile } from 'node:fs/promises'
 import type { IncomingMessage } from 'node:http'
 import type { Socket } from 'node:net'
 import path from 'node:path'
@@ -108,6 +109,15 @@ test('a link into the network is known once somebody in it stored it, and no oth
   // none is read for another one, however many there are
   const kept = await readdir(getPathToUserContent('.network-links'), { withFileTypes: true })
   expect(kept.map((entry) => entry.isFile())).toEqual([true, true])
+})
+
+test('a link into the network takes none of the last places of a disk, where it is stored in vain', async () => {
+  const link = path.join(runtime.pathToCache, 'link.txt')
+  await writeFile(link, 'http://192.168.1.6/')
+  const crowded = { blocks: 500, bavail: 400, bsize: 1_048_576, files: 1_000_000, ffree: 10_000 }
+  vi.spyOn(disk, 'statfs').mockResolvedValueOnce(crowded as StatsFs)
+  await admitLink(link)
+  expect(isAdmitted('http://192.168.1.6/')).toBe(false)
 })
 
 test('nobody waits for the names that somebody else asks for', async () => {
