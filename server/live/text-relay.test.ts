@@ -548,15 +548,17 @@ it('changes are kept up to a limit, and whoever is further behind reads the text
   expect(textOf((await edit()).doc)).toBe('Once\n')
 })
 
-it('a change of many pieces is refused when many others came before it, for it would hold everybody', async () => {
+it('a change of many pieces, or that many others split, is refused, for it would hold everybody', async () => {
   const { doc } = await edit()
   await create(doc, `${'x'.repeat(3000)}\n`)
   const late = (await edit()).doc
   const patches = Array.from({ length: 3000 }, (_, n) => ({ retain: 1, attributes: { bold: n % 2 > 0 } }))
   const behind = late.version!
   doc.preventCompose = true
-  await Promise.all(Array.from({ length: 300 }, () => type(doc, 0, 'y')))
-  expect(await refusal(late, behind, patches)).toBe('changed_meanwhile')
+  await Promise.all(Array.from({ length: 300 }, (_, n) => type(doc, 3 * n + 1, 'y')))
+  const whole = { retain: 3000, attributes: { bold: true } }
+  for (const pieces of [patches, [whole]])
+    expect(await refusal(late, behind, pieces)).toBe('changed_meanwhile')
 })
 
 it('requests pass while somebody asks on and on for all that they missed of a short text', async () => {

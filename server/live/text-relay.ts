@@ -68,9 +68,6 @@ interface Writer {
 
 ShareDB.logger.setMethods({ info: dev.logverbose, warn: dev.logverbose, error: dev.error })
 
-/** What a processor does in about half a second. */
-const longest_way = 200_000
-
 /** Nobody waits longer for a writer whose line is slow or away. */
 const time_to_store = 2000
 
@@ -122,11 +119,9 @@ export function serverRTC(server: Server) {
   const texts = new TextStore(log)
   const relay = new ShareDB({ db: texts })
   relay.use('receive', admitOwnDocument)
-  relay.use('submit', ({ id, op }, next) => {
+  relay.use('submit', ({ op }, next) => {
     const pieces = piecesOf('op' in op ? op.op : 'create' in op && op.create?.data)
-    if (!pieces.every(isPiece)) return next(new CodedError('not_allowed', 'No editor makes such a change'))
-    if (texts.wayOf(id, op.v, pieces.length) <= longest_way) return next()
-    next(new CodedError('changed_meanwhile', 'The text has changed too much since'))
+    next(pieces.every(isPiece) ? undefined : new CodedError('not_allowed', 'No editor makes such a change'))
   })
   relay.use('commit', ({ agent, snapshot, op }, next) => {
     // a change that fits each of many pieces is repeated for each

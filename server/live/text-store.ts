@@ -8,7 +8,25 @@ import type { ContentPath } from '#common/records.ts'
 import { fileOfSharedText, richText, type Change, type Piece } from '#common/shared-texts.ts'
 import { digestOf, type TextLog } from './text-log.ts'
 
-export const type = richText(quillDelta.default)
+const shared_type = richText(quillDelta.default)
+
+/** What a processor does in about half a second: pieces that are compared. */
+const longest_way = 50_000
+
+/** How many were compared already, to make a change fit those that its editor missed. */
+const ways = new WeakMap<Change, number>()
+
+export const type = {
+  ...shared_type,
+  /** A single piece may be split by each of thousands of missed changes, and all of them are compared with the next one. */
+  transform(change: Change, other: Change, side: 'left' | 'right'): Change {
+    const way = (ways.get(change) ?? 0) + change.ops.length + other.ops.length
+    if (way > longest_way) throw new CodedError('changed_meanwhile', 'The text has changed too much since')
+    const moved = shared_type.transform(change, other, side)
+    ways.set(moved, way)
+    return moved
+  },
+}
 ShareDB.types.register(type)
 
 interface Operation {
@@ -146,17 +164,18 @@ export class TextStore extends ShareDB.DB {
     for (const id of [...this.documents.keys()]) if (!edited.has(id)) this.documents.delete(id)
   }
 
-  /** How much must be compared before a change to an older version of a text fits the newest one. */
-  wayOf(id: string, version: unknown, pieces: number): number {
-    const missed = changesSince(this.get(id), version)
-    return missed.reduce((way, { length }) => way + way_of_a_piece * pieces + length / shortest_piece, 0)
-  }
-
-  /** How long a text is, and that way. Of one that rests, the log is read, in a tenth of the time. */
+  /**
+   * How long a text is, and how much must be compared before a change to an older version of it fits the newest one. Of one
+   * that rests, the log is read, in a tenth of the time.
+   */
   lettersOf(id: string, version: unknown, pieces: number): number {
     const document = this.documents.peek(id)
     if (!document) return this.log.lengthOf(id) / 10
-    return document.text_length + this.wayOf(id, version, pieces) * shortest_piece
+    const way_of_mine = way_of_a_piece * pieces * shortest_piece
+    return changesSince(document, version).reduce(
+      (letters, { length }) => letters + way_of_mine + length,
+      document.text_length,
+    )
   }
 
   /** Reading a long one from the log takes a moment. */
