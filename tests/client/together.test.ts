@@ -112,3 +112,17 @@ test('a list that two people fill stays whole, and goes on where its project mov
   await expect.poll(() => ben.getByRole('checkbox', { name: 'my water' }).isChecked()).toBe(true)
   expect(await ben.getByRole('article').getByRole('checkbox').count()).toBe(tasks.length)
 })
+
+test('a topic opens as quickly after somebody has sent it messages as long as books', async () => {
+  const project = await here.makeProject()
+  const title = lastSegment(project)
+  const topic = { title, requested_slug: title, $status: 'public', linked_project_path: project }
+  await here.admin.post('chats/_create', topic)
+  for (const message of ['ant ', '<p>bee</p>'])
+    await here.admin.upload(`chats/${title}/_upload`, 'message.txt', message.repeat(10_000))
+  const page = await here.openPanes(project, [{ type: 'chats' }])
+  await page.getByRole('article').getByRole('button', { name: title }).click()
+  const messages = page.locator('._chatMessage ._words')
+  await messages.filter({ hasText: 'bee' }).waitFor()
+  expect((await messages.allTextContents()).join('').length).toBeLessThan(20_000)
+})

@@ -11,7 +11,7 @@ const preview_length = 10_000
 const preview_pieces = 400
 
 /** A list that draws hundreds of whole texts stands still, and so it does with thousands of lines or elements in each. */
-const beginningOf = (text: string) =>
+export const beginningOf = (text: string) =>
   text
     .slice(0, preview_length)
     .split(/(?=[<\n])/, preview_pieces)
