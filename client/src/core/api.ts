@@ -54,8 +54,8 @@ export function createApi({
       const [read_at, heard] = [read_at_header, heard_header].map((name) => Number(headers[name] ?? 0))
       return { data, read_at: read_at!, heard: heard! }
     },
-    isJoined: (room) => rooms.isJoined(room),
-    hasHeardSince: (room, read_at) => rooms.hasHeardSince(room, read_at),
+    isJoined: (path) => rooms.isJoined(store.placeNow(path)),
+    hasHeardSince: (path, read_at) => rooms.hasHeardSince(store.placeNow(path), read_at),
   })
   http.knownFolder = store.knownFolder
   http.onMoved = store.folderMoved

@@ -36,19 +36,19 @@ export function useLivePublication(path: Path) {
 function stayWith(path: ContentPath) {
   const pathNow = followPath(path)
   const rooms = new Set<ContentPath>()
-  function follow() {
-    const room = pathNow()
+  function join(room: ContentPath) {
     if (!rooms.has(room)) api.join({ room })
     rooms.add(room)
   }
+  join(path)
+  const follow = () => join(pathNow())
   follow()
   const events = ['folder.removed', 'folder.left'] as const
   for (const event of events) hub.on(event, follow)
-  function leave() {
+  return () => {
     for (const event of events) hub.off(event, follow)
     for (const room of rooms) api.leave({ room })
   }
-  return { place: pathNow(), leave }
 }
 
 function useLive<Found extends object>(path: Path, read: (path: ContentPath) => Promise<Found>) {
@@ -68,10 +68,9 @@ function useLive<Found extends object>(path: Path, read: (path: ContentPath) => 
         is_loading.value = Boolean(now)
       }
       if (!now) return
-      const { place, leave } = stayWith(now)
-      onCleanup(leave)
+      onCleanup(stayWith(now))
       try {
-        const answer = await read(place)
+        const answer = await read(now)
         if (left) return
         found.value = answer
         failure.value = undefined

@@ -1,4 +1,4 @@
-import { reactive, toRaw } from 'vue'
+import { reactive, shallowReactive, toRaw } from 'vue'
 import { changedList } from '#common/list-changes.ts'
 import { personal_fields, type ChangeNotices, type KnownFolder, type Moved } from '#common/notices.ts'
 import type { ContentPath, Fields, FileRecord, FolderRecord } from '#common/records.ts'
@@ -68,10 +68,10 @@ export function createFolderStore({
    */
   const known = new Map<ContentPath, number>()
   /**
-   * Those that have moved, and the lists in them, with where they are by now. What happens at their former place is about
-   * others, until these are read there.
+   * Those that have moved, and the lists in them, with where they are by now. Screens that have stayed find all of it, also
+   * what is new, under its former path. What happens at their former place is about others, until these are read there.
    */
-  const left = new Map<ContentPath, ContentPath>()
+  const left = shallowReactive(new Map<ContentPath, ContentPath>())
 
   const keyOf = (path: ContentPath) => normalizeRoomPath(path) || ROOT
   const folderAt = (key: ContentPath) => (Array.isArray(store[key]) ? undefined : store[key]) as FolderRecord
@@ -102,11 +102,11 @@ export function createFolderStore({
     async function run(): Promise<Entry> {
       try {
         let joined = isJoined(key)
-        let { data: answer, read_at, heard } = await fetchAnew()
+        let { data: answer, read_at, heard, place } = await fetchAnew()
         // The room opened meanwhile, after a change that it doesn't tell again.
         if (!joined && isJoined(key) && !hasHeardSince(key, read_at)) {
           joined = true
-          ;({ data: answer, read_at, heard } = await read())
+          ;({ data: answer, read_at, heard, place } = await read())
         }
         joined ||= hasHeardSince(key, read_at)
         if (!answer || typeof answer !== 'object') throw { code: 'unknown_error' }
@@ -114,8 +114,8 @@ export function createFolderStore({
         const replaced = fetches.get(key) !== current
         if (replaced && key in store) return store[key]!
         keep(key, answer as Entry)
-        left.delete(key)
-        if (read_at && folderAt(key)) known.set(key, heard)
+        if (place === key) left.delete(key)
+        if (read_at && folderAt(key)) known.set(place, heard)
         for (const change of current.meanwhile) change()
         const last = { at: Date.now(), joined, read_at }
         if (!current.outdated) fetched.set(key, last)
@@ -133,12 +133,15 @@ export function createFolderStore({
     }
 
     /** Nothing else would tell a screen that what it goes on showing is old. */
-    function read() {
-      return fetch(key, key in store ? {} : undefined)
+    async function read() {
+      const place = placeNow(key)
+      if (place !== key) left.set(key, place)
+      const { data, ...answer } = await fetch(place, key in store ? {} : undefined)
+      return { ...answer, place, data: asHeldAt(key, place, data) }
     }
 
     /** Whoever opens a folder that no screen shows means the one that is there now, whatever this page had known there. */
-    async function fetchAnew(): Promise<Answer> {
+    async function fetchAnew(): ReturnType<typeof read> {
       const former = knownFolder(key)
       const is_shown = former && former.path in store
       try {
@@ -203,12 +206,18 @@ export function createFolderStore({
     if (room in store) refresh(room).catch(() => {})
   })
 
-  /** Applies a change at a path to what is `held` of it, here or where it was, and again to an answer under way. */
-  function apply(key: ContentPath, change: (held: ContentPath) => void) {
-    for (const [former, now] of left) if (now === key && former !== key) change(former)
-    if (left.has(key)) return
-    change(key)
-    fetches.get(key)?.meanwhile.push(() => change(key))
+  /** The paths under which this page holds what is at a place. */
+  function heldOf(place: ContentPath): ContentPath[] {
+    const former = [...left.keys()].filter((key) => key !== place && placeNow(key) === place)
+    return left.has(place) ? former : [place, ...former]
+  }
+
+  /** Applies a change at a place to what is `held` of it, and again to an answer under way. */
+  function apply(place: ContentPath, change: (held: ContentPath) => void) {
+    for (const held of heldOf(place)) {
+      change(held)
+      fetches.get(held)?.meanwhile.push(() => change(held))
+    }
   }
 
   /** Whether the notice of an own change was faster than its answer: others may have changed the same since. */
@@ -218,7 +227,7 @@ export function createFolderStore({
   function fileKept({ path_to_folder, meta }: { path_to_folder: ContentPath; meta: FileRecord }) {
     apply(keyOf(path_to_folder), (held) => {
       const folder = folderAt(held)
-      if (folder) upsert((folder.$files ??= []), meta)
+      if (folder) upsert((folder.$files ??= []), asHeldAt(held, parentPath(meta.$path), meta))
     })
   }
 
@@ -250,7 +259,12 @@ export function createFolderStore({
     // who has just followed it here may have heard more than this page has read
     const until = in_it.length ? Math.max(...in_it) : undefined
     if (moved_to) {
-      for (const key of [...known.keys(), ...Object.keys(store)]) if (isWithin(key, path)) left.set(key, key)
+      for (const key of [...known.keys(), ...Object.keys(store)])
+        if (isWithin(key, path)) {
+          left.set(key, key)
+          // what changes there before its room is joined would be missed
+          fetched.delete(key)
+        }
       for (const [key, now] of left) if (isWithin(now, path)) left.set(key, movedAlong(now, path, moved_to))
       // told first, it would take along who is still in another one there, and what is sent to it would reach that
       if (moved_to in store) await know({ path: moved_to, heard: moved.heard })
@@ -345,11 +359,13 @@ export function createFolderStore({
      * Once its room is joined, an entry that was fetched before may have missed a change. What is `needed` is
      * fetched even if no screen has asked yet.
      */
-    async catchUp(path: ContentPath, { needed }: { needed: boolean }) {
-      const last = fetched.get(path)
-      if (last) last.joined ||= hasHeardSince(path, last.read_at)
-      if (path in store ? last?.joined : !needed) return
-      await refresh(path).catch((error) => console.warn(`${path} stays as it was`, error))
+    async catchUp(room: ContentPath, { needed }: { needed: boolean }) {
+      for (const path of heldOf(room)) {
+        const last = fetched.get(path)
+        if (last) last.joined ||= hasHeardSince(path, last.read_at)
+        if (path in store ? last?.joined : !needed) continue
+        await refresh(path).catch((error) => console.warn(`${path} stays as it was`, error))
+      }
     },
 
     /** Keeps a folder that was read by another way; the next read asks the server again. */
@@ -377,7 +393,7 @@ export function createFolderStore({
     folderCreated({ path_to_type, meta }: ChangeNotices['folderCreated']) {
       apply(keyOf(path_to_type), (held) => {
         const list = listAt(held)
-        if (list) upsert(list, meta)
+        if (list) upsert(list, asHeldAt(held, parentPath(meta.$path), meta))
       })
       hub.emit('folder.changed', { path: meta.$path })
     },
@@ -437,6 +453,14 @@ export function createFolderStore({
     filesRemoved,
   }
 }
+
+/** What was told or read at a place, under the paths of the screens that hold it. */
+const asHeldAt = <Told>(held: ContentPath, place: ContentPath, told: Told): Told =>
+  held === place
+    ? told
+    : JSON.parse(JSON.stringify(told), (name, value) =>
+        name === '$path' && isWithin(value, place) ? movedAlong(value, place, held) : value,
+      )
 
 /** In one folder or list, wherever that is by now. */
 const isNamed = (path: ContentPath) => {

@@ -450,6 +450,33 @@ it('tells a page that still shows a folder which has moved nothing of the one th
   expect(opened.title).toBe('Newest')
 })
 
+it('keeps whole what a page shows where it was before it moved, also when the line breaks there', async () => {
+  const { api, answers, socket } = await connected({
+    [`GET ${project}`]: { $path: project, $files: [photo] },
+  })
+  api.join({ room: project })
+  const shown = await api.getFolder({ path: project })
+  const moved_to = 'spaces/t/projects/p'
+  const named = (...names: string[]) => names.map((name) => ({ $path: `${moved_to}/${name}` }))
+  const paths = () => shown.$files!.map(({ $path }) => $path)
+  answers[`GET ${project}`] = new Refusal(404, 'not_found', {
+    moved: { path_to_folder: project, moved_to, heard: 1 },
+  })
+  answers[`GET ${moved_to}`] = { $path: moved_to, $files: named('photo.jpg.meta.txt', 'a') }
+  socket.receive('folderRemoved', { path_to_folder: project })
+  await expect.poll(() => api.placeNow(project)).toBe(moved_to)
+  api.join({ room: moved_to })
+  await expect.poll(paths).toEqual([photo.$path, `${project}/a`])
+
+  socket.receive('fileCreated', { path_to_folder: moved_to, meta: named('b')[0] })
+  expect(paths()).toEqual([photo.$path, `${project}/a`, `${project}/b`])
+
+  socket.lose()
+  answers[`GET ${moved_to}`] = { $path: moved_to, $files: named('b', 'c') }
+  socket.connect()
+  await expect.poll(paths).toEqual([`${project}/b`, `${project}/c`])
+})
+
 it('asks again for what no room keeps current, after two seconds or a change of our own', async () => {
   vi.useFakeTimers({ toFake: ['Date'] })
   const { api, requests } = await connected({

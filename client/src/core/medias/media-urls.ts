@@ -8,6 +8,7 @@ import type {
   Thumbs,
   ThumbsBySize,
 } from '#common/records.ts'
+import { api } from '../api.ts'
 import { app_infos } from '../page/app-infos.ts'
 import { publicAddress } from '../page/public-address.ts'
 
@@ -42,7 +43,7 @@ export function makeRelativeURLFromThumbs({
   const sizes = $type === 'image' ? ($thumbs as ThumbsBySize) : kind && kinds[kind]
   const name = sizes && sizes[resolution]
   if (!name) return false
-  return `./${joinPath('thumbs', app_infos.page_is_standalone_html ? '' : $path, name)}`
+  return `./${joinPath('thumbs', app_infos.page_is_standalone_html ? '' : api.placeNow($path), name)}`
 }
 
 export function getFirstThumbURLForMedia({ file, resolution }: { file?: FileRecord; resolution: number }) {
@@ -64,7 +65,7 @@ export function makeMediaFilePath({
   with_timestamp?: boolean
 }): string {
   if (app_infos.page_is_standalone_html) return `./medias/${$media_filename}`
-  const folder = parentPath($path)
+  const folder = api.placeNow(parentPath($path))
   const path = `${folder === ROOT ? '' : `/${folder}`}/${$media_filename}`
   return with_timestamp ? `${path}?v=${$date_created ? +new Date($date_created) : Date.now()}` : path
 }
