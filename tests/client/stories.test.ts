@@ -66,6 +66,30 @@ test('whoever writes keeps the cursor while another moves, adds and removes arou
   expect(names).toEqual(expect.arrayContaining(chapter.modules_list))
 })
 
+test('whoever writes in a story whose project moves reads there what classmates add, and goes on with a new text', async () => {
+  await here.admin.post('spaces/_create', { title: 'later', requested_slug: 'later', $status: 'public' })
+  const { path, open } = await makeStory(['one'])
+  const ana = await open()
+  await edit(ana, 'one')
+  await editor(ana).click()
+  const move = { path_to_destination_type: 'spaces/later/projects', remove_source: true }
+  const { body } = await here.admin.post(`${path.split('/publications')[0]}/_copy`, move)
+  await ana.getByText('This project has moved to another space. Just go on').waitFor()
+
+  const ben = await here.openPublications(body.copy_folder_path, { folder: 'story' })
+  await ben.getByRole('button', { name: 'Write' }).click()
+  await ben.keyboard.type('two bees')
+  await module(ana, 'two bees').waitFor()
+
+  // which ends the text that she has in hand
+  await ana.getByRole('button', { name: 'Write' }).click()
+  await ana.keyboard.type('three ants', { delay: 30 })
+  await module(ben, 'three ants').waitFor()
+  await press(ana, 'Done')
+  await ana.waitForURL('**/+later/**')
+  await module(ana, 'three ants').waitFor()
+})
+
 test('a module is made and moved by the keys alone, and keeps the focus', async () => {
   const { open } = await makeStory(['one', 'two'])
   const page = await open()

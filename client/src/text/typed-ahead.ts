@@ -1,4 +1,5 @@
 import { t } from '@/core/i18n/index.ts'
+import { in_hand } from '@/core/page/in-hand.ts'
 import { isWriting } from '@/core/page/writing.ts'
 
 /** Each with what had the focus before. */
@@ -14,7 +15,13 @@ export function typeAhead() {
   field.setAttribute('aria-label', t('write'))
   field.style.cssText =
     'position: fixed; top: 50%; left: 0; width: 1px; font-size: 1rem; opacity: 0; pointer-events: none'
-  field.addEventListener('blur', () => setTimeout(() => field.remove()))
+  // the page may be about to go along with a project that has moved
+  in_hand.value++
+  const end = () => {
+    field.remove()
+    in_hand.value--
+  }
+  field.addEventListener('blur', () => setTimeout(end), { once: true })
   fields.set(field, document.activeElement)
   document.body.append(field)
   field.focus({ preventScroll: true })
