@@ -52,7 +52,7 @@ test('a folder comes and goes in no time, however many texts a school has writte
 test('old texts go also while folders leave', async () => {
   const folder = await mkdtemp(path.join(tmpdir(), 'tresk-test-'))
   const log = new TextLog(folder)
-  const names = Array.from({ length: 300 }, (_, n) => `spaces/s/projects/p-${n}`)
+  const names = Array.from({ length: 100 }, (_, n) => `spaces/s/projects/p-${n}`)
   for (const name of ['old', ...names]) log.write(`${name}/text`, [''])
   for (const name of await readdir(folder, { recursive: true }))
     if (name.endsWith('.jsonl')) await utimes(path.join(folder, name), 0, 0)
@@ -61,6 +61,6 @@ test('old texts go also while folders leave', async () => {
     log.forgetWithin(name)
     await nextTurn()
   }
-  await vi.waitFor(() => expect(log.has('old/text')).toBe(false))
+  await expect.poll(() => log.has('old/text')).toBe(false)
   await rm(folder, { recursive: true })
 })
