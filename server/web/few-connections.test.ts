@@ -1,8 +1,11 @@
-import { EventEmitter } from 'node:events'
-import { createServer } from 'node:https'
+import { EventEmitter, once } from 'node:events'
+import { createServer, get } from 'node:https'
+import type { AddressInfo } from 'node:net'
+import { text } from 'node:stream/consumers'
 import { setImmediate as nextRound } from 'node:timers/promises'
 import { setFlagsFromString } from 'node:v8'
 import { runInNewContext } from 'node:vm'
+import { generate } from 'selfsigned'
 import { expect, test, vi } from 'vitest'
 import { fewConnections } from './few-connections.ts'
 
@@ -52,11 +55,12 @@ test('whoever opens thousands of connections keeps nobody waiting, and loses the
   await vi.waitFor(() => expect(begun).toEqual(expect.arrayContaining([pupil, beside_the_crowd])))
   expect(Math.max(begun.indexOf(pupil), begun.indexOf(beside_the_crowd))).toBeLessThan(5)
 
-  for (let n = 0; n <= 10_000; n++) crowd.push(connect('203.0.113.1'))
-  expect([film, pupil].some(({ destroyed }) => destroyed)).toBe(false)
-  expect(crowd.slice(0, 1000).every(({ destroyed }) => destroyed)).toBe(true)
-  expect(crowd.at(-1)!.destroyed).toBe(false)
   for (const one of crowd) one.destroy()
+  const next = Array.from({ length: 15_000 }, () => connect('203.0.113.1'))
+  expect([film, pupil].some(({ destroyed }) => destroyed)).toBe(false)
+  expect(next.slice(0, 900).every(({ destroyed }) => destroyed)).toBe(true)
+  expect(next.at(-1)!.destroyed).toBe(false)
+  for (const one of next) one.destroy()
 })
 
 test('a class that comes back at once waits for nobody who always brings the next one', async () => {
@@ -69,6 +73,7 @@ test('a class that comes back at once waits for nobody who always brings the nex
   await vi.waitFor(() => expect(begun).toEqual(expect.arrayContaining(tablets)))
   is_over = true
   server.off('connection', bring)
+  for (const one of begun) one.destroy()
 })
 
 test('connections that end before their turn are forgotten, also while others come on and on', async () => {
@@ -99,4 +104,23 @@ test('thousands of silent connections can never greet all at once, and nobody el
   expect(silent.filter(({ destroyed }) => !destroyed).length).toBeLessThan(2000)
   expect([slow, open].some(({ destroyed }) => destroyed)).toBe(false)
   for (const one of silent) one.destroy()
+})
+
+test('a film goes on however many are silent at the same address', async () => {
+  const { private: key, cert } = await generate()
+  const real = fewConnections(createServer({ key, cert }))
+  await once(real.listen(0, '127.0.0.1'), 'listening')
+  const { port } = real.address() as AddressInfo
+  const film = get({ host: '127.0.0.1', port, rejectUnauthorized: false })
+  const [, answer] = await once(real, 'request')
+  const silent = Array.from({ length: 3000 }, () => connect('127.0.0.1'))
+  await vi.waitFor(
+    () => expect(silent.every((one) => one.destroyed || begun.includes(one))).toBe(true),
+    10_000,
+  )
+  answer.end('whole')
+  const [received] = await once(film, 'response')
+  expect(await text(received)).toBe('whole')
+  for (const one of silent) one.destroy()
+  real.close()
 })
