@@ -1,6 +1,6 @@
 import { once } from 'node:events'
 import { existsSync } from 'node:fs'
-import { open, readFile, stat } from 'node:fs/promises'
+import { open, readFile, stat, type FileHandle } from 'node:fs/promises'
 import path from 'node:path'
 import { Readable } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
@@ -49,21 +49,25 @@ export async function sendArchive(entries: AsyncIterable<Entry>, response: Respo
     const { name, full_path } = found
     const opened = await ifThere(full_path, open(full_path))
     if (!opened) continue
-    const file = opened.createReadStream({ highWaterMark: LARGE_PIECE })
-    const pieces = Readable.from(inTurn(file)).on('error', (error) => broken.abort(error))
+    const pieces = Readable.from(inTurn(opened)).on('error', (error) => broken.abort(error))
     // also closed when the client hangs up in its middle, or before its beginning
-    await add(name, pieces).finally(() => pieces.destroy() && file.destroy())
+    await add(name, pieces).finally(() => pieces.destroy() && opened.close())
   }
   // whoever hangs up now would keep the end of the archive waiting for ever
   await Promise.all([archive.finalize(), sent])
 }
 
-/** Each piece is counted through, and thousands may begin a download at once: nobody else would be heard for a minute. */
-async function* inTurn(file: Readable) {
+/**
+ * Each piece is counted through, and thousands may begin a download at once: nobody else would be heard for a minute. It is
+ * read once its turn has come, since those that wait would fill the memory.
+ */
+async function* inTurn(file: FileHandle) {
   const line = lineNow()
-  for await (const piece of file) {
+  while (true) {
     await workFor(line, giveWay)
-    yield piece
+    const { buffer, bytesRead } = await file.read({ buffer: Buffer.allocUnsafe(LARGE_PIECE) })
+    if (!bytesRead) return
+    yield buffer.subarray(0, bytesRead)
   }
 }
 

@@ -36,6 +36,23 @@ test('of an archive that nobody reads, one long text is in memory', async () => 
   await sent
 })
 
+test('of hundreds of archives that nobody reads, little is in memory', async () => {
+  const full_path = getPathToUserContent('film.mp4')
+  await writeFile(full_path, Buffer.alloc(3_000_000))
+  const before = process.memoryUsage().arrayBuffers
+  const responses = Array.from({ length: 100 }, () =>
+    Object.assign(new PassThrough({ highWaterMark: 0 }), { flushHeaders() {} }),
+  )
+  const all = responses.map((one) =>
+    sendArchive(many(full_path), one as unknown as Response, async () => undefined),
+  )
+  await pause(1000)
+  const each = (process.memoryUsage().arrayBuffers - before) / responses.length
+  for (const one of responses) one.destroy()
+  await Promise.allSettled(all)
+  expect(each).toBeLessThan(1_400_000)
+})
+
 test('an archive whose reader hangs up just before its end is over', async () => {
   const full_path = getPathToUserContent('photo.jpg')
   await writeFile(full_path, Buffer.alloc(90_000))
