@@ -20,6 +20,8 @@ interface Fetch {
   /** Changes that arrived meanwhile: the answer may be older than they are. */
   meanwhile: (() => void)[]
   outdated: boolean
+  /** Kept, it would pass for what a screen shows. */
+  is_left?: boolean
 }
 
 /** What the server answered, and when it began to read it, by its own clock. */
@@ -113,6 +115,7 @@ export function createFolderStore({
         const is_out_of_reach = nameOutOfReach(answer as Entry)
         const replaced = fetches.get(key) !== current
         if (replaced && key in store) return store[key]!
+        if (current.is_left) return answer as Entry
         keep(key, answer as Entry)
         if (place === key) left.delete(key)
         if (read_at && folderAt(key)) known.set(place, heard)
@@ -203,7 +206,7 @@ export function createFolderStore({
 
   /** A closed room may be that of a folder which is gone, which others took the place of, or which one may not see. */
   hub.on('room.closed', ({ room }) => {
-    if (room in store) refresh(room).catch(() => {})
+    for (const held of heldOf(room)) if (held in store) refresh(held).catch(() => {})
   })
 
   /** The paths under which this page holds what is at a place. */
@@ -245,7 +248,7 @@ export function createFolderStore({
     delete store[path]
     fetched.delete(path)
     const running = fetches.get(path)
-    if (running) running.outdated = true
+    if (running) running.outdated = running.is_left = true
   }
 
   /**
@@ -259,13 +262,13 @@ export function createFolderStore({
     // who has just followed it here may have heard more than this page has read
     const until = in_it.length ? Math.max(...in_it) : undefined
     if (moved_to) {
-      for (const key of [...known.keys(), ...Object.keys(store)])
-        if (isWithin(key, path)) {
-          left.set(key, key)
+      for (const key of [...known.keys(), ...Object.keys(store)]) if (isWithin(key, path)) left.set(key, key)
+      for (const [key, now] of left)
+        if (isWithin(now, path)) {
+          left.set(key, movedAlong(now, path, moved_to))
           // what changes there before its room is joined would be missed
           fetched.delete(key)
         }
-      for (const [key, now] of left) if (isWithin(now, path)) left.set(key, movedAlong(now, path, moved_to))
       // told first, it would take along who is still in another one there, and what is sent to it would reach that
       if (moved_to in store) await know({ path: moved_to, heard: moved.heard })
       else {
@@ -343,16 +346,18 @@ export function createFolderStore({
 
     async readFolder(path: ContentPath): Promise<FolderRecord> {
       const key = keyOf(path)
-      if (!isFresh(key)) await refresh(key)
-      if (!folderAt(key)) console.error(`${key} is not a folder`)
-      return folderAt(key) ?? ({} as FolderRecord)
+      const entry = isFresh(key) ? store[key]! : await refresh(key)
+      if (!Array.isArray(entry)) return entry
+      console.error(`${key} is not a folder`)
+      return {} as FolderRecord
     },
 
     async readFolders(path: ContentPath): Promise<FolderRecord[]> {
       const key = keyOf(path)
-      if (!isFresh(key)) await refresh(key)
-      if (!listAt(key)) console.error(`${key} is not a list of folders`)
-      return listAt(key) ?? []
+      const entry = isFresh(key) ? store[key]! : await refresh(key)
+      if (Array.isArray(entry)) return entry
+      console.error(`${key} is not a list of folders`)
+      return []
     },
 
     /**

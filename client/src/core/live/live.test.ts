@@ -451,7 +451,7 @@ it('tells a page that still shows a folder which has moved nothing of the one th
 })
 
 it('keeps whole what a page shows where it was before it moved, also when the line breaks there', async () => {
-  const { api, answers, socket } = await connected({
+  const { api, hub, answers, socket } = await connected({
     [`GET ${project}`]: { $path: project, $files: [photo] },
   })
   api.join({ room: project })
@@ -475,6 +475,23 @@ it('keeps whole what a page shows where it was before it moved, also when the li
   answers[`GET ${moved_to}`] = { $path: moved_to, $files: named('b', 'c') }
   socket.connect()
   await expect.poll(paths).toEqual([`${project}/b`, `${project}/c`])
+
+  const next = 'spaces/u/projects/p'
+  answers[`GET ${moved_to}`] = new Refusal(404, 'not_found', {
+    moved: { path_to_folder: moved_to, moved_to: next, heard: 2 },
+  })
+  answers[`GET ${next}`] = { $path: next, $files: [{ $path: `${next}/d` }] }
+  socket.receive('folderRemoved', { path_to_folder: moved_to })
+  await expect.poll(() => api.placeNow(project)).toBe(next)
+  api.join({ room: next })
+  await expect.poll(paths).toEqual([`${project}/d`])
+
+  const closed = vi.fn()
+  hub.on('folder.closed', closed)
+  answers[`GET ${next}`] = new Refusal(403, 'folder_private')
+  socket.refused.add(next)
+  socket.receive('roomClosed', { room: next })
+  await expect.poll(() => closed.mock.lastCall).toEqual([{ path: project, code: 'folder_private' }])
 })
 
 it('asks again for what no room keeps current, after two seconds or a change of our own', async () => {
@@ -558,9 +575,9 @@ it('leaves a room with its last screen, and pinned ones never', async () => {
   expect(socket.sent).toEqual(['joinRoom spaces', 'leaveRoom spaces'])
 })
 
-it('reads a folder anew that was left before its answer came', async () => {
+it('opens what is there now in place of a project that was left before its answer came, and has moved', async () => {
   const waiting: ((folder: unknown) => void)[] = []
-  const { api } = await connected({
+  const { api, answers, socket } = await connected({
     [`GET ${project}`]: () => new Promise((resolve) => waiting.push(resolve)),
   })
   api.join({ room: project })
@@ -570,11 +587,16 @@ it('reads a folder anew that was left before its answer came', async () => {
   waiting[0]!({ $path: project, title: 'Old' })
   await left
 
+  const moved_to = 'spaces/t/projects/p'
+  answers[`GET ${moved_to}`] = { $path: moved_to, title: 'Old' }
+  answers[`GET ${project}`] = new Refusal(404, 'not_found', {
+    moved: { path_to_folder: project, moved_to, heard: 1 },
+  })
+  socket.receive('folderRemoved', { path_to_folder: project })
+  await new Promise((resolve) => setTimeout(resolve))
+  answers[`GET ${project}`] = { $path: project, title: 'New' }
   api.join({ room: project })
-  const shown = api.getFolder({ path: project })
-  await expect.poll(() => waiting).toHaveLength(2)
-  waiting[1]!({ $path: project, title: 'New' })
-  expect((await shown).title).toBe('New')
+  expect((await api.getFolder({ path: project })).title).toBe('New')
 })
 
 it('says nothing when the server has forgotten who wants to tell which page they are on', async () => {
