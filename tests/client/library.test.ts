@@ -5,6 +5,7 @@ import sharp from 'sharp'
 import { expect, test } from 'vitest'
 import type { FileRecord } from '../../common/records.ts'
 import { addressOf, useClass } from '../support/class.ts'
+import { addTask, writeNote } from '../support/text.ts'
 
 const here = useClass()
 
@@ -99,6 +100,19 @@ test('photos that somebody is choosing, or taking with a phone, while the projec
   await page.waitForURL(/\+yard/)
   await expect.poll(() => tiles(page).count()).toBe(2)
   expect((await here.admin.get(body.copy_folder_path)).body.$files).toHaveLength(2)
+})
+
+test('a photo gets its caption where its project was, while somebody still writes there', async () => {
+  const project = await here.makeProject()
+  await here.admin.post('spaces/_create', { title: 'Hall', requested_slug: 'hall', $status: 'public' })
+  await addTask(here, project)
+  const page = await writeNote(here, project)
+  const move = { path_to_destination_type: 'spaces/hall/projects', remove_source: true }
+  await here.admin.post(`${project}/_copy`, move)
+  await page.getByText('Just go on').waitFor()
+  await page.getByRole('button', { name: 'Add – Collect' }).click()
+  await give(page, await photos('red'))
+  await page.locator('._uploadFile').getByText('Caption').waitFor()
 })
 
 test('whoever presses "Add text" again and writes at once has one text with all they wrote, however late it comes', async () => {
