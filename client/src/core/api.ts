@@ -120,6 +120,7 @@ export function createApi({
     connectionBack: http.connectionBack,
     knownFolder: store.knownFolder,
     placeNow: store.placeNow,
+    fileShown: store.fileShown,
     /** To be called when the server says that it takes the login no more. */
     endLogin: login.end,
 

@@ -20,8 +20,6 @@ interface Fetch {
   /** Changes that arrived meanwhile: the answer may be older than they are. */
   meanwhile: (() => void)[]
   outdated: boolean
-  /** Kept, it would pass for what a screen shows. */
-  is_left?: boolean
 }
 
 /** What the server answered, and when it began to read it, by its own clock. */
@@ -113,9 +111,9 @@ export function createFolderStore({
         joined ||= hasHeardSince(key, read_at)
         if (!answer || typeof answer !== 'object') throw { code: 'unknown_error' }
         const is_out_of_reach = nameOutOfReach(answer as Entry)
-        const replaced = fetches.get(key) !== current
-        if (replaced && key in store) return store[key]!
-        if (current.is_left) return answer as Entry
+        // all screens may have left it: kept, it would pass for what one of them shows
+        const newest = fetches.get(key)
+        if (newest !== current) return newest?.answer ?? store[key] ?? (answer as Entry)
         keep(key, answer as Entry)
         if (place === key) left.delete(key)
         if (read_at && folderAt(key)) known.set(place, heard)
@@ -212,8 +210,12 @@ export function createFolderStore({
   /** The paths under which this page holds what is at a place. */
   function heldOf(place: ContentPath): ContentPath[] {
     const former = [...left.keys()].filter((key) => key !== place && placeNow(key) === place)
-    return left.has(place) ? former : [place, ...former]
+    return left.has(place) && place in store ? former : [place, ...former]
   }
+
+  /** A file of a folder, under whichever path that is held. */
+  const fileIn = (held: ContentPath, path_to_meta: ContentPath) =>
+    folderAt(held)?.$files?.find(isNamed(path_to_meta))
 
   /** Applies a change at a place to what is `held` of it, and again to an answer under way. */
   function apply(place: ContentPath, change: (held: ContentPath) => void) {
@@ -243,12 +245,18 @@ export function createFolderStore({
     })
   }
 
+  /** It is read again when it is next asked for, whatever answer is on its way. */
+  function outdate(key: ContentPath) {
+    fetched.delete(key)
+    const running = fetches.get(key)
+    if (running) running.outdated = true
+  }
+
   /** Nobody follows it any more, nor an answer that is still on its way. */
   function drop(path: ContentPath) {
     delete store[path]
     fetched.delete(path)
-    const running = fetches.get(path)
-    if (running) running.outdated = running.is_left = true
+    fetches.delete(path)
   }
 
   /**
@@ -266,8 +274,9 @@ export function createFolderStore({
       for (const [key, now] of left)
         if (isWithin(now, path)) {
           left.set(key, movedAlong(now, path, moved_to))
-          // what changes there before its room is joined would be missed
-          fetched.delete(key)
+          outdate(key)
+          // the room there is still open when it has come back
+          if (key in store && isJoined(key)) refresh(key).catch(() => {})
         }
       // told first, it would take along who is still in another one there, and what is sent to it would reach that
       if (moved_to in store) await know({ path: moved_to, heard: moved.heard })
@@ -344,6 +353,10 @@ export function createFolderStore({
 
     know,
 
+    /** The record that screens show of a file, also where they have stayed when its folder moved. */
+    fileShown: (path_to_meta: ContentPath) =>
+      heldOf(parentPath(path_to_meta)).flatMap((held) => fileIn(held, path_to_meta) ?? [])[0],
+
     async readFolder(path: ContentPath): Promise<FolderRecord> {
       const key = keyOf(path)
       const entry = isFresh(key) ? store[key]! : await refresh(key)
@@ -379,12 +392,8 @@ export function createFolderStore({
 
     /** After a change of our own that brings no data: its folder and list are read anew unless notices follow. */
     outdate(path: ContentPath) {
-      for (const key of [keyOf(path), parentPath(keyOf(path))]) {
-        if (isJoined(key)) continue
-        fetched.delete(key)
-        const running = fetches.get(key)
-        if (running) running.outdated = true
-      }
+      for (const key of [keyOf(path), parentPath(keyOf(path))])
+        if (!isJoined(key)) heldOf(placeNow(key)).forEach(outdate)
     },
 
     /** Changes were missed: everything is read again when it is next asked for. */
@@ -444,7 +453,7 @@ export function createFolderStore({
     }: Omit<ChangeNotices['fileUpdated'], 'path_to_folder'> & { is_answer?: boolean }) {
       const key = parentPath(path_to_meta)
       apply(key, (held) => {
-        const file = folderAt(held)?.$files?.find(isNamed(path_to_meta))
+        const file = fileIn(held, path_to_meta)
         if (!file) return
         if (is_answer && hasHeard(key, file, changed_data)) return
         if (changed_list)

@@ -494,6 +494,55 @@ it('keeps whole what a page shows where it was before it moved, also when the li
   await expect.poll(() => closed.mock.lastCall).toEqual([{ path: project, code: 'folder_private' }])
 })
 
+describe('a project that has moved while somebody stayed at its former address', () => {
+  const moved_to = 'spaces/t/projects/p'
+  const settle = () => new Promise((resolve) => setTimeout(resolve, 5))
+
+  async function stayed() {
+    const server = await connected({ [`GET ${project}`]: { $path: project } })
+    const { api, answers, socket } = server
+    async function move(from: string, to: string, heard: number) {
+      const moved = { path_to_folder: from, moved_to: to, heard }
+      answers[`GET ${from}`] = new Refusal(404, 'not_found', { moved })
+      answers[`GET ${to}`] = { $path: to, title: `Moved ${heard}` }
+      socket.receive('folderRemoved', { path_to_folder: from })
+      await settle()
+    }
+    api.join({ room: project })
+    const shown = await api.getFolder({ path: project })
+    await move(project, moved_to, 1)
+    api.join({ room: moved_to })
+    await settle()
+    return { ...server, shown, move }
+  }
+
+  it('shows there what changed while its room was closed', async () => {
+    const { answers, socket, shown } = await stayed()
+    answers[`GET ${moved_to}`] = { $path: moved_to, title: 'New' }
+    socket.receive('roomClosed', { room: moved_to })
+    await expect.poll(() => shown.title).toBe('New')
+  })
+
+  it('shows what changed until they heard that it has come back', async () => {
+    const { shown, move } = await stayed()
+    await move(moved_to, project, 2)
+    expect(shown.title).toBe('Moved 2')
+  })
+
+  it('leaves that to the next one, of which they hear from the start', async () => {
+    const { api, answers, socket } = await stayed()
+    for (const room of [project, moved_to]) api.leave({ room })
+    let answer = (_folder: unknown) => {}
+    answers[`GET ${project}`] = () => new Promise((resolve) => (answer = resolve))
+    api.join({ room: project })
+    const reading = api.getFolder({ path: project })
+    await settle()
+    socket.receive('folderUpdated', { path_to_folder: project, changed_data: { title: 'Newest' } })
+    answer({ $path: project, title: 'New' })
+    expect((await reading).title).toBe('Newest')
+  })
+})
+
 it('asks again for what no room keeps current, after two seconds or a change of our own', async () => {
   vi.useFakeTimers({ toFake: ['Date'] })
   const { api, requests } = await connected({
@@ -575,17 +624,20 @@ it('leaves a room with its last screen, and pinned ones never', async () => {
   expect(socket.sent).toEqual(['joinRoom spaces', 'leaveRoom spaces'])
 })
 
-it('opens what is there now in place of a project that was left before its answer came, and has moved', async () => {
+it('opens what is there now in place of a project that was left before any answer came, and has moved', async () => {
   const waiting: ((folder: unknown) => void)[] = []
   const { api, answers, socket } = await connected({
     [`GET ${project}`]: () => new Promise((resolve) => waiting.push(resolve)),
   })
   api.join({ room: project })
-  const left = api.getFolder({ path: project })
+  const left = [api.getFolder({ path: project })]
   await expect.poll(() => waiting).toHaveLength(1)
+  socket.lose().connect()
+  left.push(api.getFolder({ path: project }))
+  await expect.poll(() => waiting).toHaveLength(2)
   api.leave({ room: project })
-  waiting[0]!({ $path: project, title: 'Old' })
-  await left
+  for (const answer of waiting) answer({ $path: project, title: 'Old' })
+  await Promise.all(left)
 
   const moved_to = 'spaces/t/projects/p'
   answers[`GET ${moved_to}`] = { $path: moved_to, title: 'Old' }

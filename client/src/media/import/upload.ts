@@ -123,11 +123,7 @@ export function createUpload({
     arrived.add($path)
     upload.status = 'sent'
     upload.percentage = 100
-    // a screen may have stayed where the folder was
-    const held = Object.keys(api.store).find((path) => api.placeNow(path) === pathNow())
-    const folder = held && api.store[held]
-    if (folder && !Array.isArray(folder))
-      upload.sent_file = folder.$files?.find((known) => api.placeNow(known.$path) === $path)
+    upload.sent_file = api.fileShown($path)
     return lastSegment($path)
   }
 
