@@ -1,4 +1,4 @@
-import { readFile, writeFile } from 'node:fs/promises'
+import { opendir, readFile, writeFile } from 'node:fs/promises'
 import { expect, test, vi } from 'vitest'
 import { getFiles, importFile, removeFile } from './file.ts'
 import { createFolder, getFolder, lookAtFolders } from './folder.ts'
@@ -9,8 +9,20 @@ import { upload } from './testing/content.ts'
 import { useTestContent } from './testing/setup.ts'
 
 vi.mock('node:fs', async (load) => (await import('./testing/away.ts')).withoutAway(await load()))
+vi.mock('node:fs/promises', async (load) => {
+  const disk = await load<typeof import('node:fs/promises')>()
+  return { ...disk, opendir: vi.fn(disk.opendir) }
+})
 
 useTestContent()
+
+test('nobody takes a folder for empty that a network drive has lost for a moment', async () => {
+  await createFolder({ path_to_type: 'spaces', data: { requested_slug: 'ours' } })
+  for (const list of [() => lookAtFolders('spaces'), () => getFiles({ path_to_folder: 'spaces/ours' })]) {
+    vi.mocked(opendir).mockRejectedValueOnce(Object.assign(new Error('lost'), { code: 'ESTALE' }))
+    await expect(list()).rejects.toThrow('lost')
+  }
+})
 
 test('what can’t be read for a moment stays in its place and comes back', async () => {
   const path_to_folder = 'spaces/ours'

@@ -1,11 +1,27 @@
 import { writeFileSync } from 'node:fs'
-import { mkdtemp, rm } from 'node:fs/promises'
+import { mkdir, mkdtemp, opendir, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { entriesOf } from './entries.ts'
 import { placeForLong, withLongTexts } from './long-texts.ts'
 import { workFor } from './queues.ts'
+
+vi.mock('node:fs/promises', async (load) => {
+  const disk = await load<typeof import('node:fs/promises')>()
+  return { ...disk, opendir: vi.fn(disk.opendir) }
+})
+
+test('a list is whole where the disk tells only names, though something goes while it is read', async () => {
+  const folder = await mkdtemp(path.join(tmpdir(), 'tresk-entries-'))
+  writeFileSync(path.join(folder, 'photo.jpg'), '')
+  await mkdir(path.join(folder, 'projects'))
+  vi.mocked(opendir).mockRejectedValueOnce(Object.assign(new Error('gone'), { code: 'ENOENT' }))
+  const kinds = (await entriesOf(folder)).map((entry) => [entry.name, entry.isDirectory()])
+  expect(Object.fromEntries(kinds)).toEqual({ 'photo.jpg': false, projects: true })
+  await rm(folder, { recursive: true })
+  await expect(entriesOf(folder)).rejects.toMatchObject({ code: 'ENOENT' })
+})
 
 test('of thousands of files, nothing is read while their list waits for others', async () => {
   const [few, many] = await Promise.all([1, 2].map(() => mkdtemp(path.join(tmpdir(), 'tresk-entries-'))))

@@ -1,7 +1,10 @@
 import type { Dirent } from 'node:fs'
-import { opendir, readdir } from 'node:fs/promises'
+import { lstat, opendir, readdir } from 'node:fs/promises'
+import path from 'node:path'
+import { codeOf, unless } from '#common/errors.ts'
 import { placeForLong } from './long-texts.ts'
 import { limited } from './queues.ts'
+import { sideBySide } from './slices.ts'
 
 /** A class's projects have fewer, and wait for nobody. */
 const few = 1000
@@ -9,11 +12,26 @@ const few = 1000
 const many = 10_000
 const listing = limited(2)
 
+export type Entry = Pick<Dirent, 'name' | 'isDirectory'>
+
+/** What is in a folder, in no order. */
+export const entriesOf = (folder: string): Promise<Entry[]> =>
+  readAll(folder).catch(async (error) => {
+    if (codeOf(error) !== 'ENOENT') throw error
+    // Some disks tell only names. There, all fails when a single entry has gone since, as one does with each save.
+    const names = await listing(() => readdir(folder))
+    const found = await sideBySide(names, async (name) => {
+      const stats = await lstat(path.join(folder, name)).catch(unless('ENOENT'))
+      return stats ? [Object.assign(stats, { name })] : []
+    })
+    return found.flat()
+  })
+
 /**
- * What is in a folder, in no order. Somebody may have put a hundred thousand messages there, and ask for them a thousand times:
- * whoever waits for a place among the long answers keeps none of them in memory.
+ * Somebody may have put a hundred thousand messages there, and ask for them a thousand times: whoever waits for a place among
+ * the long answers keeps none of them in memory.
  */
-export async function entriesOf(folder: string): Promise<Dirent[]> {
+async function readAll(folder: string): Promise<Dirent[]> {
   const entries = (await readUpTo(few, folder)) ?? (await listing(() => readUpTo(many, folder)))
   if (entries) return entries
   await placeForLong(Infinity)

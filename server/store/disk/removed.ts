@@ -1,4 +1,4 @@
-import { existsSync, type Dirent, type Stats } from 'node:fs'
+import { existsSync, type Stats } from 'node:fs'
 import { utimes } from 'node:fs/promises'
 import path from 'node:path'
 import { caseless } from '../records/names.ts'
@@ -52,7 +52,7 @@ export async function withMedias<Result>(work: () => Promise<Result>): Promise<R
 export const isOfServer = (name: string) => isAside(name) || removedMedia(name) !== undefined
 
 /** What is in a folder for others than the server: neither what is being made nor what was removed. */
-export function lasting(entries: Dirent[]): Dirent[] {
+export function lasting<Entry extends { name: string }>(entries: Entry[]): Entry[] {
   const removed = new Set(entries.map(({ name }) => removedMedia(name)))
   return entries.filter(({ name }) => !isOfServer(name) && !removed.has(name))
 }

@@ -1,8 +1,8 @@
-import type { Dirent } from 'node:fs'
-import { mkdir, readdir, stat } from 'node:fs/promises'
+import { mkdir, stat } from 'node:fs/promises'
 import path from 'node:path'
 import { codeOf, unless } from '#common/errors.ts'
 import { asideIn, copyInTurn } from './aside.ts'
+import { entriesOf, type Entry } from './entries.ts'
 import { discard, rename, rm } from './patience.ts'
 import { limited } from './queues.ts'
 import { lasting } from './removed.ts'
@@ -37,8 +37,8 @@ export async function copyTree(
 ): Promise<void> {
   const { takes = async () => true, copy = copyInTurn } = how
   await mkdir(destination, { recursive: true })
-  const entries = lasting(await readdir(source, { withFileTypes: true }))
-  const copyEntry = async (entry: Dirent) => {
+  const entries = lasting(await entriesOf(source))
+  const copyEntry = async (entry: Entry) => {
     const relative_path = place + entry.name
     if (!(await takes(relative_path, entry.isDirectory()))) return
     const from = path.join(source, entry.name)

@@ -1,5 +1,6 @@
 import { statSync } from 'node:fs'
 import { setImmediate as nextRound, setTimeout as wait } from 'node:timers/promises'
+import { codeOf } from '#common/errors.ts'
 import { isChat, joinPath, lastSegment, parentPath, ROOT } from '#common/paths.ts'
 import type { ContentPath, FileInfos, FileRecord, Thumbs } from '#common/records.ts'
 import { inBackground } from '../../log/background.ts'
@@ -195,7 +196,7 @@ export async function getMetasInFolder(path_to_folder: ContentPath): Promise<str
       .map((entry) => entry.name)
       .sort()
   } catch (error) {
-    if (isOutOfReach(error)) throw error
+    if (codeOf(error) !== 'ENOENT') throw error
     return []
   }
 }

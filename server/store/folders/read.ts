@@ -214,7 +214,7 @@ export async function getFolderSlugs(path_to_type: ContentPath): Promise<string[
     const entries = await reading(() => entriesOf(getPathToType(path_to_type)))
     return entries.filter((entry) => entry.isDirectory() && isFolderSlug(entry.name)).map(({ name }) => name)
   } catch (error) {
-    if (codeOf(error) === 'no_schema_for_folder' || isOutOfReach(error)) throw error
+    if (codeOf(error) !== 'ENOENT') throw error
     dev.logverbose('No dir or folder found', path_to_type)
     return []
   }
