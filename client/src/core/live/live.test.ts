@@ -529,6 +529,14 @@ describe('a project that has moved while somebody stayed at its former address',
     expect(shown.title).toBe('Moved 2')
   })
 
+  it('is where they remove things, too', async () => {
+    const { api, answers } = await stayed()
+    answers[`DELETE ${moved_to}/a`] = {}
+    answers[`POST ${moved_to}/_removefiles`] = { success: ['b'], failed: [] }
+    await api.deleteItem({ path: `${project}/a` })
+    expect((await api.deleteItems({ path: project, meta_filenames: ['b'] })).success).toEqual(['b'])
+  })
+
   it('leaves that to the next one, of which they hear from the start', async () => {
     const { api, answers, socket } = await stayed()
     for (const room of [project, moved_to]) api.leave({ room })
