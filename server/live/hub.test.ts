@@ -15,6 +15,7 @@ import { notices } from '../notices.ts'
 import * as tokens from '../rights/tokens.ts'
 import { Exporter } from '../tasks/exporter.ts'
 import { runtime } from '../runtime.ts'
+import { workFor } from '../store/disk/queues.ts'
 import { giveWay } from '../store/disk/slices.ts'
 import { makeTestContent } from '../store/testing/content.ts'
 import { init } from './hub.ts'
@@ -476,27 +477,34 @@ it('keeps a long text in memory once for all windows that hear of it', async () 
   expect(taken).toBeLessThan(100_000_000)
 })
 
-it('lets others work while many windows hear of a long text, and each hears of the next change after it', async () => {
+it('lets others work, and whoever wrote it, while many windows hear of a long text, and then of the next change', async () => {
   const windows = await Promise.all(Array.from({ length: 30 }, () => connect()))
   for (const { client } of windows) await join(client, { room: project })
   const rounds = new Set<number>()
-  let round = 0
+  let [round, sent] = [0, 0]
   const streams = Stream.prototype as Required<Pick<Stream, '_writev'>>
   const { _writev } = streams
   const writing = vi.spyOn(streams, '_writev').mockImplementation(function (this: Stream, pieces, done) {
     if (pieces.some(({ chunk }) => chunk.length > 200_000)) {
       rounds.add(round)
+      sent++
       for (const end = performance.now() + 5; performance.now() < end;);
     }
     return _writev.call(this, pieces, done)
   })
   const about = { path_to_folder: project, path_to_meta: `${project}/a.txt.meta.txt` }
-  notices.emit('fileUpdated', project, { ...about, changed_data: { $content: 'x'.repeat(200_000) } })
+  const changed_data = { $content: 'x'.repeat(200_000) }
+  let sent_before: number | undefined
+  void workFor(['school', 'ben'], () => {
+    notices.emit('fileUpdated', project, { ...about, changed_data })
+    return giveWay().then(() => (sent_before = sent))
+  })
   await nextRound()
   notices.emit('folderUpdated', project, { path_to_folder: project, changed_data: {} })
   for (; windows.some(({ heard }) => heard.length < 2); round++) await nextRound()
   writing.mockRestore()
   expect(rounds.size).toBeGreaterThan(3)
+  expect(sent_before).toBeLessThan(15)
   const told = ['fileUpdated', 'folderUpdated'].map((name) => [name, project])
   for (const { heard } of windows) expect(heard).toEqual(told)
 })

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import type { Socket } from 'engine.io'
 import { WebSocketServer, type ServerOptions, type WebSocket } from 'ws'
-import { workFor } from '../store/disk/queues.ts'
+import { workFor, type Line } from '../store/disk/queues.ts'
 import { giveWay } from '../store/disk/slices.ts'
 import { hasFewValues } from '../store/transfer/json.ts'
 import { householdOf } from '../store/transfer/network.ts'
@@ -56,8 +56,10 @@ export function admitOneWindow(connection: Socket) {
     transport.removeAllListeners('packet')
     ;(transport as unknown as { socket: WebSocket }).socket.terminate()
   })
-  takeInTurn(connection)
-  tellInTurn(connection)
+  // apart from people there, or whoever opens a folder would wait before each of its files for all windows
+  const line = [`windows at ${householdOf(connection.request)}`, randomUUID()] as const
+  takeInTurn(connection, line)
+  tellInTurn(connection, line)
   connection.prependListener('data', (message) => {
     // at once, so that nobody hears the message
     if (typeof message !== 'string' || !hasFewValues(Buffer.from(message), most_values))
@@ -72,10 +74,8 @@ export function admitOneWindow(connection: Socket) {
 const most_untaken = 2_000_000
 
 /** Hundreds of windows that talk without a pause would hold up everybody, so their messages take turns with all other work. */
-function takeInTurn(connection: Socket) {
+function takeInTurn(connection: Socket, line: Line) {
   const { emit, request } = connection
-  // apart from people there, or whoever opens a folder would wait before each of its files for all windows
-  const line = [`windows at ${householdOf(request)}`, randomUUID()] as const
   const untaken: unknown[] = []
   // it may be empty
   const sizeOf = (message: unknown) => ((message as string | undefined)?.length ?? 0) + room_of_a_piece
@@ -101,17 +101,19 @@ function takeInTurn(connection: Socket) {
 }
 
 /** What a window is told while it waits for a long notice leaves with that. Of those that hear by requests, little waits. */
-function tellInTurn(connection: Socket) {
-  const line = connection as unknown as { flush: () => void; writeBuffer: unknown[] }
-  const flush = line.flush.bind(connection)
+function tellInTurn(connection: Socket, line: Line) {
+  const unsent = connection as unknown as { flush: () => void; writeBuffer: unknown[] }
+  const flush = unsent.flush.bind(connection)
   let is_waiting = false
-  line.flush = () => {
+  unsent.flush = () => {
     if (connection.transport.name === 'polling') return flush()
-    if (is_waiting || !connection.transport.writable || !line.writeBuffer.length) return
+    if (is_waiting || !connection.transport.writable || !unsent.writeBuffer.length) return
     is_waiting = true
-    passOn(unsentOn(connection), () => {
+    const pass = () => {
       is_waiting = false
       flush()
-    })
+    }
+    // whoever saves something would stand behind all who hear of it
+    workFor(line, () => passOn(unsentOn(connection), pass))
   }
 }
