@@ -1,5 +1,4 @@
 import { existsSync } from 'node:fs'
-import { opendir } from 'node:fs/promises'
 import path from 'node:path'
 import type { Response } from 'express'
 import { isWithin, lastSegment, ROOT } from '#common/paths.ts'
@@ -11,7 +10,8 @@ import { notices } from '../../notices.ts'
 import { demandVisit } from '../../rights/allow.ts'
 import { Refusal } from '../../rights/refusal.ts'
 import { readerOf } from '../../rights/shown.ts'
-import { isOfServer, removedMedia } from '../../store/disk/removed.ts'
+import { entriesOf } from '../../store/disk/entries.ts'
+import { lasting } from '../../store/disk/removed.ts'
 import { giveWay } from '../../store/disk/slices.ts'
 import { readFileMeta } from '../../store/files/read.ts'
 import { fileOfFolder, getPathToFolder, getPathToMedia, getPathToType } from '../../store/paths.ts'
@@ -128,33 +128,21 @@ function download({ event, check, about, failure, prepare }: Download): Handler 
 
 /** Bytes, besides its letters. */
 const room_of_name = 50
-/**
- * More would keep everybody waiting, since somebody may begin hundreds of downloads. Most folders are listed at once: on some
- * disks, what is saved meanwhile would be missing.
- */
-const names_at_once = 2000
 
 export async function* filesIn(call: Call, folder: string, prefix = ''): AsyncGenerator<Entry> {
   const { request, response } = call
-  /** Those of folders end with a slash. */
-  const names: string[] = []
   let room = 0
   try {
     await giveWay()
-    for await (const entry of await opendir(folder, { bufferSize: names_at_once })) {
-      // thousands may have left before their turn came
-      if (response.destroyed) return
-      if (entry.isDirectory()) names.push(`${entry.name}/`)
-      else if (entry.isFile()) names.push(entry.name)
-      // thousands wait until somebody has read all files before them
-      const more = room_of_name + entry.name.length
-      hold(request, more)
-      room += more
-      if (names.length % names_at_once === 0) await giveWay()
-    }
-    const removed = new Set(names.map(removedMedia))
+    // thousands may have left before their turn came
+    if (response.destroyed) return
+    const names = lasting(await entriesOf(folder)).flatMap((entry) =>
+      entry.isDirectory() ? `${entry.name}/` : entry.isFile() ? entry.name : [],
+    )
+    // thousands wait until somebody has read all files before them
+    room = names.reduce((sum, { length }) => sum + room_of_name + length, 0)
+    hold(request, room)
     for (const name of names) {
-      if (isOfServer(name) || removed.has(name)) continue
       const full_path = path.join(folder, name)
       if (name.endsWith('/')) yield* filesIn(call, full_path, prefix + name)
       else yield { name: prefix + name, full_path }

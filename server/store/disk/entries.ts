@@ -12,7 +12,7 @@ const few = 1000
 const many = 10_000
 const listing = limited(2)
 
-export type Entry = Pick<Dirent, 'name' | 'isDirectory'>
+export type Entry = Pick<Dirent, 'name' | 'isDirectory' | 'isFile'>
 
 /** What is in a folder, in no order. */
 export const entriesOf = (folder: string): Promise<Entry[]> =>
