@@ -77,6 +77,33 @@ test('who was away when a project was removed is led out of it', async () => {
   await page.getByText('This project has just been deleted').waitFor()
 })
 
+test('whoever stays at work when a project moves hears what goes there, and finds it when it has moved on', async () => {
+  const path = await here.makeProject()
+  const story = { title: 'Farm', requested_slug: 'farm', template: 'story', $status: 'public' }
+  await here.admin.post(`${path}/publications/_create`, { ...story, $admins: 'parent_contributors' })
+  const page = await here.openPanes(path, [{ type: 'notes_todo' }, { type: 'publish', folder: 'farm' }])
+  await page.getByRole('heading', { name: 'Farm' }).waitFor()
+  const task = page.getByRole('textbox', { name: 'New task' })
+  await task.fill('Rake')
+
+  async function move(from: string, space: string): Promise<string> {
+    await here.admin.post('spaces/_create', { title: space, requested_slug: space, $status: 'public' })
+    const where = { path_to_destination_type: `spaces/${space}/projects`, remove_source: true }
+    return (await here.admin.post(`${from}/_copy`, where)).body.copy_folder_path
+  }
+  const next = await move(path, 'next')
+  await page.getByText('This project has moved to another space. Just go on').waitFor()
+  await here.admin.delete(`${next}/publications/farm`)
+  await page.getByText('This publication has been deleted').waitFor()
+
+  await move(next, 'later')
+  const another = { title: 'Another', requested_slug: lastSegment(path), $status: 'public' }
+  await here.admin.post('spaces/next/projects/_create', another)
+  await task.press('Enter')
+  await page.waitForURL('**/+later/**')
+  await page.getByRole('checkbox', { name: 'Rake' }).waitFor()
+})
+
 test('a project closes and opens again before the eyes of those who may not see it, or may again', async () => {
   const { slug, path, address } = await makeProject()
   const ben = await signUp(here.server.url, 'ben')

@@ -10,6 +10,37 @@ export function reportPage(path: ContentPath | '/' | '404') {
   api.updateSelfPath(path).catch(() => console.warn('the others do not know this page'))
 }
 
+interface Departure {
+  /** Whether only one above it was moved or removed. */
+  is_above: boolean
+  /** Where it goes on, when it was moved. */
+  moved_to?: ContentPath
+  /** It moved to where this person may not see it. */
+  is_hidden?: boolean
+}
+
+/** Hears when a folder leaves, each time from where it is by then: its screen may have stayed when it moved before. */
+export function onDeparture(
+  { path, folder }: { path: ContentPath; folder: Ref<FolderRecord | undefined> },
+  tell: (departure: Departure) => void,
+) {
+  let place: ContentPath | undefined = api.placeNow(path)
+  let since = api.knownFolder(place)?.heard ?? 0
+  onHub(
+    'folder.removed',
+    ({ path: left, moved_to, is_hidden, until = since, since: moved_since = since }) => {
+      // another one may have left that was there before
+      if (!place || !isWithin(place, left) || since > until) return
+      // also an old link leads to where the folder went
+      if (!folder.value && !moved_to) return
+      const is_above = place !== left
+      place = moved_to && movedAlong(place, left, moved_to)
+      since = moved_since
+      tell({ is_above, moved_to: place, is_hidden })
+    },
+  )
+}
+
 /** A page that shows a folder: reports it, names the window after it, and tells when it or one above it is removed. */
 export function useFolderPage({
   path,
@@ -18,25 +49,12 @@ export function useFolderPage({
 }: {
   path: ContentPath
   folder: Ref<FolderRecord | undefined>
-  /** A folder that was moved goes on at the given path. */
-  onRemoved: (removed: ContentPath, goes_on_at?: ContentPath, is_hidden?: boolean) => void
+  onRemoved: (departure: Departure) => void
 }) {
   reportPage(path)
   watch(
     () => folder.value?.title ?? folder.value?.name,
     (name) => name && updateDocumentTitle(name),
   )
-  // The notice comes once for the folder's room and once for the room of its list.
-  let is_removed = false
-  const since = api.knownFolder(path)?.heard ?? 0
-  onHub('folder.removed', (removed) => {
-    // Also an old link leads to where the folder went.
-    if (is_removed || !isWithin(path, removed.path)) return
-    // another one left that was there before
-    if (since > (removed.until ?? since)) return
-    if (!folder.value && !removed.moved_to) return
-    is_removed = true
-    const goes_on_at = removed.moved_to && movedAlong(path, removed.path, removed.moved_to)
-    onRemoved(removed.path, goes_on_at, removed.is_hidden)
-  })
+  onDeparture({ path, folder }, onRemoved)
 }

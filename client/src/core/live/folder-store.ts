@@ -144,7 +144,7 @@ export function createFolderStore({
     /** Whoever opens a folder that no screen shows means the one that is there now, whatever this page had known there. */
     async function fetchAnew(): ReturnType<typeof read> {
       const former = knownFolder(key)
-      const is_shown = former && former.path in store
+      const is_shown = former && [former.path, ...heldOf(former.path)].some((held) => held in store)
       try {
         return await read()
       } catch (error) {
@@ -196,7 +196,7 @@ export function createFolderStore({
       await refresh(above).catch(() => {})
       if (!(key in store)) return
     }
-    if (is_missing && folderAt(key)) return goneFrom(key)
+    if (is_missing && folderAt(key)) return goneFrom(placeNow(key))
     if (!is_missing && code !== 'folder_private') return
     drop(key)
     hub.emit('folder.closed', { path: key, code })
@@ -264,7 +264,7 @@ export function createFolderStore({
    * there goes after it, perhaps only once somebody has logged in again.
    */
   async function goneFrom(path: ContentPath, moved?: Moved['moved'], is_known = !moved) {
-    const is_former = is_known && !Object.keys(store).some((key) => isWithin(key, path))
+    const is_former = is_known && !Object.keys(store).some((key) => isWithin(placeNow(key), path))
     const moved_to = moved?.moved_to
     const in_it = [...known].flatMap(([key, heard]) => (isWithin(key, path) ? heard : []))
     // who has just followed it here may have heard more than this page has read
@@ -336,7 +336,7 @@ export function createFolderStore({
       const place = list?.findIndex(isNamed(key)) ?? -1
       if (place !== -1) list!.splice(place, 1)
     })
-    const held = [...Object.keys(store), ...known.keys(), ...fetches.keys()]
+    const held = [...Object.keys(store).map(placeNow), ...known.keys(), ...fetches.keys()]
     if (!held.some((path) => isWithin(path, key))) return
     await lookFor(key)
     if (!(key in store) || left.has(key)) return

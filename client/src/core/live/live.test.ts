@@ -529,6 +529,17 @@ describe('a project that has moved while somebody stayed at its former address',
     expect(shown.title).toBe('Moved 2')
   })
 
+  it('goes from there, also while they have no line', async () => {
+    const { hub, answers, socket } = await stayed()
+    const told = vi.fn()
+    hub.on('folder.removed', told)
+    socket.lose()
+    answers[`GET ${moved_to}`] = new Refusal(404, 'not_found')
+    socket.refused.add(moved_to)
+    socket.connect()
+    await expect.poll(() => told).toHaveBeenCalledWith(expect.objectContaining({ path: moved_to }))
+  })
+
   it('is where they remove things, too', async () => {
     const { api, answers } = await stayed()
     answers[`DELETE ${moved_to}/a`] = {}
