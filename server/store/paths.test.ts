@@ -3,7 +3,6 @@ import { runtime } from '../runtime.ts'
 import {
   fileOfFolder,
   folderOfType,
-  getBinFolder,
   getPathToFolder,
   getPathToMedia,
   getPathToMeta,
@@ -24,7 +23,6 @@ test('paths of the content folder open', () => {
   expect(below(getPathToMeta('spaces/s/_bin/a.jpg.meta.txt'))).toBe('spaces/s/_bin/a.jpg.meta.txt')
   expect(below(getPathToMeta('logo.png.meta.txt'))).toBe('logo.png.meta.txt')
   expect(below(getPathToMedia('authors/a', 'Photo 1.JPG'))).toBe('authors/a/Photo 1.JPG')
-  expect(getBinFolder('spaces/s')).toBe('spaces/_bin/s')
 })
 
 test('everything else is refused', () => {

@@ -82,9 +82,6 @@ export function segmentsOfEntry(path_in_archive: string): string[] | undefined {
 /** Where the folders of a type, or the files of a folder, go when they are removed. */
 export const binOf = (path: ContentPath): ContentPath => joinPath(path, binName())
 
-export const getBinFolder = (path_to_folder: ContentPath): ContentPath =>
-  joinPath(binOf(parentPath(path_to_folder)), lastSegment(path_to_folder))
-
 /** How many types and slugs a path names. Bins don't count, and the types must be known. */
 function placesOf(content_path: ContentPath): number {
   if (content_path === ROOT) return 0
