@@ -128,7 +128,7 @@ test('an update answers with what changed', async () => {
   })
   expect(await getFolder({ path_to_folder })).not.toHaveProperty('subtitle')
   expect(await update({ $password: '' })).toEqual({ $password: '', $date_modified })
-  for (const title of ['Two', 'Two ', 'T\u200bwo'])
+  for (const title of ['Two', 'Two ', 'T\u200bwo', 'T\ufff9wo\x01', 'Tw\u043e', '\uff34wo'])
     await expect(update({ title })).rejects.toMatchObject({ code: 'unique_field_taken', err_infos: 'title' })
   // an endless one isn't even compared
   await expect(update({ title: `Two${' '.repeat(1e6)}` })).rejects.toMatchObject({ code: 'record_too_long' })

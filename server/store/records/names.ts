@@ -19,13 +19,21 @@ export function slug(term: unknown): string {
  */
 export const caseless = (name: string) => name.normalize().toUpperCase().toLowerCase()
 
+/** Letters of other alphabets that every tablet can type, and then those of ours that are drawn alike. */
+const [foreign, ours] = [
+  'АВЕЅІЈКМНОРСТХаеорсухіјѕΑΒΕΖΗΙΚΜΝΟΡΤΥΧνο',
+  'ABESIJKMHOPCTXaeopcyxijsABEZHIKMNOPTYXvo',
+]
+
 /** A name as people see it: nobody tells `Anna` from one with a space behind it, or with letters that don't show. */
-export const asSeen = (name: string) =>
-  name
-    .normalize()
-    .replace(/\p{Default_Ignorable_Code_Point}/gu, '')
-    .replace(/\s+/g, ' ')
+export function asSeen(name: string): string {
+  const shown = name
+    .normalize('NFKD')
+    .replace(/[\p{Default_Ignorable_Code_Point}\p{Cf}]|(?!\s)\p{Cc}/gu, '')
+    .replace(/[\s\u2800]+/g, ' ')
     .trim()
+  return [...foreign!].reduce((text, letter, place) => text.replaceAll(letter, ours![place]!), shown)
+}
 
 /** The file that a name opens, wherever that is: some signs and what stands at the end make no difference on some disks. */
 export const asOpened = (name: string) =>
