@@ -425,7 +425,9 @@ it('keeps no request of a tab without web sockets waiting for long', async () =>
 
 it('keeps no answers for a window that asks on and on but reads nothing', async () => {
   const { port } = server.address() as AddressInfo
+  const connected = once(server, 'connection')
   const socket = new WebSocket(`ws://localhost:${port}/socket.io/?EIO=4&transport=websocket`)
+  const [line] = (await connected) as [Stream]
   await once(socket, 'open')
   socket.send('40')
   await once(socket, 'message')
@@ -434,8 +436,11 @@ it('keeps no answers for a window that asks on and on but reads nothing', async 
   socket.send(`420["joinRoom",{"room":"${project}"}]`)
   await once(socket, 'message')
   socket.pause()
-  const title = randomBytes(10_000_000).toString('base64')
-  notices.emit('folderUpdated', project, { path_to_folder: project, changed_data: { title } })
+  const title = 'x'.repeat(400_000)
+  while (!line.writableNeedDrain) {
+    notices.emit('folderUpdated', project, { path_to_folder: project, changed_data: { title } })
+    await nextRound()
+  }
   const sent = vi.spyOn(JSON, 'stringify')
   for (let n = 0; n < 5; n++) socket.send(`42${n}["trackUsers"]`)
   await wait(1000)
@@ -454,27 +459,13 @@ it('keeps no answers for a window that asks on and on but reads nothing', async 
   socket.terminate()
 })
 
-it('keeps a long text in memory once for all windows that hear of it', async () => {
-  const { port } = server.address() as AddressInfo
-  const windows = await Promise.all(
-    Array.from({ length: 50 }, async () => {
-      const socket = new WebSocket(`ws://localhost:${port}/socket.io/?EIO=4&transport=websocket`)
-      await once(socket, 'open')
-      socket.send('40')
-      await once(socket, 'message')
-      socket.send(`420["joinRoom",{"room":"${project}"}]`)
-      await once(socket, 'message')
-      socket.pause()
-      return socket
-    }),
-  )
-  const before = process.memoryUsage().external
-  const title = randomBytes(7_500_000).toString('base64')
-  notices.emit('folderUpdated', project, { path_to_folder: project, changed_data: { title } })
-  await wait(200)
-  const taken = process.memoryUsage().external - before
-  for (const socket of windows) socket.terminate()
-  expect(taken).toBeLessThan(100_000_000)
+it('has windows read a very long text by themselves, so that they hear of all else at once', async () => {
+  const { client, heard } = await connect()
+  await join(client, { room: project })
+  const about = { path_to_folder: project, path_to_meta: `${project}/a.txt.meta.txt` }
+  notices.emit('fileUpdated', project, { ...about, changed_data: { $content: 'x'.repeat(4_000_000) } })
+  await expect.poll(() => heard).toEqual([['roomClosed', { room: project }]])
+  expect(await join(client, { room: project })).toBeGreaterThan(0)
 })
 
 it('lets others work, and whoever wrote it, while many windows hear of a long text, and then of the next change', async () => {
@@ -520,12 +511,12 @@ it('tells windows that read by requests of a long text, unless too much waits fo
   tellOf(200_000)
   await expect.poll(() => heard).toEqual([['folderUpdated', project]])
   expect(client.connected).toBe(true)
-  for (let n = 0; n < 60; n++) tellOf(1_000_000)
+  for (let n = 0; n < 150; n++) tellOf(400_000)
   await lost
 })
 
 it.each([
-  { what: 'ever more long texts', letters: 4_000_000, times: 20, at_once: 1 },
+  { what: 'ever more long texts', letters: 400_000, times: 100, at_once: 1 },
   { what: 'thousands of short news', letters: 1, times: 3000, at_once: 3000 },
 ])('lets whoever has a slow line come back instead of waiting behind $what', async (news) => {
   const { client } = await connect()

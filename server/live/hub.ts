@@ -19,6 +19,7 @@ import { whoMayOpen } from '../rights/allow.ts'
 import { allowance } from '../rights/allowance.ts'
 import { credentialsOf, personOf, type Credentials } from '../rights/credentials.ts'
 import { hasGeneralPassword, hasInstancePassword } from '../rights/instance-passwords.ts'
+import { countNews } from '../rights/in-pace.ts'
 import { lineOf } from '../rights/line-up.ts'
 import { asHeard, visibleTo } from '../rights/shown.ts'
 import { underWay } from '../rights/under-way.ts'
@@ -277,14 +278,20 @@ async function mayListen(room: string, credentials: Credentials): Promise<boolea
 
 const isLetIn = (credentials: Credentials) => hasInstancePassword(credentials).catch(() => false)
 
+/** Letters. Behind longer ones, a class would hear of all else seconds later; what it reads anew comes beside. */
+const longest_told = 500_000
+
 function passOnNotices(hub: Hub) {
   for (const name of passed_on) {
     notices.on(name, (room: string, notice: RoomNotices[typeof name]) => {
       noteChange(room)
       if (name === 'taskStatus' || name === 'taskEnded') remember(room, { name, notice } as never)
+      const windows = windowsIn(room)
+      const length = windows.length && JSON.stringify(notice).length
+      countNews(length * windows.length)
       // whoever may still hear joins again and reads what is there: somebody in thousands of rooms would have it for seconds
       // who still waits to be let in learns then that something happened, and would take a film for lost if shut out
-      if (rooms.get(room)?.doubts) for (const socket of windowsIn(room)) close(socket, room)
+      if (rooms.get(room)?.doubts || length > longest_told) for (const socket of windows) close(socket, room)
       else tell(hub, room, name, notice)
     })
   }
