@@ -59,6 +59,25 @@ test('two people talk, and what one of them mends is mended for both', async () 
   await ben.locator('._messageInput').getByText('not yet sent').waitFor()
 })
 
+test('a topic that somebody begins while its project moves is found there, with the others', async () => {
+  const project = await here.makeProject()
+  const hens = { title: 'Hens', requested_slug: 'hens', $status: 'public', linked_project_path: project }
+  await here.admin.post('chats/_create', hens)
+  const page = await here.visit(addressOf(project, { type: 'chats' }), people[0])
+  const topics = page.locator('._chatsPane')
+  await topics.getByText('Hens').waitFor()
+  await topics.getByRole('button', { name: 'Create' }).click()
+  const dialog = page.getByRole('dialog')
+  await dialog.getByRole('textbox').first().fill('Cows')
+  const move = { path_to_destination_type: 'spaces/archive/projects', remove_source: true }
+  await here.admin.post(`${project}/_copy`, move)
+  await page.getByText('This project has moved to another space. Just go on').waitFor()
+  await topics.getByText('Hens').waitFor()
+  await dialog.getByRole('button', { name: 'Create' }).click()
+  await page.waitForURL('**/+archive/**')
+  for (const title of ['Hens', 'Cows']) await topics.getByText(title).waitFor()
+})
+
 test('whoever goes to the end of a talk sees what comes on the way', async () => {
   const project = await here.makeProject()
   // a second try has a talk of its own

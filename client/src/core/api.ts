@@ -58,6 +58,7 @@ export function createApi({
     hasHeardSince: (path, read_at) => rooms.hasHeardSince(store.placeNow(path), read_at),
   })
   http.knownFolder = store.knownFolder
+  http.moves = store.moves
   http.onMoved = store.folderMoved
   const rooms = createRooms({ hub, login, store: () => store })
 

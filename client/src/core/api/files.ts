@@ -79,8 +79,7 @@ export function fileRequests({ http, hub, store, ask, answered }: Context) {
   }
 
   async function removeBatch(path: ContentPath, meta_filenames: string[]): Promise<RemovedFiles> {
-    const place = address(store.placeNow(path))
-    return ask(http.post<RemovedFiles>(`${place}/_removefiles`, { meta_filenames }, { stays: true }))
+    return ask(http.post<RemovedFiles>(`${address(path)}/_removefiles`, { meta_filenames }, { stays: true }))
   }
 
   const getFile = (path: ContentPath, version = '', patience?: Patience) =>

@@ -267,7 +267,7 @@ export function folderRequests({ http, hub, login, store, ask, answered }: Conte
 
     /** Moves a folder or file to its bin, or removes what is in a bin for good. */
     async deleteItem({ path }: { path: ContentPath }) {
-      const answer = await ask(http.delete<{ status: string }>(address(store.placeNow(path))))
+      const answer = await ask(http.delete<{ status: string }>(address(path)))
       store.outdate(path)
       hub.emit('hooks.deleteItem', { path })
       return answer

@@ -3,6 +3,7 @@ import { known_folder_header, type KnownFolder, type Moved } from '#common/notic
 import { folderAbove } from '#common/paths.ts'
 import { mark_header } from '#common/request-marks.ts'
 import { isPublication } from '#common/rights.ts'
+import type { ContentPath } from '#common/records.ts'
 import type { Sender } from './browser-sender.ts'
 
 /** What a request may say. */
@@ -64,6 +65,9 @@ export class HttpError extends Error {
   }
 }
 
+/** From one place to another. */
+type Move = [from: ContentPath, to: ContentPath]
+
 /** Hears of every request and what came of it. */
 export interface RequestListener {
   sent: (request: HttpRequest) => void
@@ -82,6 +86,8 @@ export function createHttp({ base_url, send }: { base_url: string; send: Sender 
     listener: undefined as RequestListener | undefined,
     /** The innermost folder around an address that this page has read. */
     knownFolder: (_url: string): KnownFolder | undefined => undefined,
+    /** Former places of folders, and where these are by now, for screens that have stayed there and name them still. */
+    moves: (): Move[] => [],
     /** The folder that was meant has moved; the page may have heard of that since it asked. */
     onMoved: (_notice: Moved['moved'], _known?: KnownFolder) => {},
     /** Resolves when another try may succeed. */
@@ -134,7 +140,8 @@ export function createHttp({ base_url, send }: { base_url: string; send: Sender 
     }
   }
 
-  async function ask<Data>(asked: HttpRequest): Promise<HttpAnswer<Data>> {
+  async function ask<Data>(named: HttpRequest): Promise<HttpAnswer<Data>> {
+    const asked = named.known ? named : along(named, settings.moves())
     if (settings.base_url && asked.base_url === undefined && makesDetour(asked.url)) {
       const data = { code: 'not_found' }
       throw new HttpError('ERR_BAD_REQUEST', { status: 404, headers: {}, data })
@@ -186,20 +193,22 @@ function sentAfter(
   const has_new_project = isPublication(from) && folderAbove(from) !== folderAbove(to)
   if (has_new_project && JSON.stringify(request.data ?? '').includes('"meta_filename_in_project"'))
     return undefined
-  const along = (text: string) => {
+  // this page may have known another one there
+  return { ...along(request, [[from, to]]), known: { path: to, heard } }
+}
+
+/** A request that names everything where it is after these moves. */
+function along(request: HttpRequest, moves: Move[]): HttpRequest {
+  if (!moves.length) return request
+  const rename = (text: string) => {
     const start = text.startsWith('/') ? 1 : 0
-    return isAt(text.slice(start), from) ? text.slice(0, start) + to + text.slice(start + from.length) : text
+    const [from, to] = moves.find(([from]) => isAt(text.slice(start), from)) ?? ['', '']
+    return text.slice(0, start) + to + text.slice(start + from.length)
   }
   const withPaths = (json: string) =>
-    JSON.parse(json, (_name, value) => (typeof value === 'string' ? along(value) : value))
+    JSON.parse(json, (_name, value) => (typeof value === 'string' ? rename(value) : value))
   const { url, data } = request
-  return {
-    ...request,
-    // this page may have known another one there
-    known: { path: to, heard },
-    url: along(url),
-    data: isFile(data) ? data : data && withPaths(JSON.stringify(data)),
-  }
+  return { ...request, url: rename(url), data: isFile(data) ? data : data && withPaths(JSON.stringify(data)) }
 }
 
 /**

@@ -173,9 +173,10 @@ export function createFolderStore({
 
   /** Where something is by now for a screen that has stayed at its former place: what is opened there means the same. */
   function placeNow(path: ContentPath): ContentPath {
-    const moved = [...left].find(([former]) => former in store && isWithin(path, former))
+    const moved = moves().find(([former]) => isWithin(path, former))
     return moved ? movedAlong(path, ...moved) : path
   }
+  const moves = () => [...left].filter(([former]) => former in store)
 
   function forgetWithin(folder: ContentPath) {
     for (const key of left.keys()) if (isWithin(key, folder)) left.delete(key)
@@ -350,6 +351,7 @@ export function createFolderStore({
     knownFolder,
 
     placeNow,
+    moves,
 
     know,
 

@@ -540,8 +540,11 @@ describe('a project that has moved while somebody stayed at its former address',
     await expect.poll(() => told).toHaveBeenCalledWith(expect.objectContaining({ path: moved_to }))
   })
 
-  it('is where they remove things, too', async () => {
-    const { api, answers } = await stayed()
+  it('is where they add and remove things, too', async () => {
+    const { api, answers, requests } = await stayed()
+    answers['POST spaces/s/projects/q/a/_copy'] = { meta_filename: 'a' }
+    await api.copyFile({ path: 'spaces/s/projects/q/a', path_to_destination_folder: project })
+    expect(requests.at(-1)!.data).toMatchObject({ path_to_destination_folder: moved_to })
     answers[`DELETE ${moved_to}/a`] = {}
     answers[`POST ${moved_to}/_removefiles`] = { success: ['b'], failed: [] }
     await api.deleteItem({ path: `${project}/a` })
