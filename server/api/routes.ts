@@ -1,4 +1,5 @@
 import type { Express, NextFunction, Request, Response } from 'express'
+import { mark_header } from '#common/request-marks.ts'
 import { dev } from '../log/dev-log.ts'
 import {
   loginToFolder,
@@ -136,13 +137,16 @@ function admitAnyOrigin(request: Request, response: Response, next: NextFunction
   if (headers.origin) response.set('Access-Control-Allow-Origin', headers.origin).vary('Origin')
   if (method === 'OPTIONS') {
     response.set('Access-Control-Allow-Methods', 'GET,HEAD,PUT,PATCH,POST,DELETE')
-    const wanted = headers['access-control-request-headers']
+    const asked = headers['access-control-request-headers']?.split(',')
+    const wanted = asked?.filter((name) => name.trim().toLowerCase() !== mark_header).join()
     if (wanted) response.set('Access-Control-Allow-Headers', wanted).vary('Access-Control-Request-Headers')
     return void response.status(204).end()
   }
-  // any page that somebody opens in a school could change what its network keeps from strangers
+  // Any page that somebody opens in a school could change what its network keeps from strangers. Browsers let only ours send a
+  // mark; most of them also say whose a page is, but not without encryption.
   const only_reads = method === 'GET' || method === 'HEAD' || request.path.endsWith('/_getfolders')
-  if (headers['sec-fetch-site'] === 'cross-site' && !only_reads)
+  const is_ours = headers['sec-fetch-site'] === 'same-origin' || headers[mark_header] !== undefined
+  if (headers.origin && !is_ours && !only_reads)
     return void response.status(403).json({ code: 'not_allowed' })
   next()
 }

@@ -299,11 +299,15 @@ export function serverRTC(server: Server) {
 }
 
 /**
- * Any page of another site that somebody opens in a school could write where its network keeps strangers out. Behind another
- * server, this one may have any name.
+ * Any page of another site that somebody opens in a school could write where its network keeps strangers out. Behind a server
+ * with a certificate, this one may have any name.
  */
-const isForeign = ({ headers: { origin, host } }: IncomingMessage) =>
-  runtime.settings.protocol === 'https' && origin !== undefined && URL.parse(origin)?.host !== host
+function isForeign({ headers: { origin, host } }: IncomingMessage): boolean {
+  if (origin === undefined) return false
+  const page = URL.parse(origin)
+  const is_behind = runtime.settings.protocol === 'http' && page?.protocol === 'https:'
+  return !is_behind && page?.host !== host
+}
 
 /** As the editor writes it, however a proxy has escaped it since. */
 function documentOf(address: string): string {

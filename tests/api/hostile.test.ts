@@ -7,6 +7,7 @@ import { buffer } from 'node:stream/consumers'
 import { setTimeout as wait } from 'node:timers/promises'
 import { ZipArchive } from 'archiver'
 import { afterAll, beforeAll, describe, expect, it } from 'vitest'
+import { mark_header } from '../../common/request-marks.ts'
 import { fresh, login, signUp, visitor, type Visitor } from '../support/api.ts'
 import { startTestServer, type TestServer } from '../support/server.ts'
 
@@ -102,18 +103,21 @@ it('pages of other sites read what a visitor may, and change nothing', async () 
   const origin = 'https://other.example'
   const preflight = await fetch(`${server.url}/_api2/spaces`, {
     method: 'OPTIONS',
-    headers: { origin, 'access-control-request-headers': 'authorization' },
+    headers: { origin, 'access-control-request-headers': `authorization,${mark_header}` },
   })
   expect(preflight.status).toBe(204)
   expect(preflight.headers.get('access-control-allow-origin')).toBe(origin)
   expect(preflight.headers.get('access-control-allow-headers')).toBe('authorization')
 
-  // browsers say themselves from where a page asks
-  const ask = (method: string, path: string, site: string) =>
-    fetch(`${server.url}/_api2/${path}`, { method, headers: { origin, 'sec-fetch-site': site } })
-  expect((await ask('GET', 'spaces', 'cross-site')).status).toBe(200)
-  expect((await ask('POST', 'authors/_create', 'cross-site')).status).toBe(403)
-  expect((await ask('POST', 'authors/_create', 'same-origin')).status).not.toBe(403)
+  const ask = (method: string, path: string, headers: object = {}) =>
+    fetch(`${server.url}/_api2/${path}`, { method, headers: { origin, ...headers } })
+  // without encryption, browsers don't say from where a page asks
+  for (const headers of [{ 'sec-fetch-site': 'cross-site' }, undefined]) {
+    expect((await ask('GET', 'spaces', headers)).status).toBe(200)
+    expect((await ask('POST', 'authors/_create', headers)).status).toBe(403)
+  }
+  for (const headers of [{ 'sec-fetch-site': 'same-origin' }, { [mark_header]: 'a' }])
+    expect((await ask('POST', 'authors/_create', headers)).status).not.toBe(403)
 })
 
 describe('an authorisation header', () => {

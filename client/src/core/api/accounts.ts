@@ -95,7 +95,7 @@ export function accountRequests({ http, hub, login, store, ask, answered }: Cont
 
     /** Fails when the password doesn't let people create accounts. */
     async checkSignupPassword({ signup_password }: { signup_password: string }) {
-      await ask(http.post('_signupCheck', { signup_password }, { only_reads: true }))
+      await ask(http.post('_signupCheck', { signup_password }))
     },
 
     /** Has a recovery link mailed; the answer's data tells most of the address. */

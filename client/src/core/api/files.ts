@@ -173,7 +173,7 @@ export function fileRequests({ http, hub, store, ask, answered }: Context) {
           http.post<Blob>(
             `${address(path)}/_downloadSources`,
             { meta_filenames: batch },
-            { responseType: 'blob', only_reads: true },
+            { responseType: 'blob' },
           ),
         )
         save(answer, 'sources.zip')

@@ -4,10 +4,11 @@ import { heard_header, type KnownFolder } from '#common/notices.ts'
 import { movedAlong, ROOT } from '#common/paths.ts'
 import type { LeftMedias } from '#common/publications.ts'
 import type { Bin, ContentPath, Fields, FolderRecord } from '#common/records.ts'
+import { mark_header } from '#common/request-marks.ts'
 import { apart_header } from '#common/shared-texts.ts'
 import { address, type Context } from './context.ts'
 import { save } from './downloads.ts'
-import type { Patience, UploadProgress } from './http.ts'
+import { newMark, type Patience, type UploadProgress } from './http.ts'
 import { formOf } from './uploads.ts'
 
 type OnProgress = (event: UploadProgress) => void
@@ -237,7 +238,7 @@ export function folderRequests({ http, hub, login, store, ask, answered }: Conte
       const body = new Blob([JSON.stringify(new_meta)], { type: 'application/json' })
       const keepalive = body.size < longest_last_words
       const condition = { 'If-Match': markFields(known), ...apart(is_apart) }
-      const headers = { ...http.headersFor(address(path)), ...condition }
+      const headers = { ...http.headersFor(address(path)), ...condition, [mark_header]: newMark() }
       fetch(`${http.base_url}/${address(path)}`, { method: 'PATCH', keepalive, headers, body }).catch(
         () => {},
       )

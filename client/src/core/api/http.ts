@@ -20,8 +20,6 @@ export interface RequestOptions {
   known?: KnownFolder
   /** Meant for this place alone: should its folder have moved, it isn't sent after it. */
   stays?: boolean
-  /** Changes nothing, though it is no GET. */
-  only_reads?: boolean
   /** Sent until it is answered, however long the line is away. */
   patience?: Patience | null
 }
@@ -118,8 +116,8 @@ export function createHttp({ base_url, send }: { base_url: string; send: Sender 
    */
   async function sendSurely(request: HttpRequest): Promise<HttpAnswer> {
     const address = addressOf(request)
-    const { method, only_reads, patience, signal } = request
-    const mark = method !== 'GET' && !only_reads && { [mark_header]: newMark() }
+    const { method, patience, signal } = request
+    const mark = method !== 'GET' && { [mark_header]: newMark() }
     const marked = { ...request, headers: { ...request.headers, ...mark } }
     for (let tries = 0; ; tries++) {
       try {
@@ -232,7 +230,7 @@ const isAt = (text: string, folder: string) =>
 const isFile = (data: unknown) => data instanceof FormData || data instanceof Blob
 
 /** Pages that came without encryption know no `randomUUID`. */
-const newMark = () =>
+export const newMark = () =>
   [...crypto.getRandomValues(new Uint32Array(4))].map((part) => part.toString(36)).join('')
 
 export type Http = ReturnType<typeof createHttp>
