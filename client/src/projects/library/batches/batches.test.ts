@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest'
+import { reactive } from 'vue'
 import type { Fields, FileRecord } from '#common/records.ts'
 import { api } from '@/core/api.ts'
 import { refused_texts } from '@/core/telling/refused-texts.ts'
@@ -49,6 +50,19 @@ test('a move that fails goes on where it stopped, and copies nothing twice', asy
   const moved = copyFile.mock.calls.map(([{ path, remove_source }]) => remove_source && path)
   expect(moved).toEqual([paths[0], paths[1], paths[2], paths[1]])
   expect(view.emitted('finished')).toHaveLength(1)
+})
+
+test('no other project takes the place of one that goes while somebody copies photos', async () => {
+  const projects = reactive(['b', 'c'].map((name) => ({ $path: `spaces/a/projects/${name}`, title: name })))
+  vi.spyOn(api, 'join').mockResolvedValue(undefined as never)
+  vi.spyOn(api, 'getFolders').mockImplementation(async ({ path }) =>
+    path === 'spaces' ? [{ $path: 'spaces/a', title: 'A' }] : projects,
+  )
+  await show(DuplicateMediaModal, { paths: [media('1').$path] })
+  expect(button('duplicate')!.disabled).toBe(false)
+  projects.shift()
+  await settle()
+  expect(button('duplicate')!.disabled).toBe(true)
 })
 
 test('keywords join those that each media has by now, and what was erased again changes nothing', async () => {
