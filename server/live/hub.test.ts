@@ -315,6 +315,12 @@ describe('presence', () => {
     await store('spaces/t', '')
     await connect({ path: 'spaces/t' })
     await expect.poll(pages).toContain('spaces/t')
+    // as private ones were called in former years
+    await store('spaces/u', '"$status" = "invisible"')
+    await connect({ path: 'spaces/u' })
+    await connect({ path: 'chats' })
+    await expect.poll(pages).toContain('chats')
+    expect(pages()).not.toContain('spaces/u')
     await store('spaces/t', '"$status" = "private"')
     notices.emit('rightsEnded', 'spaces/t')
     await expect.poll(pages).not.toContain('spaces/t')

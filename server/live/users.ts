@@ -2,7 +2,7 @@ import type { Presence } from '#common/notices.ts'
 import { folderLine, isWithin, parentPath, ROOT } from '#common/paths.ts'
 import type { ContentPath } from '#common/records.ts'
 import { notices } from '../notices.ts'
-import { mayOpen } from '../rights/allow.ts'
+import { mayFind } from '../rights/allow.ts'
 
 /** Who is connected, one record a window, in order of arrival. */
 const users = new Map<string, Presence>()
@@ -21,7 +21,7 @@ async function pathForAll(said: unknown): Promise<string> {
   const line = folderLine(folder).slice(-3)
   const open = line.map((path_to_folder) =>
     // what is no folder is no secret, unless it would be in a private one
-    mayOpen({ path_to_folder, person: undefined }).catch(() => true),
+    mayFind({ path_to_folder, person: undefined }).catch(() => true),
   )
   return (await Promise.all(open)).includes(false) ? '' : said
 }

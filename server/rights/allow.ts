@@ -1,7 +1,15 @@
 import { codeOf } from '#common/errors.ts'
 import { folderLine, parentPath, ROOT } from '#common/paths.ts'
 import type { ContentPath, FolderRecord } from '#common/records.ts'
-import { canOpen, whyAdmin, whyContribute, whyCreate, type Reason, type Standing } from '#common/rights.ts'
+import {
+  canOpen,
+  canSee,
+  whyAdmin,
+  whyContribute,
+  whyCreate,
+  type Reason,
+  type Standing,
+} from '#common/rights.ts'
 import type { SchemaItem } from '#common/schema.ts'
 import { readFolderMeta } from '../store/folders/read.ts'
 import { getPathToFolder } from '../store/paths.ts'
@@ -55,6 +63,12 @@ export async function whoMayOpen(
 ): Promise<(person: ContentPath | undefined) => boolean> {
   const standing = await standingOf({ ...where, person: undefined })
   return (person) => canOpen({ ...standing, person })
+}
+
+/** Whether somebody finds a folder by themselves. An `invisible` one is for those who were given its address. */
+export async function mayFind(where: Where): Promise<boolean> {
+  const standing = await standingOf(where)
+  return canOpen(standing) && canSee(standing)
 }
 
 /** Reads what is stored and nothing else: a check must not make the thumbnails of a folder nobody has opened yet. */

@@ -138,3 +138,17 @@ it('leads nobody from a project to its remix in a place that has closed since', 
     .toContain(`"$list_of_remixes":["${body.remix_folder_path}"]`)
   window.close()
 })
+
+it('brings into a remix what its maker finds in the source', async () => {
+  const [admin, mia] = [await login(server.url), await signUp(server.url, 'mia')]
+  const make = (type: string, requested_slug: string, fields = {}) =>
+    admin.post(`${type}/_create`, { title: requested_slug, requested_slug, $status: 'public', ...fields })
+  await make('spaces', 'kit', { $contributors: [mia.credentials.token_path] })
+  await make('spaces/kit/projects', 'source', { $can_be_remixed: true })
+  // private ones were called invisible in former years
+  for (const $status of ['public', 'invisible', 'private'])
+    await make('spaces/kit/projects/source/publications', $status, { $status })
+  const { body } = await mia.post('spaces/kit/projects/source/_remix')
+  const found = (await admin.get(`${body.remix_folder_path}/publications`)).body
+  expect(found.map(({ title }: { title: string }) => title)).toEqual(['public'])
+})

@@ -2,7 +2,7 @@ import { CodedError, unless } from '#common/errors.ts'
 import { folderAbove, isAccount, lastSegment, parentPath, ROOT } from '#common/paths.ts'
 import type { ContentPath, Fields } from '#common/records.ts'
 import { notices } from '../../notices.ts'
-import { admits, may, mayOpen } from '../../rights/allow.ts'
+import { admits, may, mayFind, mayOpen } from '../../rights/allow.ts'
 import { admitsFields, admitsNew, demandAddition } from '../../rights/open-lists.ts'
 import { Refusal } from '../../rights/refusal.ts'
 import { endFormerLoginsOf } from '../../rights/tokens.ts'
@@ -188,7 +188,7 @@ export const remixFolder = action({
 
     // the source's people decide what others see of it, and what was removed stays removed
     const opens = async (path_to_folder: ContentPath) =>
-      (await mayOpen({ path_to_folder, person: call.caller.person }).catch(unless('ENOENT'))) === true
+      (await mayFind({ path_to_folder, person: call.caller.person }).catch(unless('ENOENT'))) === true
     // by the address of a closed place, whoever sees the remix would read what is written there in files of the same names
     const is_told = await isListedForAll(path_to_folder)
     const { pathNow } = store.followFolders()
