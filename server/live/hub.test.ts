@@ -506,6 +506,38 @@ it('lets others work, and whoever wrote it, while many windows hear of a long te
   for (const { heard } of windows) expect(heard).toEqual(told)
 })
 
+it('tells a pupil at once what hundreds of windows elsewhere hear in their turn, each in order and once', async () => {
+  const { port } = server.address() as AddressInfo
+  const heard = new Map<WebSocket, string[]>()
+  for (let n = 0; n < 600; n++) {
+    const socket = new WebSocket(`ws://localhost:${port}/socket.io/?EIO=4&transport=websocket`)
+    await once(socket, 'open')
+    socket.send('40')
+    await once(socket, 'message')
+    socket.send(`420["joinRoom",{"room":"${project}"}]`)
+    await once(socket, 'message')
+    const own: string[] = []
+    heard.set(socket, own)
+    socket.on('message', (message) => own.push(/title":"(\w+)/.exec(String(message))?.[1] ?? 'answer'))
+  }
+  const pupil = await connect({}, '203.0.113.2')
+  await join(pupil.client, { room: project })
+  const sending = vi.spyOn(Stream.prototype as Required<Pick<Stream, '_writev'>>, '_writev')
+  for (const title of ['first', 'second'])
+    notices.emit('folderUpdated', project, { path_to_folder: project, changed_data: { title } })
+  const sent_at_once = sending.mock.calls.length
+  sending.mockRestore()
+  const back = [...heard.keys()].at(-1)!
+  // it reads the folder anew, where it finds both
+  back.send(`42["leaveRoom",{"room":"${project}"}]`)
+  back.send(`420["joinRoom",{"room":"${project}"}]`)
+  const told = () => new Set([...heard].map(([socket, own]) => (socket === back ? own.at(-1) : own.join())))
+  await expect.poll(told).toEqual(new Set(['first,second', 'answer']))
+  expect(pupil.heard).toHaveLength(2)
+  expect(sent_at_once).toBeLessThan(5)
+  for (const socket of heard.keys()) socket.terminate()
+})
+
 it('tells windows that read by requests of a long text, unless too much waits for them', async () => {
   const { client, heard } = await connect({}, undefined, 'polling')
   await join(client, { room: project })

@@ -14,7 +14,7 @@ import type { ContentPath } from '#common/records.ts'
 import { longest_body } from '#common/shared-texts.ts'
 import { inBackground } from '../log/background.ts'
 import { dev } from '../log/dev-log.ts'
-import { notices } from '../notices.ts'
+import { moment, notices } from '../notices.ts'
 import { whoMayOpen } from '../rights/allow.ts'
 import { allowance } from '../rights/allowance.ts'
 import { credentialsOf, personOf, type Credentials } from '../rights/credentials.ts'
@@ -23,7 +23,7 @@ import { countNews } from '../rights/in-pace.ts'
 import { lineOf } from '../rights/line-up.ts'
 import { asHeard, visibleTo } from '../rights/shown.ts'
 import { underWay } from '../rights/under-way.ts'
-import { limited, lineNow, workFor } from '../store/disk/queues.ts'
+import { limited, lineNow, takeTurns, workFor } from '../store/disk/queues.ts'
 import { giveWay, sideBySide } from '../store/disk/slices.ts'
 import { getPathToType } from '../store/paths.ts'
 import { binName } from '../store/schema.ts'
@@ -51,8 +51,8 @@ interface Known {
 /** Of thousands of windows, each may be in hundreds: the name is kept once for all. */
 interface Room {
   name: string
-  /** Whether each is let in. */
-  windows: Map<Window, boolean>
+  /** Since when each is let in, or `false` while it waits for that. */
+  windows: Map<Window, number | false>
   /** How often it is being found out now who may still hear it. */
   doubts: number
 }
@@ -208,7 +208,7 @@ async function join(socket: Window, request: unknown): Promise<number | false | 
 
 /** Lets a window into a room, unless it may not hear of it or has left meanwhile. */
 async function enter(socket: Window, name: string): Promise<boolean> {
-  const room = rooms.get(name) ?? { name, windows: new Map<Window, boolean>(), doubts: 0 }
+  const room = rooms.get(name) ?? { name, windows: new Map<Window, number | false>(), doubts: 0 }
   rooms.set(name, room)
   if (!room.windows.has(socket)) room.windows.set(socket, false)
   const { rooms: own, credentials } = socket.data
@@ -216,7 +216,7 @@ async function enter(socket: Window, name: string): Promise<boolean> {
   if (!(await mayListen(name, credentials))) leave(socket, name)
   if (!own.has(room)) return false
   dev.logrooms(`ROOMS — socket ${socket.id} is joining ${name}`)
-  room.windows.set(socket, true)
+  if (!room.windows.get(socket)) room.windows.set(socket, moment())
   return true
 }
 
@@ -345,19 +345,64 @@ function passOnPresence(hub: Hub) {
     })
 }
 
-/** What is for somebody alone reaches their own windows; others hear of the rest. */
+/** Windows of one household in one room: to tell ten thousand takes a tenth of a second, in which nobody else is heard. */
+const crowd = 500
+/** Since when each notice waits for the crowd of a household, and how many milliseconds it may. */
+const untold = new Map<string, number[]>()
+const longest_untold = 1000
+
+/**
+ * What is for somebody alone reaches their own windows; others hear of the rest. A crowd hears in its household's turn, one
+ * notice after the other.
+ */
 function tell(hub: Hub, room: string, name: keyof RoomNotices, notice: RoomNotices[typeof name]) {
   const for_all = visibleTo({}, asHeard(room, notice))
   const isOwn = ({ data }: Window) => for_all !== notice && personOf(data.credentials) === room
-  const { own = [], others = [] } = Object.groupBy(windowsIn(room), (socket) =>
-    isOwn(socket) ? 'own' : 'others',
-  )
-  tellAll(hub, own, name, notice)
-  tellAll(hub, others, name, for_all)
+  function pass(windows: Window[]) {
+    const { own = [], others = [] } = Object.groupBy(windows, (socket) => (isOwn(socket) ? 'own' : 'others'))
+    tellAll(hub, own, name, notice)
+    tellAll(hub, others, name, for_all)
+  }
+  const told_at = moment()
+  async function passInPieces(windows: Window[]) {
+    // for each piece it is written out anew
+    const at_once = 30 + Math.floor(JSON.stringify(notice).length / 2500)
+    for (let place = 0; place < windows.length; place += at_once) {
+      await giveWay()
+      // who has come back since has read it, and may have heard of the next change
+      const isStillIn = (socket: Window) => (rooms.get(room)?.windows.get(socket) || Infinity) <= told_at
+      pass(windows.slice(place, place + at_once).filter(isStillIn))
+    }
+  }
+  const few: Window[] = []
+  for (const [household, windows] of Map.groupBy(windowsIn(room), ({ data }) => data.credentials.from)) {
+    const waiting = untold.get(household) ?? []
+    if (!waiting.length && windows.length <= crowd) {
+      few.push(...windows)
+      continue
+    }
+    // pages that people use have read more, and whoever ends comes back and reads everything
+    if (told_at - waiting[0]! > longest_untold)
+      for (const { conn } of windows.toSorted((one, other) => useOf(other) - useOf(one)).slice(crowd))
+        endLine(conn)
+    waiting.push(told_at)
+    untold.set(household, waiting)
+    const line = `crowd at ${household}`
+    const told = workFor([line], () => takeTurns(line, () => passInPieces(windows)))
+    const forget = () => {
+      waiting.shift()
+      if (!waiting.length) untold.delete(household)
+    }
+    inBackground('telling a crowd', told.finally(forget))
+  }
+  pass(few)
 }
 
+/** Bytes that came and went. */
+const useOf = ({ request }: Window) => request.socket.bytesRead + request.socket.bytesWritten
+
 const windowsIn = (room: string): Window[] =>
-  [...(rooms.get(room)?.windows ?? [])].flatMap(([socket, is_in]) => (is_in ? [socket] : []))
+  [...(rooms.get(room)?.windows ?? [])].flatMap(([socket, since]) => (since ? [socket] : []))
 
 /** Letters that wait for all windows together: each that hears by requests gets a copy of its own. */
 const most_by_requests = 50_000_000
