@@ -60,11 +60,12 @@ export function fileRequests({ http, hub, store, ask, answered }: Context) {
     patience = {},
   }: Upload): Promise<Uploaded> {
     // another folder may take its place while the size is asked for
-    const known = http.knownFolder(address(path))
+    const place = address(store.placeNow(path))
+    const known = file && http.knownFolder(place)
     if (file) await demandSize(file, abort_signal)
     const body = file ? formOf({ file, filename, additional_meta }) : (additional_meta ?? {})
     const answer = await ask(
-      http.post<Uploaded>(`${address(path)}/_upload`, body, {
+      http.post<Uploaded>(`${place}/_upload`, body, {
         onUploadProgress: onProgress,
         signal: abort_signal,
         known,

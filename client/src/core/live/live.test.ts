@@ -545,6 +545,9 @@ describe('a project that has moved while somebody stayed at its former address',
     answers['POST spaces/s/projects/q/a/_copy'] = { meta_filename: 'a' }
     await api.copyFile({ path: 'spaces/s/projects/q/a', path_to_destination_folder: project })
     expect(requests.at(-1)!.data).toMatchObject({ path_to_destination_folder: moved_to })
+    // a film would be sent twice
+    answers[`POST ${moved_to}/_upload`] = { uploaded_meta: { $path: `${moved_to}/film` } }
+    await api.uploadFile({ path: project, file: new Blob(['film']) })
     answers[`DELETE ${moved_to}/a`] = {}
     answers[`POST ${moved_to}/_removefiles`] = { success: ['b'], failed: [] }
     await api.deleteItem({ path: `${project}/a` })
