@@ -18,3 +18,11 @@ test.each([
   expect(await prepareMediaForPublication(media)).toEqual(reference)
   expect(copyFile.mock.lastCall?.[0].path_to_destination_folder).toBe(copied_to)
 })
+
+test('a media that was just sent is there already, also where a screen has stayed when its project moved', async () => {
+  const moved_to = 'spaces/t/projects/p'
+  const placeNow = vi.spyOn(api, 'placeNow').mockImplementation((path) => path.replace(project, moved_to))
+  const sent = { path_to_source_media_meta: `${moved_to}/photo`, publication_path }
+  expect(await prepareMediaForPublication(sent)).toEqual({ meta_filename_in_project: 'photo' })
+  placeNow.mockRestore()
+})

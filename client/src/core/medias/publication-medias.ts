@@ -17,10 +17,12 @@ export async function prepareMediaForPublication({
   publication_path: ContentPath
   import_mode?: 'link' | 'copy'
 }): Promise<SourceMedia> {
-  const media_folder = parentPath(path_to_source_media_meta)
-  if (media_folder === publication_path) return { meta_filename: lastSegment(path_to_source_media_meta) }
+  // what was just sent is named by its new place, also where a screen has stayed at the former one
+  const media_folder = api.placeNow(parentPath(path_to_source_media_meta))
+  const publication = api.placeNow(publication_path)
+  if (media_folder === publication) return { meta_filename: lastSegment(path_to_source_media_meta) }
 
-  const home = import_mode === 'copy' ? publication_path : parentPath(parentPath(publication_path))
+  const home = import_mode === 'copy' ? publication : parentPath(parentPath(publication))
   const name =
     media_folder === home
       ? lastSegment(path_to_source_media_meta)
