@@ -1,3 +1,4 @@
+import { createHook } from 'node:async_hooks'
 import { realpathSync } from 'node:fs'
 import { mkdir, readdir, readFile, rename, rm, symlink, writeFile } from 'node:fs/promises'
 import { expect, test, vi } from 'vitest'
@@ -84,6 +85,16 @@ test('whoever makes a folder beside a hundred others waits for heavy work a few 
   is_over = true
   expect(pieces).toBeLessThan(30)
   await work
+})
+
+test('a class that begins its projects at once waits for few looks at the disk of each', async () => {
+  await makeSpace('first')
+  let looks = 0
+  const init = (_id: number, type: string) => void (type.startsWith('FSREQ') && looks++)
+  const counting = createHook({ init }).enable()
+  await makeSpace('second')
+  counting.disable()
+  expect(looks).toBeLessThan(15)
 })
 
 test('people who act at the same moment all win', async () => {

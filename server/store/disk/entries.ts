@@ -47,7 +47,7 @@ async function readUpTo(most: number, folder: string): Promise<Dirent[] | undefi
     for (let entry = await directory.read(); entry; entry = directory.readSync())
       if (entries.push(entry) === most) return undefined
   } finally {
-    await directory.close()
+    directory.closeSync()
   }
   return entries
 }

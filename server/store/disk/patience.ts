@@ -1,4 +1,4 @@
-import type { Dirent } from 'node:fs'
+import { lstatSync, type Dirent } from 'node:fs'
 // eslint-disable-next-line no-restricted-imports -- here they learn to wait
 import * as fs from 'node:fs/promises'
 import path from 'node:path'
@@ -71,10 +71,11 @@ export const rm = (full_path: string, options?: Parameters<typeof fs.rm>[1]) =>
   insistently(
     [full_path],
     async () => {
+      // mostly there is nothing, and the library looks several times, while others may wait for the turn
+      const found = lstatSync(full_path, { throwIfNoEntry: false })
+      if (!found && options?.force) return
       // of a link to a folder elsewhere, only the link goes
-      const is_folder =
-        options?.recursive && (await fs.lstat(full_path).catch(() => undefined))?.isDirectory()
-      if (is_folder) await empty(full_path)
+      if (options?.recursive && found?.isDirectory()) await empty(full_path)
       await fs.rm(full_path, options)
     },
     options?.recursive ? [...HELD, 'ENOTEMPTY'] : HELD,
