@@ -138,7 +138,8 @@ function admitAnyOrigin(request: Request, response: Response, next: NextFunction
   if (method === 'OPTIONS') {
     response.set('Access-Control-Allow-Methods', 'GET,HEAD,PUT,PATCH,POST,DELETE')
     const asked = headers['access-control-request-headers']?.split(',')
-    const wanted = asked?.filter((name) => name.trim().toLowerCase() !== mark_header).join()
+    // a header may be called `*`, and to allow that one allows all
+    const wanted = asked?.filter((name) => ![mark_header, '*'].includes(name.trim().toLowerCase())).join()
     if (wanted) response.set('Access-Control-Allow-Headers', wanted).vary('Access-Control-Request-Headers')
     return void response.status(204).end()
   }

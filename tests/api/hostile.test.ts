@@ -103,7 +103,7 @@ it('pages of other sites read what a visitor may, and change nothing', async () 
   const origin = 'https://other.example'
   const preflight = await fetch(`${server.url}/_api2/spaces`, {
     method: 'OPTIONS',
-    headers: { origin, 'access-control-request-headers': `authorization,${mark_header}` },
+    headers: { origin, 'access-control-request-headers': `*,authorization,${mark_header}` },
   })
   expect(preflight.status).toBe(204)
   expect(preflight.headers.get('access-control-allow-origin')).toBe(origin)
