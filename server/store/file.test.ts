@@ -444,7 +444,8 @@ test('a module that names one large media thousands of times gives no endless an
   await createFolder({ path_to_type: `${path_to_folder}/publications`, data: { requested_slug: 'b' } })
   const source_medias = Array(2000).fill({ meta_filename_in_project: 'a.jpg.meta.txt' })
   const publication = `${path_to_folder}/publications/b`
-  await importFile({ path_to_folder: publication, req: sent({ source_medias }) })
+  // as an archive may bring it
+  await writeFile(getPathToUserContent(publication, 'module.meta.txt'), toToml({ source_medias }))
   const answer = JSON.stringify(await getFiles({ path_to_folder: publication, embed_source: true }))
   expect(answer.length).toBeLessThan(20_000_000)
 })

@@ -359,6 +359,25 @@ test('records stay short, since every look at a list carries them all', async ()
   }
 })
 
+test('a publication names no more pages or medias than a page can draw', async () => {
+  const projects = `spaces/${await makeSpace()}/projects`
+  const type = `${projects}/${await createFolder({ path_to_type: projects, data: {} })}/publications`
+  const poster = `${type}/${await createFolder({ path_to_type: type, data: { title: 'Poster' } })}`
+  const { meta_filename } = await importFile({ path_to_folder: poster, req: sent({ requested_slug: 'm' }) })
+  const list = (length: number) => Array.from({ length }, (_, place) => ({ id: `${place}` }))
+  const changes = {
+    pages: (data: Fields) => updateFolder({ path_to_folder: poster, data }),
+    source_medias: (data: Fields) => updateFile({ path_to_meta: `${poster}/${meta_filename}`, data }),
+  }
+  for (const [name, change] of Object.entries(changes)) {
+    expect(await change({ [name]: list(1000) })).toHaveProperty(name)
+    await expect(change({ [name]: list(1001) })).rejects.toMatchObject({ code: 'record_too_long' })
+  }
+  // as it was stored when nobody counted
+  await updateFolder({ path_to_folder: poster, admin_meta: { pages: list(3000) } })
+  expect(await changes.pages({ pages: list(2999) })).toHaveProperty('pages')
+})
+
 test('a folder that came with records of its own opens no text of elsewhere', async () => {
   const path_to_folder = 'spaces/trap'
   await mkdir(getPathToUserContent(path_to_folder), { recursive: true })

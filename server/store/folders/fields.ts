@@ -47,11 +47,18 @@ export const longest_made = 500_000
 /** As long as a title, a date or a status may be. */
 const short_field = 1000
 
+/** Pages draw all of these: a shared story or a poster with ten thousand would stop whoever opens it for half a minute. */
+const drawn_lists = ['pages', 'source_medias']
+const most_drawn = 1000
+const countIn = (list: unknown) => (Array.isArray(list) ? list.length : 0)
+
 /**
  * Refuses a change that makes a record of a type's folder, or of a folder's file, longer than that. In longer ones of
  * earlier times, short fields still change. Whatever somebody does in a folder, its record is read to know their rights.
  */
 export function demandShortRecord(path_to_list: ContentPath, meta: Fields, stored: Fields = {}) {
+  const longer = drawn_lists.find((name) => countIn(meta[name]) > Math.max(most_drawn, countIn(stored[name])))
+  if (longer) throw new CodedError('record_too_long', `${longer} may hold ${most_drawn} entries`)
   const depth = path_to_list.split('/').length
   const is_in_list = depth % 2 === 1 && path_to_list !== ROOT
   // a whole class draws on one file

@@ -41,7 +41,7 @@ export function getSectionsList({
   return Array.isArray(list) ? list : []
 }
 
-/** Sections whose file hasn't arrived yet are left out. */
+/** Each once, however often somebody has listed it. Sections whose file hasn't arrived yet are left out. */
 export function getSectionsWithProps({
   publication,
   group,
@@ -50,12 +50,11 @@ export function getSectionsWithProps({
   group: SectionsGroup
 }): SectionRecord[] {
   const found = filesByName(publication.$files)
-  return getSectionsList({ publication, group }).flatMap(
-    ({ meta_filename }) => found.get(meta_filename) ?? [],
-  )
+  const names = getSectionsList({ publication, group }).map(({ meta_filename }) => meta_filename)
+  return [...new Set(names)].flatMap((name) => found.get(name) ?? [])
 }
 
-/** Modules whose file hasn't arrived yet are left out. */
+/** The same of modules. */
 export function getModulesForSection({
   publication,
   section,
@@ -66,7 +65,7 @@ export function getModulesForSection({
   const names = section?.modules_list
   if (!Array.isArray(names)) return []
   const found = filesByName(publication.$files)
-  return names.flatMap((meta_filename) => {
+  return [...new Set(names)].flatMap((meta_filename) => {
     const _module = found.get(meta_filename)
     return _module ? { meta_filename, _module } : []
   })

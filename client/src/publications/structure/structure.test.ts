@@ -12,6 +12,7 @@ import {
   moveModuleTo2,
   unlistModule,
 } from './modules.ts'
+import { getModulesForSection, getSectionsWithProps } from './lookups.ts'
 import { moveToSection } from './move-to-section.ts'
 import {
   createFirstSection,
@@ -82,6 +83,14 @@ beforeEach(() => {
     for (const name of meta_filenames) delete server[`${path}/${name}`]
     return { success: meta_filenames, failed: [] }
   })
+})
+
+test('what somebody has listed ten thousand times is shown once', () => {
+  publication.sections_list = Array(10_000).fill({ meta_filename: 'one' })
+  const [shown, ...others] = getSectionsWithProps({ publication, group: 'sections_list' })
+  expect(others).toEqual([])
+  const modules_list = Array(10_000).fill('a')
+  expect(getModulesForSection({ publication, section: { ...shown!, modules_list } })).toHaveLength(1)
 })
 
 describe('a list of modules', () => {
