@@ -29,8 +29,9 @@ const [foreign, ours] = [
 export function asSeen(name: string): string {
   const shown = name
     .normalize('NFKD')
-    .replace(/[\p{Default_Ignorable_Code_Point}\p{Cf}]|(?!\s)\p{Cc}/gu, '')
-    .replace(/[\s\u2800]+/g, ' ')
+    .replace(/(?![\t-\r\u1160])[\p{Default_Ignorable_Code_Point}\p{Cf}\p{Cc}]/gu, '')
+    // the last one is a letter that shows as a blank, which children copy from web pages
+    .replace(/[\s\u2800\u1160]+/g, ' ')
     .trim()
   return [...foreign!].reduce((text, letter, place) => text.replaceAll(letter, ours![place]!), shown)
 }
