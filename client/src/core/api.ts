@@ -54,6 +54,7 @@ export function createApi({
       const [read_at, heard] = [read_at_header, heard_header].map((name) => Number(headers[name] ?? 0))
       return { data, read_at: read_at!, heard: heard! }
     },
+    isFollowed: (path) => rooms.isFollowed(store.placeNow(path)),
     isJoined: (path) => rooms.isJoined(store.placeNow(path)),
     hasHeardSince: (path, read_at) => rooms.hasHeardSince(store.placeNow(path), read_at),
   })

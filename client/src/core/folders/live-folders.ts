@@ -4,7 +4,6 @@ import { folderAbove, isWithin, listsAbove } from '#common/paths.ts'
 import type { ContentPath, FolderRecord } from '#common/records.ts'
 import { api } from '../api.ts'
 import { hub, onHub } from '../hub.ts'
-import { followPath } from './follow-path.ts'
 
 type Path = MaybeRefOrGetter<ContentPath | undefined>
 
@@ -34,19 +33,17 @@ export function useLivePublication(path: Path) {
 
 /** Hears what happens in a folder, also where that moves: whoever is at work in it goes along only later. */
 function stayWith(path: ContentPath) {
-  const pathNow = followPath(path)
   const rooms = new Set<ContentPath>()
   function join(room: ContentPath) {
     if (!rooms.has(room)) api.join({ room })
     rooms.add(room)
   }
   join(path)
-  const follow = () => join(pathNow())
+  const follow = () => join(api.placeNow(path))
   follow()
-  const events = ['folder.removed', 'folder.left'] as const
-  for (const event of events) hub.on(event, follow)
+  hub.on('folder.removed', follow)
   return () => {
-    for (const event of events) hub.off(event, follow)
+    hub.off('folder.removed', follow)
     for (const room of rooms) api.leave({ room })
   }
 }

@@ -49,12 +49,15 @@ function nameOutOfReach(answer: Entry): boolean {
 export function createFolderStore({
   hub,
   fetch,
+  isFollowed,
   isJoined,
   hasHeardSince,
 }: {
   hub: Hub
   /** A patient one waits until the line is back. */
   fetch: (path: ContentPath, patience?: Patience) => Promise<Answer>
+  /** Whether its room is joined, or was refused and is joined once it can be read. */
+  isFollowed: (room: ContentPath) => boolean
   isJoined: (room: ContentPath) => boolean
   hasHeardSince: (room: ContentPath, read_at: number) => boolean
 }) {
@@ -276,8 +279,8 @@ export function createFolderStore({
         if (isWithin(now, path)) {
           left.set(key, movedAlong(now, path, moved_to))
           outdate(key)
-          // the room there is still open when it has come back
-          if (key in store && isJoined(key)) refresh(key).catch(() => {})
+          // nobody joins anew where it was before
+          if (key in store && isFollowed(key)) refresh(key).catch(() => {})
         }
       // told first, it would take along who is still in another one there, and what is sent to it would reach that
       if (moved_to in store) await know({ path: moved_to, heard: moved.heard })

@@ -524,7 +524,11 @@ describe('a project that has moved while somebody stayed at its former address',
   })
 
   it('shows what changed until they heard that it has come back', async () => {
-    const { shown, move } = await stayed()
+    const { socket, shown, move } = await stayed()
+    socket.refused.add(project)
+    socket.lose().connect()
+    await settle()
+    socket.refused.delete(project)
     await move(moved_to, project, 2)
     expect(shown.title).toBe('Moved 2')
   })

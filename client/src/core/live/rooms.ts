@@ -39,6 +39,7 @@ export function createRooms({ hub, login, store }: { hub: Hub; login: Login; sto
   }
 
   return {
+    isFollowed: (room: ContentPath) => rooms.has(room),
     isJoined: (room: ContentPath) => rooms.get(room)?.joined ?? false,
 
     /** Whether everything that happened since the server read a folder was heard, or is still to be. */
