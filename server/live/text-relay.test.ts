@@ -708,12 +708,12 @@ describe('writers', () => {
         () => false,
       )
     }
-    expect(await isLetIn(`https://localhost:${port}`)).toBe(true)
-    for (const origin of ['https://elsewhere.example', 'null']) expect(await isLetIn(origin)).toBe(false)
-    // behind a server with a certificate, which calls this one by another name
-    runtime.settings.protocol = 'http'
-    expect(await isLetIn('https://our-school.example')).toBe(true)
-    for (const origin of ['http://elsewhere.example', 'null']) expect(await isLetIn(origin)).toBe(false)
+    // also behind a server with a certificate
+    for (const protocol of ['https', 'http'] as const) {
+      runtime.settings.protocol = protocol
+      expect(await isLetIn(`https://localhost:${port}`)).toBe(true)
+      for (const origin of ['https://elsewhere.example', 'null']) expect(await isLetIn(origin)).toBe(false)
+    }
   })
 
   it('need the password of the instance', async () => {

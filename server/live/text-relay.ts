@@ -24,7 +24,6 @@ import { dev } from '../log/dev-log.ts'
 import { notices } from '../notices.ts'
 import { callerOf, personOf, type Credentials } from '../rights/credentials.ts'
 import { lineOf } from '../rights/line-up.ts'
-import { runtime } from '../runtime.ts'
 import { limited, workFor, type Line } from '../store/disk/queues.ts'
 import { giveWay } from '../store/disk/slices.ts'
 import { whereIs } from '../store/folder.ts'
@@ -299,15 +298,11 @@ export function serverRTC(server: Server) {
 }
 
 /**
- * Any page of another site that somebody opens in a school could write where its network keeps strangers out. Behind a server
- * with a certificate, this one may have any name.
+ * Any page of another site that somebody opens in a school could write where its network keeps strangers out. Our own write
+ * by requests where a server before this one calls it by another name.
  */
-function isForeign({ headers: { origin, host } }: IncomingMessage): boolean {
-  if (origin === undefined) return false
-  const page = URL.parse(origin)
-  const is_behind = runtime.settings.protocol === 'http' && page?.protocol === 'https:'
-  return !is_behind && page?.host !== host
-}
+const isForeign = ({ headers: { origin, host } }: IncomingMessage) =>
+  origin !== undefined && URL.parse(origin)?.host !== host
 
 /** As the editor writes it, however a proxy has escaped it since. */
 function documentOf(address: string): string {
