@@ -20,7 +20,7 @@ import { runtime } from '../runtime.ts'
 import { updateFile } from '../store/file.ts'
 import { cache } from '../store/records/memory.ts'
 import { makeTestContent } from '../store/testing/content.ts'
-import { allowed, dropExcess } from '../store/transfer/unread.ts'
+import { allowed, dropExcess, unread } from '../store/transfer/unread.ts'
 import { placeOfLog } from './text-log.ts'
 import { serverRTC, storeOpenTexts } from './text-relay.ts'
 import { type as shared_type } from './text-store.ts'
@@ -29,6 +29,8 @@ import { type as shared_type } from './text-store.ts'
 const held = vi.hoisted(() => new Set<string>())
 /** What takes long to be read, by the end of its path. */
 const slow = vi.hoisted(() => new Map<string, () => Promise<void>>())
+/** While others are busy. */
+const busy = vi.hoisted(() => ({ over: Promise.resolve() }))
 vi.mock('../store/disk/slices.ts', async (load) => {
   const slices = await load<typeof import('../store/disk/slices.ts')>()
   const readSmallText = async (full_path: string) => {
@@ -36,7 +38,8 @@ vi.mock('../store/disk/slices.ts', async (load) => {
     for (const [end, isRead] of slow) if (full_path.endsWith(end)) await isRead()
     return slices.readSmallText(full_path)
   }
-  return { ...slices, readSmallText }
+  const giveWay = () => busy.over.then(slices.giveWay)
+  return { ...slices, readSmallText, giveWay }
 })
 
 const Delta = quillDelta.default
@@ -625,6 +628,22 @@ it('requests pass while all of the many windows in which somebody has a text ope
   for (; !haveAll(); round++) await nextTurn()
   sending.mockRestore()
   expect(rounds.size).toBeGreaterThan(3)
+})
+
+it('counts every letter that waits for a window behind a long word, or they would fill the memory', async () => {
+  const { doc } = await edit()
+  await create(doc, 'Once\n')
+  const windows = await Promise.all(Array.from({ length: 20 }, () => edit()))
+  const { promise, resolve } = Promise.withResolvers<void>()
+  busy.over = promise
+  void type(doc, 0, 'x'.repeat(1_000_000))
+  const count = () => [...unread].reduce((sum, one) => sum + one.length(), 0)
+  await expect.poll(count).toBeGreaterThan(10_000_000)
+  const before = count()
+  for (const { doc } of windows) void type(doc, 0, 'a')
+  await expect.poll(() => count() - before).toBeGreaterThan(150_000)
+  resolve()
+  await expect.poll(count).toBe(0)
 })
 
 it('the letters of a word wait for no crowd at the same address whose changes take long', async () => {

@@ -47,7 +47,7 @@ interface Writer {
   /** Bytes that came and weren't taken yet. */
   untaken: number
   /** Bytes of what others wrote that wait to be passed on to it. */
-  untold: number
+  untold: () => number
   /** Its messages that wait for their turn, and the one that has it. */
   messages: Buffer[]
   /** Until they are taken. */
@@ -177,7 +177,7 @@ export function serverRTC(server: Server) {
       stream,
       received: 0,
       untaken: 0,
-      untold: 0,
+      untold: () => 0,
       messages: [],
       _path_to_edited_doc: id,
       credentials,
@@ -186,7 +186,7 @@ export function serverRTC(server: Server) {
       is_in: false,
     }
     writers.add(writer)
-    const length = () => writer.untaken + writer.untold + socket.bufferedAmount
+    const length = () => writer.untaken + writer.untold() + socket.bufferedAmount
     const own = { household, length, drop: () => drop(writer) }
     unread.add(own)
     stream.on('data', ({ length }: Buffer) => (writer.untaken += length + room_of_a_piece))
@@ -387,6 +387,7 @@ function streamOf(writer: Writer): Duplex {
   const { id, socket } = writer
   /** By which its changes are known: whoever learnt it could make the next ones pass for repeated. */
   let own_id: string | undefined
+  let passing = 0
   const stream = new Duplex({
     objectMode: true,
     read() {},
@@ -394,9 +395,9 @@ function streamOf(writer: Writer): Duplex {
       own_id = message.id ?? own_id
       if (socket.readyState !== socket.OPEN) return done()
       const bytes = message.src === own_id ? inBytes(message) : forOthers(message)
-      writer.untold += bytes.length
+      passing = bytes.length
       passOn(bytes.length, () => {
-        writer.untold -= bytes.length
+        passing = 0
         if (socket.readyState === socket.OPEN) socket.send(bytes, { binary: false })
         done()
       })
@@ -406,6 +407,8 @@ function streamOf(writer: Writer): Duplex {
       done()
     },
   })
+  // thousands may wait behind the one that is passed on
+  writer.untold = () => passing + stream.writableLength * room_of_a_piece
   const { messages } = writer
   const take = () => {
     const [text] = messages
