@@ -3,6 +3,7 @@ import { folderLine, isWithin, parentPath, ROOT } from '#common/paths.ts'
 import type { ContentPath } from '#common/records.ts'
 import { notices } from '../notices.ts'
 import { mayFind } from '../rights/allow.ts'
+import { isOutOfReach } from '../store/disk/out-of-reach.ts'
 
 /** Who is connected, one record a window, in order of arrival. */
 const users = new Map<string, Presence>()
@@ -20,8 +21,8 @@ async function pathForAll(said: unknown): Promise<string> {
   // nothing lies deeper, and each would be sought
   const line = folderLine(folder).slice(-3)
   const open = line.map((path_to_folder) =>
-    // what is no folder is no secret, unless it would be in a private one
-    mayFind({ path_to_folder, person: undefined }).catch(() => true),
+    // what is no folder is no secret, unless it would be in a private one, or in one whose record can't be read
+    mayFind({ path_to_folder, person: undefined }).catch((error) => !isOutOfReach(error)),
   )
   return (await Promise.all(open)).includes(false) ? '' : said
 }
