@@ -472,3 +472,24 @@ test('a text covers nothing but its own place, whatever its markup wants, for re
   expect(await covered(await open())).toBe(false)
   expect(await covered(await edit())).toBe(false)
 })
+
+test('a word that somebody pastes on and on stops no page, of readers nor of writers', async () => {
+  await here.admin.patch(story.text, {
+    $content: `<p>${'a'.repeat(50_000)}</p><p>${'a '.repeat(25_000)}</p>`,
+  })
+  // against as many letters in words, which each browser lays out at once
+  const times = (page: Page) =>
+    words(page).evaluate((text) =>
+      [...text.children].map((line) => {
+        const began = performance.now()
+        line.setAttribute('style', 'width: 300px')
+        line.getBoundingClientRect()
+        return performance.now() - began
+      }),
+    )
+  for (const page of [await open(), await edit()]) {
+    await words(page).getByText('aaa').waitFor()
+    const [endless, short] = await times(page)
+    expect(endless! / short!).toBeLessThan(20)
+  }
+})
