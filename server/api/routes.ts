@@ -1,6 +1,7 @@
 import type { Express, NextFunction, Request, Response } from 'express'
 import { mark_header } from '#common/request-marks.ts'
 import { dev } from '../log/dev-log.ts'
+import { isForeign } from '../store/transfer/network.ts'
 import {
   loginToFolder,
   logoutFromFolder,
@@ -143,11 +144,9 @@ function admitAnyOrigin(request: Request, response: Response, next: NextFunction
     if (wanted) response.set('Access-Control-Allow-Headers', wanted).vary('Access-Control-Request-Headers')
     return void response.status(204).end()
   }
-  // Any page that somebody opens in a school could change what its network keeps from strangers. Browsers let only ours send a
-  // mark; most of them also say whose a page is, but not without encryption.
   const only_reads = method === 'GET' || method === 'HEAD' || request.path.endsWith('/_getfolders')
-  const is_ours = headers['sec-fetch-site'] === 'same-origin' || headers[mark_header] !== undefined
-  if (headers.origin && !is_ours && !only_reads)
+  // browsers let only our own pages send a mark; those open since before an update may send some things without
+  if (isForeign(request) && headers[mark_header] === undefined && !only_reads)
     return void response.status(403).json({ code: 'not_allowed' })
   next()
 }

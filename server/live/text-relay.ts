@@ -28,6 +28,7 @@ import { limited, workFor, type Line } from '../store/disk/queues.ts'
 import { giveWay } from '../store/disk/slices.ts'
 import { whereIs } from '../store/folder.ts'
 import { isRecord, readJSON } from '../store/transfer/json.ts'
+import { isForeign } from '../store/transfer/network.ts'
 import { room_of_a_piece, unread } from '../store/transfer/unread.ts'
 import { onEndedRights } from './changed-rights.ts'
 import { longest_message, most_fragments, most_messages, passOn, SocketOfFewSigns } from './lines.ts'
@@ -296,13 +297,6 @@ export function serverRTC(server: Server) {
   // Whoever still may write comes back by themselves. To ask for each takes its time, in which those thrown out would read on.
   onEndedRights('ending shared texts', async (path_to_folder) => endAt(path_to_folder, try_again_later))
 }
-
-/**
- * Any page of another site that somebody opens in a school could write where its network keeps strangers out. Our own write
- * by requests where a server before this one calls it by another name.
- */
-const isForeign = ({ headers: { origin, host } }: IncomingMessage) =>
-  origin !== undefined && URL.parse(origin)?.host !== host
 
 /** As the editor writes it, however a proxy has escaped it since. */
 function documentOf(address: string): string {

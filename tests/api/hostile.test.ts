@@ -109,14 +109,14 @@ it('pages of other sites read what a visitor may, and change nothing', async () 
   expect(preflight.headers.get('access-control-allow-origin')).toBe(origin)
   expect(preflight.headers.get('access-control-allow-headers')).toBe('authorization')
 
-  const ask = (method: string, path: string, headers: object = {}) =>
-    fetch(`${server.url}/_api2/${path}`, { method, headers: { origin, ...headers } })
-  // without encryption, browsers don't say from where a page asks
-  for (const headers of [{ 'sec-fetch-site': 'cross-site' }, undefined]) {
-    expect((await ask('GET', 'spaces', headers)).status).toBe(200)
-    expect((await ask('POST', 'authors/_create', headers)).status).toBe(403)
+  const ask = (method: string, path: string, headers: HeadersInit) =>
+    fetch(`${server.url}/_api2/${path}`, { method, headers })
+  for (const foreign of [origin, 'null']) {
+    expect((await ask('GET', 'spaces', { origin: foreign })).status).toBe(200)
+    expect((await ask('POST', 'authors/_create', { origin: foreign })).status).toBe(403)
   }
-  for (const headers of [{ 'sec-fetch-site': 'same-origin' }, { [mark_header]: 'a' }])
+  // the last words of a page that was open before an update, and ours behind a server that calls this one by another name
+  for (const headers of [{ origin: server.url }, { origin, [mark_header]: 'a' }] as HeadersInit[])
     expect((await ask('POST', 'authors/_create', headers)).status).not.toBe(403)
 })
 

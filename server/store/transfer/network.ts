@@ -100,6 +100,13 @@ export function comesFromNetwork(request: IncomingMessage): boolean {
 
 const isNear = (address: string) => lies(inner, address) || lies(own_network, address)
 
+/**
+ * Whether a page of another site asks. Any that somebody opens in a school could change what its network keeps from strangers.
+ * Our own seem foreign, too, where a server before this one calls it by another name.
+ */
+export const isForeign = ({ headers: { origin, host } }: IncomingMessage) =>
+  origin !== undefined && URL.parse(origin)?.host !== host
+
 /** The address that a request comes from; a server with a certificate, beside this one, tells whom it serves. */
 export function addressOf(request: IncomingMessage): string {
   const { headers = {}, socket } = request
