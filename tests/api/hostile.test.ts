@@ -109,15 +109,15 @@ it('pages of other sites read what a visitor may, and change nothing', async () 
   expect(preflight.headers.get('access-control-allow-origin')).toBe(origin)
   expect(preflight.headers.get('access-control-allow-headers')).toBe('authorization')
 
-  const ask = (method: string, path: string, headers: HeadersInit) =>
-    fetch(`${server.url}/_api2/${path}`, { method, headers })
+  const ask = (method: string, path: string, origin: string, mark: object = {}) =>
+    fetch(`${server.url}/_api2/${path}`, { method, headers: { origin, ...mark } })
   for (const foreign of [origin, 'null']) {
-    expect((await ask('GET', 'spaces', { origin: foreign })).status).toBe(200)
-    expect((await ask('POST', 'authors/_create', { origin: foreign })).status).toBe(403)
+    expect((await ask('GET', 'spaces', foreign)).status).toBe(200)
+    expect((await ask('POST', 'authors/_create', foreign)).status).toBe(403)
   }
   // the last words of a page that was open before an update, and ours behind a server that calls this one by another name
-  for (const headers of [{ origin: server.url }, { origin, [mark_header]: 'a' }] as HeadersInit[])
-    expect((await ask('POST', 'authors/_create', headers)).status).not.toBe(403)
+  expect((await ask('POST', 'authors/_create', server.url)).status).not.toBe(403)
+  expect((await ask('POST', 'authors/_create', origin, { [mark_header]: 'a' })).status).not.toBe(403)
 })
 
 describe('an authorisation header', () => {
