@@ -12,6 +12,7 @@ import { WebSocket } from 'ws'
 import type { ClientToServerEvents, JoinRoom, Presence, ServerToClientEvents } from '#common/notices.ts'
 import type { ContentPath } from '#common/records.ts'
 import { notices } from '../notices.ts'
+import { inPace } from '../rights/in-pace.ts'
 import * as tokens from '../rights/tokens.ts'
 import { Exporter } from '../tasks/exporter.ts'
 import { runtime } from '../runtime.ts'
@@ -474,6 +475,18 @@ it('has windows read a very long text by themselves, so that they hear of all el
   notices.emit('fileUpdated', project, { ...about, changed_data: { $content: 'x'.repeat(4_000_000) } })
   await expect.poll(() => heard).toEqual([['roomClosed', { room: project }]])
   expect(await join(client, { room: project })).toBeGreaterThan(0)
+})
+
+it('has nobody wait with their next change because of hundreds of windows that somebody opened', async () => {
+  const windows = await Promise.all(Array.from({ length: 300 }, () => connect()))
+  await Promise.all(windows.map(({ client }) => join(client, { room: project })))
+  await workFor(['school', ana], async () => {
+    const title = 'x'.repeat(50_000)
+    notices.emit('folderUpdated', project, { path_to_folder: project, changed_data: { title } })
+    const began = performance.now()
+    await inPace(async () => {})
+    expect(performance.now() - began).toBeLessThan(1000)
+  })
 })
 
 it('lets others work, and whoever wrote it, while many windows hear of a long text, and then of the next change', async () => {

@@ -280,6 +280,8 @@ const isLetIn = (credentials: Credentials) => hasInstancePassword(credentials).c
 
 /** Letters. Behind longer ones, a class would hear of all else seconds later; what it reads anew comes beside. */
 const longest_told = 500_000
+/** Windows that hear of a change: whoever opened more would have the changes of others wait. */
+const most_counted = 100
 
 function passOnNotices(hub: Hub) {
   for (const name of passed_on) {
@@ -288,7 +290,7 @@ function passOnNotices(hub: Hub) {
       if (name === 'taskStatus' || name === 'taskEnded') remember(room, { name, notice } as never)
       const windows = windowsIn(room)
       const length = windows.length && JSON.stringify(notice).length
-      countNews(length * windows.length)
+      countNews(length * Math.min(windows.length, most_counted))
       // whoever may still hear joins again and reads what is there: somebody in thousands of rooms would have it for seconds
       // who still waits to be let in learns then that something happened, and would take a film for lost if shut out
       if (rooms.get(room)?.doubts || length > longest_told) for (const socket of windows) close(socket, room)
