@@ -12,7 +12,6 @@ import { WebSocket } from 'ws'
 import type { ClientToServerEvents, JoinRoom, Presence, ServerToClientEvents } from '#common/notices.ts'
 import type { ContentPath } from '#common/records.ts'
 import { notices } from '../notices.ts'
-import { inPace } from '../rights/in-pace.ts'
 import * as tokens from '../rights/tokens.ts'
 import { Exporter } from '../tasks/exporter.ts'
 import { runtime } from '../runtime.ts'
@@ -80,6 +79,11 @@ const join = (client: Client, request: JoinRoom) => client.timeout(30_000).emitW
 
 /** Waits until every window has what was sent to it: the answers to its messages follow. */
 const arrival = () => Promise.all(clients.map((client) => join(client, { room: 'task_none' })))
+
+function tellOf(letters: number) {
+  const changed_data = { title: 'x'.repeat(letters) }
+  notices.emit('folderUpdated', project, { path_to_folder: project, changed_data })
+}
 
 async function tell(room: string) {
   notices.emit('folderUpdated', room, { path_to_folder: room, changed_data: {} })
@@ -444,12 +448,8 @@ it('keeps no answers for a window that asks on and on but reads nothing', async 
   await witness.client.emitWithAck('trackUsers')
   socket.send(`420["joinRoom",{"room":"${project}"}]`)
   await once(socket, 'message')
-  socket.pause()
-  const title = 'x'.repeat(400_000)
-  while (!line.writableNeedDrain) {
-    notices.emit('folderUpdated', project, { path_to_folder: project, changed_data: { title } })
-    await nextRound()
-  }
+  line.cork()
+  tellOf(1)
   const sent = vi.spyOn(JSON, 'stringify')
   for (let n = 0; n < 5; n++) socket.send(`42${n}["trackUsers"]`)
   await wait(1000)
@@ -463,41 +463,33 @@ it('keeps no answers for a window that asks on and on but reads nothing', async 
   await expect.poll(() => witness.heard).toContainEqual(['roomClosed', { room: 'users' }])
   const answers: string[] = []
   socket.on('message', (message) => String(message).startsWith('43') && answers.push(String(message)))
-  socket.resume()
+  line.uncork()
   await expect.poll(() => answers.map((answer) => answer.slice(3))).toEqual(Array(5).fill('[[]]'))
   socket.terminate()
 })
 
-it('has windows read a very long text by themselves, so that they hear of all else at once', async () => {
-  const { client, heard } = await connect()
-  await join(client, { room: project })
-  const about = { path_to_folder: project, path_to_meta: `${project}/a.txt.meta.txt` }
-  notices.emit('fileUpdated', project, { ...about, changed_data: { $content: 'x'.repeat(4_000_000) } })
-  await expect.poll(() => heard).toEqual([['roomClosed', { room: project }]])
-  expect(await join(client, { room: project })).toBeGreaterThan(0)
-})
-
-it('has nobody wait with their next change because of hundreds of windows that somebody opened', async () => {
-  const windows = await Promise.all(Array.from({ length: 300 }, () => connect()))
-  await Promise.all(windows.map(({ client }) => join(client, { room: project })))
-  await workFor(['school', ana], async () => {
-    const title = 'x'.repeat(50_000)
-    notices.emit('folderUpdated', project, { path_to_folder: project, changed_data: { title } })
-    const began = performance.now()
-    await inPace(async () => {})
-    expect(performance.now() - began).toBeLessThan(1000)
-  })
+it('tells what is short beside whatever is long, which windows read one after the other, once a round', async () => {
+  const windows = await Promise.all(['ana', 'ben', 'eve'].map(() => connect()))
+  for (const { client } of windows) await join(client, { room: project })
+  const closings: number[] = []
+  for (const { client } of windows) client.on('roomClosed', () => closings.push(performance.now()))
+  for (let n = 0; n < 10; n++) tellOf(900_000)
+  await tell(project)
+  expect(windows.map(({ heard }) => heard.at(-1))).toContainEqual(['folderUpdated', project])
+  await expect.poll(() => closings.length).toBe(3)
+  expect(closings[2]! - closings[0]!).toBeGreaterThan(500)
+  expect(await join(windows[0]!.client, { room: project })).toBeGreaterThan(0)
 })
 
 it('lets others work, and whoever wrote it, while many windows hear of a long text, and then of the next change', async () => {
-  const windows = await Promise.all(Array.from({ length: 30 }, () => connect()))
+  const windows = await Promise.all(Array.from({ length: 120 }, () => connect()))
   for (const { client } of windows) await join(client, { room: project })
   const rounds = new Set<number>()
   let [round, sent] = [0, 0]
   const streams = Stream.prototype as Required<Pick<Stream, '_writev'>>
   const { _writev } = streams
   const writing = vi.spyOn(streams, '_writev').mockImplementation(function (this: Stream, pieces, done) {
-    if (pieces.some(({ chunk }) => chunk.length > 200_000)) {
+    if (pieces.some(({ chunk }) => chunk.length > 40_000)) {
       rounds.add(round)
       sent++
       for (const end = performance.now() + 5; performance.now() < end;);
@@ -505,7 +497,7 @@ it('lets others work, and whoever wrote it, while many windows hear of a long te
     return _writev.call(this, pieces, done)
   })
   const about = { path_to_folder: project, path_to_meta: `${project}/a.txt.meta.txt` }
-  const changed_data = { $content: 'x'.repeat(200_000) }
+  const changed_data = { $content: 'x'.repeat(40_000) }
   let sent_before: number | undefined
   void workFor(['school', 'ben'], () => {
     notices.emit('fileUpdated', project, { ...about, changed_data })
@@ -516,7 +508,7 @@ it('lets others work, and whoever wrote it, while many windows hear of a long te
   for (; windows.some(({ heard }) => heard.length < 2); round++) await nextRound()
   writing.mockRestore()
   expect(rounds.size).toBeGreaterThan(3)
-  expect(sent_before).toBeLessThan(15)
+  expect(sent_before).toBeLessThan(60)
   const told = ['fileUpdated', 'folderUpdated'].map((name) => [name, project])
   for (const { heard } of windows) expect(heard).toEqual(told)
 })
@@ -553,37 +545,19 @@ it('tells a pupil at once what hundreds of windows elsewhere hear in their turn,
   for (const socket of heard.keys()) socket.terminate()
 })
 
-it('tells windows that read by requests of a long text, unless too much waits for them', async () => {
-  const { client, heard } = await connect({}, undefined, 'polling')
+it('has whoever has a slow line read by themselves instead of waiting behind ever more news', async () => {
+  const connected = once(server, 'connection')
+  const { client, heard } = await connect()
+  const [line] = (await connected) as [Stream]
   await join(client, { room: project })
-  const lost = new Promise((resolve) => client.on('disconnect', resolve))
-  const tellOf = (letters: number) => {
-    const changed_data = { title: 'x'.repeat(letters) }
-    notices.emit('folderUpdated', project, { path_to_folder: project, changed_data })
+  line.cork()
+  for (const letters of [40_000, 40_000, 1]) {
+    tellOf(letters)
+    await wait(1000)
   }
-  tellOf(200_000)
-  await expect.poll(() => heard).toEqual([['folderUpdated', project]])
-  expect(client.connected).toBe(true)
-  for (let n = 0; n < 150; n++) tellOf(400_000)
-  await lost
-})
-
-it.each([
-  { what: 'ever more long texts', letters: 400_000, times: 100, at_once: 1 },
-  { what: 'thousands of short news', letters: 1, times: 3000, at_once: 3000 },
-])('lets whoever has a slow line come back instead of waiting behind $what', async (news) => {
-  const { client } = await connect()
-  await join(client, { room: project })
-  const lost = new Promise((resolve) => client.on('disconnect', resolve))
-  const { engine } = client.io as unknown as { engine: { transport: { ws: WebSocket } } }
-  engine.transport.ws.pause()
-  const changed_data = { title: 'x'.repeat(news.letters) }
-  for (let n = 0; n < news.times; n++) {
-    notices.emit('folderUpdated', project, { path_to_folder: project, changed_data })
-    if (n % news.at_once === 0) await nextRound()
-  }
-  engine.transport.ws.resume()
-  await lost
+  line.uncork()
+  const told = ['folderUpdated', project]
+  await expect.poll(() => heard).toEqual([told, told, ['roomClosed', { room: project }]])
 })
 
 const things = (count: number) => `[${Array.from({ length: count }, () => '{}').join()}]`

@@ -11,7 +11,6 @@ import type {
 } from '#common/notices.ts'
 import { isWithin, parentPath, ROOT } from '#common/paths.ts'
 import type { ContentPath } from '#common/records.ts'
-import { longest_body } from '#common/shared-texts.ts'
 import { inBackground } from '../log/background.ts'
 import { dev } from '../log/dev-log.ts'
 import { moment, notices } from '../notices.ts'
@@ -19,7 +18,6 @@ import { whoMayOpen } from '../rights/allow.ts'
 import { allowance } from '../rights/allowance.ts'
 import { credentialsOf, personOf, type Credentials } from '../rights/credentials.ts'
 import { hasGeneralPassword, hasInstancePassword } from '../rights/instance-passwords.ts'
-import { countNews } from '../rights/in-pace.ts'
 import { lineOf } from '../rights/line-up.ts'
 import { asHeard, visibleTo } from '../rights/shown.ts'
 import { underWay } from '../rights/under-way.ts'
@@ -55,6 +53,8 @@ interface Room {
   windows: Map<Window, number | false>
   /** How often it is being found out now who may still hear it. */
   doubts: number
+  /** Bytes of what was last read there. */
+  length: number
 }
 
 type Hub = Server<ClientToServerEvents, ServerToClientEvents, DefaultEventsMap, Known>
@@ -208,7 +208,7 @@ async function join(socket: Window, request: unknown): Promise<number | false | 
 
 /** Lets a window into a room, unless it may not hear of it or has left meanwhile. */
 async function enter(socket: Window, name: string): Promise<boolean> {
-  const room = rooms.get(name) ?? { name, windows: new Map<Window, number | false>(), doubts: 0 }
+  const room = rooms.get(name) ?? { name, windows: new Map<Window, number | false>(), doubts: 0, length: 0 }
   rooms.set(name, room)
   if (!room.windows.has(socket)) room.windows.set(socket, false)
   const { rooms: own, credentials } = socket.data
@@ -278,22 +278,53 @@ async function mayListen(room: string, credentials: Credentials): Promise<boolea
 
 const isLetIn = (credentials: Credentials) => hasInstancePassword(credentials).catch(() => false)
 
-/** Letters. Behind longer ones, a class would hear of all else seconds later; what it reads anew comes beside. */
-const longest_told = 500_000
-/** Windows that hear of a change: whoever opened more would have the changes of others wait. */
-const most_counted = 100
+/** Bytes that a window is told at once, and in each second. Behind more, a class would hear of all else seconds later. */
+const most_told = 50_000
+const news = allowance({ free: most_told, pause: 1000 / most_told })
+
+/** Whoever has a slow line may still be busy with what came before. */
+const waitsFor = ({ conn }: Window) => unsentOn(conn) + (socketOf(conn)?.bufferedAmount ?? 0)
+const mayTell = (window: Window, length: number) =>
+  waitsFor(window) <= most_told && news.take(window.id, length)
+
+/** Bytes of the longest change that a window hasn't heard of in a room, until it reads what is there. */
+const unheard = new Map<string, number>()
+/** Bytes a millisecond: half of what a school's line brings. */
+const reading_pace = 3000
+
+/**
+ * Has a window read what is in a room. If a whole class did so at once, nobody else would open anything: people take turns,
+ * and each window reads once for all that changed until then.
+ */
+async function haveRead(socket: Window, room: string, length: number) {
+  const key = `${socket.id} ${room}`
+  const longest = unheard.get(key)
+  unheard.set(key, Math.max(length, longest ?? 0))
+  if (longest !== undefined) return
+  const read = async () => {
+    const bytes = Math.max(unheard.get(key)!, rooms.get(room)?.length ?? 0)
+    unheard.delete(key)
+    if (!rooms.get(room)?.windows.has(socket)) return
+    close(socket, room)
+    await wait(bytes / reading_pace)
+  }
+  await workFor(lineOf(socket.data.credentials, socket.id), () => takeTurns(`reading ${room}`, read))
+}
+
+/** To be told of each answer that pages read before they follow a room. */
+export function noteLength(name: string, bytes: number) {
+  const room = rooms.get(name)
+  if (room) room.length = bytes
+}
 
 function passOnNotices(hub: Hub) {
   for (const name of passed_on) {
     notices.on(name, (room: string, notice: RoomNotices[typeof name]) => {
       noteChange(room)
       if (name === 'taskStatus' || name === 'taskEnded') remember(room, { name, notice } as never)
-      const windows = windowsIn(room)
-      const length = windows.length && JSON.stringify(notice).length
-      countNews(length * Math.min(windows.length, most_counted))
       // whoever may still hear joins again and reads what is there: somebody in thousands of rooms would have it for seconds
       // who still waits to be let in learns then that something happened, and would take a film for lost if shut out
-      if (rooms.get(room)?.doubts || length > longest_told) for (const socket of windows) close(socket, room)
+      if (rooms.get(room)?.doubts) for (const socket of windowsIn(room)) close(socket, room)
       else tell(hub, room, name, notice)
     })
   }
@@ -360,15 +391,25 @@ const longest_untold = 1000
 function tell(hub: Hub, room: string, name: keyof RoomNotices, notice: RoomNotices[typeof name]) {
   const for_all = visibleTo({}, asHeard(room, notice))
   const isOwn = ({ data }: Window) => for_all !== notice && personOf(data.credentials) === room
+  const listeners = windowsIn(room)
+  const length = listeners.length && Buffer.byteLength(JSON.stringify(notice))
   function pass(windows: Window[]) {
-    const { own = [], others = [] } = Object.groupBy(windows, (socket) => (isOwn(socket) ? 'own' : 'others'))
+    const {
+      own = [],
+      others = [],
+      late = [],
+    } = Object.groupBy(windows, (socket) => {
+      if (!mayTell(socket, length)) return 'late'
+      return isOwn(socket) ? 'own' : 'others'
+    })
     tellAll(hub, own, name, notice)
     tellAll(hub, others, name, for_all)
+    for (const socket of late) inBackground('having a room read', haveRead(socket, room, length))
   }
   const told_at = moment()
   async function passInPieces(windows: Window[]) {
     // for each piece it is written out anew
-    const at_once = 30 + Math.floor(JSON.stringify(notice).length / 2500)
+    const at_once = 30 + Math.floor(length / 2500)
     for (let place = 0; place < windows.length; place += at_once) {
       await giveWay()
       // who has come back since has read it, and may have heard of the next change
@@ -377,7 +418,7 @@ function tell(hub: Hub, room: string, name: keyof RoomNotices, notice: RoomNotic
     }
   }
   const few: Window[] = []
-  for (const [household, windows] of Map.groupBy(windowsIn(room), ({ data }) => data.credentials.from)) {
+  for (const [household, windows] of Map.groupBy(listeners, ({ data }) => data.credentials.from)) {
     const waiting = untold.get(household) ?? []
     if (!waiting.length && windows.length <= crowd) {
       few.push(...windows)
@@ -406,30 +447,9 @@ const useOf = ({ request }: Window) => request.socket.bytesRead + request.socket
 const windowsIn = (room: string): Window[] =>
   [...(rooms.get(room)?.windows ?? [])].flatMap(([socket, since]) => (since ? [socket] : []))
 
-/** Letters that wait for all windows together: each that hears by requests gets a copy of its own. */
-const most_by_requests = 50_000_000
-/** Letters for each, however many there are. */
-const few_by_requests = 100_000
-
-/** Letters that each thing counts besides on a web socket: to go through millions of them with every notice takes long. */
-const room_on_line = 4000
-
 function tellAll(hub: Hub, windows: Window[], name: keyof (RoomNotices & PresenceNotices), notice: unknown) {
-  const isPolled = ({ conn }: Window) => conn.transport.name === 'polling'
-  const { length } = windows.some(isPolled) ? JSON.stringify(notice) : ''
-  const by_requests = Math.max(few_by_requests, most_by_requests / hub.engine.clientsCount)
-  const isFull = (window: Window) => {
-    const { conn } = window
-    if (isPolled(window)) return unsentOn(conn) + length > by_requests
-    // behind several of the longest texts, whoever has a slow line would hear nothing else for minutes
-    return unsentOn(conn, room_on_line) + (socketOf(conn)?.bufferedAmount ?? 0) > longest_body
-  }
-  const full = new Set(windows.filter(isFull))
-  // they come back, and read all that as they read everything
-  for (const { conn } of full) endLine(conn)
-  const others = windows.filter((window) => !full.has(window))
   // what is sent to nobody would reach everybody
-  if (others.length > 0) hub.to(others.map(({ id }) => id)).emit(name, notice as never)
+  if (windows.length > 0) hub.to(windows.map(({ id }) => id)).emit(name, notice as never)
 }
 
 /** Takes everybody, or some windows, out of the rooms of a folder, and of those in it, that they may no longer hear. */

@@ -13,11 +13,6 @@ export function allowance({ free, pause }: { free: number; pause: number }) {
       full_at.set(whom, next)
       return true
     },
-    /** Takes as much, also when it isn't left. */
-    owe: (whom: string, amount: number) =>
-      full_at.set(whom, Math.max(performance.now(), full_at.get(whom) ?? 0) + amount * pause),
-    /** Milliseconds until something is left again. */
-    debtOf: (whom: string) => Math.max(0, (full_at.get(whom) ?? 0) - free * pause - performance.now()),
     /** Whether it has taken anything lately, be it nothing at all. */
     knows: (whom: string) => full_at.has(whom),
     giveBack: (whom: string, amount = 1) => full_at.set(whom, (full_at.get(whom) ?? 0) - amount * pause),

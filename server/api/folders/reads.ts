@@ -3,6 +3,7 @@ import { heard_header, read_at_header } from '#common/notices.ts'
 import type { FileRecord, FolderRecord } from '#common/records.ts'
 import { isPublication } from '#common/rights.ts'
 import { dev } from '../../log/dev-log.ts'
+import { noteLength } from '../../live/hub.ts'
 import { moment } from '../../notices.ts'
 import { may, mayOpen } from '../../rights/allow.ts'
 import { hasGeneralPassword } from '../../rights/instance-passwords.ts'
@@ -40,7 +41,9 @@ export const getFolders = action({
         folder.$status === 'private' && !is_instance_admin ? asListed(folder) : folder,
       )
       const details = { path_to_type, folders_count: folders.length }
-      return { json: await inPieces(call, '[', folders, ']'), details }
+      const json = await inPieces(call, '[', folders, ']')
+      noteLength(path_to_type, json.length)
+      return { json, details }
     })
   },
 })
@@ -60,7 +63,9 @@ export const getFolder = action({
     if (query.no_files === 'true') return { json: textOf(answer!) }
     const write = async () =>
       withFiles(call, answer!, await shownTo(caller.person, await lookAtFiles(path_to_folder)))
-    return { json: await longAnswer(call, write) }
+    const json = await longAnswer(call, write)
+    noteLength(path_to_folder, json.length)
+    return { json }
   },
 })
 

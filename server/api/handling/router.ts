@@ -5,7 +5,6 @@ import type { Fields } from '#common/records.ts'
 import { dev } from '../../log/dev-log.ts'
 import { notices } from '../../notices.ts'
 import { callerOf, personOf, type Caller } from '../../rights/credentials.ts'
-import { inPace } from '../../rights/in-pace.ts'
 import { Refusal } from '../../rights/refusal.ts'
 import { underWay } from '../../rights/under-way.ts'
 import { asRecord } from '../../store/transfer/json.ts'
@@ -120,11 +119,10 @@ export function serve(routes: Route[]) {
         }
         const call: Call = { place, caller, body: {}, is_long: false, request, response, demand, next }
         void follow(call, untilClosed(response))
-        const run = async () => {
+        const answer = async () => {
           await demand()
           return handler(call)
         }
-        const answer = () => (method === 'GET' ? run() : inPace(run))
         const work = runOnce(call, async () => {
           // whoever only reads needs no body, which would count as one that waits
           if (method === 'GET' || !request.is('application/json')) return answer()
