@@ -126,7 +126,7 @@ test('people who act at the same moment all win', async () => {
 
 test('an update answers with what changed', async () => {
   await makeSpace('One', { subtitle: 'old' })
-  await makeSpace('A b')
+  await makeSpace('A hill')
   const path_to_folder = 'spaces/one'
   const update = (data: Fields) => updateFolder({ path_to_folder, data })
   const $date_modified = expect.any(Date)
@@ -139,10 +139,14 @@ test('an update answers with what changed', async () => {
   })
   expect(await getFolder({ path_to_folder })).not.toHaveProperty('subtitle')
   expect(await update({ $password: '' })).toEqual({ $password: '', $date_modified })
-  for (const title of ['A b', 'A b ', 'A \u200bb', 'A\ufff9 b\x01', '\u0410 b', '\uff21 b', 'A\u3164b'])
+  const letters = ['\u0410 hill', '\uff21 hill', 'A \u04bbi\u04cfI']
+  const blanks = ['A hill ', 'A \u200bhill', 'A\ufff9 hill\x01', 'A\u3164hill', 'A\u{1d159}hill']
+  for (const title of ['A hill', ...letters, ...blanks])
     await expect(update({ title })).rejects.toMatchObject({ code: 'unique_field_taken', err_infos: 'title' })
   // an endless one isn't even compared
-  await expect(update({ title: `A b${' '.repeat(1e6)}` })).rejects.toMatchObject({ code: 'record_too_long' })
+  await expect(update({ title: `A hill${' '.repeat(1e6)}` })).rejects.toMatchObject({
+    code: 'record_too_long',
+  })
 
   await updateFolder({ path_to_folder: '.', data: { name_of_instance: 'Our school' } })
   expect(await getFolder({ path_to_folder: '' })).toMatchObject({

@@ -19,10 +19,10 @@ export function slug(term: unknown): string {
  */
 export const caseless = (name: string) => name.normalize().toUpperCase().toLowerCase()
 
-/** Letters of other alphabets that every tablet can type, and then those of ours that are drawn alike. */
-const [foreign, ours] = [
-  'АВЕЅІЈКМНОРСТХаеорсухіјѕΑΒΕΖΗΙΚΜΝΟΡΤΥΧνο',
-  'ABESIJKMHOPCTXaeopcyxijsABEZHIKMNOPTYXvo',
+/** A capital I and letters of other alphabets, which every tablet can type, and then those of ours that are drawn alike. */
+const [others, ours] = [
+  'IАВЕЅІӀЈКМНОРСТХҮаеһорсухіӏјѕԛԝΑΒΕΖΗΙΚΜΝΟΡΤΥΧνορհոսօ',
+  'lABESllJKMHOPCTXYaehopcyxiljsqwABEZHlKMNOPTYXvophnuo',
 ]
 
 /** A name as people see it: nobody tells `Anna` from one with a space behind it, or with letters that don't show. */
@@ -30,10 +30,10 @@ export function asSeen(name: string): string {
   const shown = name
     .normalize('NFKD')
     .replace(/(?![\t-\r\u1160])[\p{Default_Ignorable_Code_Point}\p{Cf}\p{Cc}]/gu, '')
-    // the last one is a letter that shows as a blank, which children copy from web pages
-    .replace(/[\s\u2800\u1160]+/g, ' ')
+    // the last two are a letter and a note that show as blanks, which children copy from web pages
+    .replace(/[\s\u2800\u1160\u{1d159}]+/gu, ' ')
     .trim()
-  return [...foreign!].reduce((text, letter, place) => text.replaceAll(letter, ours![place]!), shown)
+  return [...others!].reduce((text, letter, place) => text.replaceAll(letter, ours![place]!), shown)
 }
 
 /** The file that a name opens, wherever that is: some signs and what stands at the end make no difference on some disks. */
