@@ -143,6 +143,8 @@ test('an update answers with what changed', async () => {
   const blanks = ['A hill ', 'A \u200bhill', 'A\ufff9 hill\x01', 'A\u3164hill', 'A\u{1d159}hill']
   for (const title of ['A hill', ...letters, ...blanks])
     await expect(update({ title })).rejects.toMatchObject({ code: 'unique_field_taken', err_infos: 'title' })
+  // shown as it is stored, and not turned round
+  expect(await update({ title: '\u202ellih A' })).toMatchObject({ title: 'llih A' })
   // an endless one isn't even compared
   await expect(update({ title: `A hill${' '.repeat(1e6)}` })).rejects.toMatchObject({
     code: 'record_too_long',

@@ -117,17 +117,20 @@ export function checkFieldUniqueness({
 }): Fields {
   const checked = { ...meta }
   for (const name of uniqueFieldsIn({ fields, meta })) {
+    const value = meta[name]
+    // by marks that turn words round, `driB sM` would be read as `Ms Bird`
+    if (typeof value === 'string') checked[name] = value.replace(/\p{Bidi_Control}/gu, '')
     const asCompared = (value: unknown) => JSON.stringify(typeof value === 'string' ? asSeen(value) : value)
     const taken = new Set(siblings_folders.map((sibling) => asCompared(sibling[name])))
     const isTaken = (value: unknown) => taken.has(asCompared(value))
-    if (!isTaken(meta[name])) continue
+    if (!isTaken(checked[name])) continue
     if (handle_duplicates === 'throw')
       throw new CodedError(
         'unique_field_taken',
         `Field "${name}" supposed to be unique, is already taken`,
         name,
       )
-    checked[name] = firstFree(String(meta[name]), isTaken)
+    checked[name] = firstFree(String(checked[name]), isTaken)
   }
   return checked
 }
