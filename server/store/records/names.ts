@@ -29,11 +29,17 @@ const [others, ours] = [
 export function asSeen(name: string): string {
   const shown = name
     .normalize('NFKD')
-    .replace(/(?![\t-\r\u1160])[\p{Default_Ignorable_Code_Point}\p{Cf}\p{Cc}]/gu, '')
+    .replace(/(?![\t-\r\u1160])[\p{Default_Ignorable_Code_Point}\p{Cf}\p{Cc}\ufffc]/gu, '')
     // the last two are a letter and a note that show as blanks, which children copy from web pages
     .replace(/[\s\u2800\u1160\u{1d159}]+/gu, ' ')
     .trim()
-  return [...others!].reduce((text, letter, place) => text.replaceAll(letter, ours![place]!), shown)
+  return (
+    [...others!]
+      .reduce((text, letter, place) => text.replaceAll(letter, ours![place]!), shown)
+      // a dot of its own takes the place of theirs
+      .replace(/ı(?=\u0307)/g, 'i')
+      .replace(/(?<=[ij])\u0307/g, '')
+  )
 }
 
 /** The file that a name opens, wherever that is: some signs and what stands at the end make no difference on some disks. */
