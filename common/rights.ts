@@ -1,4 +1,4 @@
-import { isAccount, lastSegment, parentPath } from './paths.ts'
+import { lastSegment, parentPath } from './paths.ts'
 import type { ContentPath, RightsFields } from './records.ts'
 import type { SchemaItem } from './schema.ts'
 
@@ -63,24 +63,20 @@ const isShutOut = (standing: Standing) => standing.line.length > 2 && !opensArou
 const isForEveryone = (people: RightsFields['$admins'], standing: Standing) =>
   people === 'everyone' && opensAround(standing) && !mustLogIn(standing)
 
-/** Whom a thief had named in an account, or its maker themselves, would administer it through each new password. */
-const peopleOf = (folder: RightsFields) => (isAccount(folder.$path ?? '') ? {} : folder)
-
 export function whyAdmin(standing: Standing): Reason {
   const { instance, line, person } = standing
   const [folder, ...above] = line
   if (!folder || mustSignUp(standing) || isShutOut(standing)) return false
-  const { $admins } = peopleOf(folder)
-  if (isForEveryone($admins, standing) || instance.$admins === 'everyone')
+  if (isForEveryone(folder.$admins, standing) || instance.$admins === 'everyone')
     return 'Folder opened to any contributors'
 
   // before those above are asked, or a first-level folder could be one that nobody may change
   if (lists(instance.$admins, person)) return 'Token is instance admin'
   const parent = { instance, line: above, person }
-  if ($admins === 'parent_contributors') return inherited(whyContribute(parent))
+  if (folder.$admins === 'parent_contributors') return inherited(whyContribute(parent))
 
   if (person !== undefined && person === folder.$path) return 'Token editing self'
-  if (lists($admins, person)) return 'Token is local admin'
+  if (lists(folder.$admins, person)) return 'Token is local admin'
   return inherited(whyAdmin(parent))
 }
 
@@ -88,11 +84,10 @@ export function whyContribute(standing: Standing): Reason {
   const { line, person } = standing
   const [folder] = line
   if (!folder || mustSignUp(standing) || isShutOut(standing) || mustLogIn(standing)) return false
-  const { $admins, $contributors } = peopleOf(folder)
-  if ([$contributors, $admins].some((people) => isForEveryone(people, standing)))
+  if ([folder.$contributors, folder.$admins].some((people) => isForEveryone(people, standing)))
     return 'Folder opened to any contributors or admins'
   if (person !== undefined && person === folder.$path) return 'Token editing self'
-  if (lists($contributors, person)) return 'Token is contributor'
+  if (lists(folder.$contributors, person)) return 'Token is contributor'
   return whyAdmin(standing)
 }
 

@@ -1,4 +1,4 @@
-import { isWithin, parentPath, ROOT } from '#common/paths.ts'
+import { isAccount, isWithin, parentPath, ROOT } from '#common/paths.ts'
 import type { ContentPath, Fields } from '#common/records.ts'
 import { getFolderSlugs, readFolderMeta } from '../store/folders/read.ts'
 import { getPathToType } from '../store/paths.ts'
@@ -65,8 +65,10 @@ export const admitsNew = (caller: Caller) => async (path_to_type: ContentPath) =
   throw new Refusal(429, 'too_many_additions', `Too much new in ${path_to_type} of ${person ?? from}`)
 }
 
-/** `admits` for new fields of a folder. */
+/** `admits` for new fields of a folder. Whoever a thief named in an account would stay its administrator for good. */
 export const admitsFields = (fields: Fields, caller: Caller) => async (path_to_folder: ContentPath) => {
   await admits('admin', caller)(path_to_folder)
+  if (isAccount(path_to_folder) && ('$admins' in fields || '$contributors' in fields))
+    await demandRight('admin', { path_to_folder: ROOT, person: caller.person })
   await demandRoom(parentPath(path_to_folder), fields, caller, path_to_folder)
 }

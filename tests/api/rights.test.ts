@@ -144,9 +144,8 @@ describe('rights', () => {
     expect(await allowed((by) => by.patch(publication, { description: 'x' }))).toBe(contributors)
   })
 
-  it('to an account are nobody else’s, whomever it names since former years', async () => {
-    await signUp(server.url, 'dora')
-    await who.instance.patch('authors/dora', { $admins: ['authors/mia'], $contributors: 'everyone' })
+  it('to an account are nobody else’s, whomever its maker named', async () => {
+    await signUp(server.url, 'dora', { $admins: ['authors/mia'], $contributors: 'everyone' })
     const ways = ['authors/dora', 'authors/dora/_upload'].map((path) =>
       allowed((by) => (path.endsWith('d') ? by.post(path) : by.patch(path, { $password: 'x' }))),
     )
@@ -158,6 +157,7 @@ describe('rights', () => {
     await who.contributor.patch(path, { $status: 'private' })
     expect(await allowed((by) => by.get(path))).toBe(`stranger member ${contributors}`)
     expect(await allowed((by) => by.patch(path, { presentation: 'x' }))).toBe('contributor instance')
+    expect(await allowed((by) => by.patch(path, { $admins: [] }))).toBe('instance')
     expect(await allowed((by) => by.post(`${path}/_upload`, { requested_slug: 'x' }))).toBe(
       'contributor instance',
     )

@@ -199,5 +199,5 @@ async function cleaned(fields: Fields, path_to_type: ContentPath, name: string):
   const borne = bearable(fields, declared)
   const meta = 'title' in declared ? { ...borne, title: `Import – ${borne.title || name}` } : borne
   const kept = await cleanFields({ meta, path_to_type, handle_duplicates: 'correct' })
-  return newFolderMeta(kept)
+  return newFolderMeta(kept, path_to_type)
 }

@@ -11,7 +11,7 @@ import { updateCover } from './cover.ts'
 import { cleanFields, demandShortRecord, setsUniqueField } from './fields.ts'
 import { placeFolder, withFolderAside } from './place.ts'
 import { getFolder, getFolderCover, getFolderPreview, readFolderMeta } from './read.ts'
-import { requestedSlug } from './slugs.ts'
+import { ACCOUNTS, requestedSlug } from './slugs.ts'
 
 /** Makes a folder of the type and answers with its slug. */
 export async function createFolder({
@@ -28,7 +28,7 @@ export async function createFolder({
   const { $cover: _given_later, ...given } = await protectPassword(data)
   const create = async () => {
     const fields = await cleanFields({ meta: given, path_to_type })
-    const meta = newFolderMeta(fields)
+    const meta = newFolderMeta(fields, path_to_type)
     demandShortRecord(path_to_type, meta)
     const path_to_folder = await withFolderAside(path_to_type, async (aside) => {
       await storeContent({ full_path: path.join(aside, FOLDER_META), meta })
@@ -40,9 +40,11 @@ export async function createFolder({
   return inTurnOfType(path_to_type, create)
 }
 
-export function newFolderMeta(fields: Fields): Fields {
+export function newFolderMeta(fields: Fields, path_to_type: ContentPath): Fields {
   const now = new Date()
-  return { ...fields, $date_created: now, $date_modified: now, $status: fields.$status || 'private' }
+  const meta = { ...fields, $date_created: now, $date_modified: now, $status: fields.$status || 'private' }
+  // whoever made it for somebody else would stay its administrator through each new password
+  return path_to_type === ACCOUNTS ? { ...meta, $admins: undefined, $contributors: undefined } : meta
 }
 
 /** Fields that server code sets, unchecked; as a function they follow from the stored ones, in the same turn. */
