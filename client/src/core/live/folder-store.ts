@@ -182,7 +182,9 @@ export function createFolderStore({
   const moves = () => [...left].filter(([former]) => former in store)
 
   function forgetWithin(folder: ContentPath) {
-    for (const key of left.keys()) if (isWithin(key, folder)) left.delete(key)
+    for (const [key, now] of left)
+      // a screen that has stayed there still means what went
+      if (isWithin(key, folder) && (now === key || !(key in store))) left.delete(key)
     // who follows something asks for the innermost: it may have left a folder around it that is still there
     for (const [path, heard] of knownFromTheInsideOut())
       if (isWithin(path, folder)) {
@@ -343,9 +345,9 @@ export function createFolderStore({
     const held = [...Object.keys(store).map(placeNow), ...known.keys(), ...fetches.keys()]
     if (!held.some((path) => isWithin(path, key))) return
     await lookFor(key)
-    if (!(key in store) || left.has(key)) return
+    if (!heldOf(key).some((held) => held in store)) return
     // it has come back: this page didn't hear what changed while it was elsewhere
-    for (const path of Object.keys(store)) if (isWithin(path, key)) refresh(path).catch(() => {})
+    for (const held of Object.keys(store)) if (isWithin(placeNow(held), key)) refresh(held).catch(() => {})
   }
 
   return {

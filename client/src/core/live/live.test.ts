@@ -558,6 +558,26 @@ describe('a project that has moved while somebody stayed at its former address',
     expect((await api.deleteItems({ path: project, meta_filenames: ['b'] })).success).toEqual(['b'])
   })
 
+  it('shows what changed while it was elsewhere and back before this page had asked', async () => {
+    const { answers, socket, shown } = await stayed()
+    answers[`GET ${moved_to}`] = { $path: moved_to, title: 'Back' }
+    socket.receive('folderRemoved', { path_to_folder: moved_to })
+    await expect.poll(() => shown.title).toBe('Back')
+  })
+
+  it('is what they change, also once another one that this page has known gets that address', async () => {
+    const { api, answers, requests, move } = await stayed()
+    const another = 'spaces/u/projects/p'
+    answers[`GET ${another}`] = { $path: another }
+    api.join({ room: another })
+    await api.getFolder({ path: another })
+    api.leave({ room: another })
+    await move(another, project, 2)
+    answers[`PATCH ${moved_to}`] = { path_to_folder: moved_to }
+    await api.updateMeta({ path: project, new_meta: { title: 'Ours' } })
+    expect(requests.at(-1)!.name).toBe(`PATCH ${moved_to}`)
+  })
+
   it('leaves that to the next one, of which they hear from the start', async () => {
     const { api, answers, socket } = await stayed()
     for (const room of [project, moved_to]) api.leave({ room })
