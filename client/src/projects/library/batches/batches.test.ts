@@ -58,9 +58,20 @@ test('no other project takes the place of one that goes while somebody copies ph
   vi.spyOn(api, 'getFolders').mockImplementation(async ({ path }) =>
     path === 'spaces' ? [{ $path: 'spaces/a', title: 'A' }] : projects,
   )
-  await show(DuplicateMediaModal, { paths: [media('1').$path] })
-  expect(button('duplicate')!.disabled).toBe(false)
-  projects.shift()
+  const copyFile = vi.spyOn(api, 'copyFile').mockImplementation(async () => {
+    projects.shift()
+    await settle()
+    return ''
+  })
+  copyFile.mockClear()
+  await show(DuplicateMediaModal, { paths: ['1', '2'].map((name) => media(name).$path) })
+  button('duplicate')!.click()
+  await settle()
+  await vi.waitFor(() => expect(copyFile).toHaveBeenCalledTimes(2))
+  const destinations = copyFile.mock.calls.map(
+    ([{ path_to_destination_folder }]) => path_to_destination_folder,
+  )
+  expect(destinations).toEqual([project, project])
   await settle()
   expect(button('duplicate')!.disabled).toBe(true)
 })
