@@ -149,6 +149,10 @@ test('so do the texts of books, which may hold frames', () =>
   expectShown('client/src/publications/edition/document/sanitize-text.ts', 'sanitizeText', [
     ['<p onclick="b()">a</p><script>b</script>', '<p dir="auto">a</p>'],
     ['<li dir="rtl">a</li>', '<li dir="rtl">a</li>'],
+    ['<i style="background: url(a)">a</i>', '<i style="background: url(a)">a</i>'],
+    ['<i style="background: url(\'//b\' REFERRER-policy(unsafe-url))">a</i>', '<i>a</i>'],
+    ['<i style="--a: url(\'//b\' referrer-\\70olicy(unsafe-url))">a</i>', '<i>a</i>'],
+    ['<img src="//b" referrerpolicy="unsafe-url">', '<img src="//b">'],
     [
       '<iframe src="https://x.example" allowfullscreen></iframe>',
       '<iframe src="https://x.example" allowfullscreen=""></iframe>',

@@ -1,6 +1,7 @@
 import type { Browser } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { login, visitor, type Visitor } from '../support/api.ts'
+import { makeBook } from '../support/books.ts'
 import { openBrowser } from '../support/browser.ts'
 import { startTestServer, type TestServer } from '../support/server.ts'
 
@@ -42,20 +43,45 @@ test('a publication opens without the instance password once it is public', asyn
   expect(sockets).toEqual([])
 })
 
-test('the sheet of a book tells nobody the key with which the server prints it', async () => {
+test('the sheet of a book tells nobody its address, nor the key with which the server prints it', async () => {
   const book = `${project}/publications/book`
   const fields = { title: 'Hens', requested_slug: 'book', template: 'edition', $public: true }
   await admin.post(`${project}/publications/_create`, fields)
-  const { body: chapter } = await admin.post(`${book}/_upload`, { section_title: 'One' })
+  const { body: text } = await admin.upload(`${book}/_upload`, 'text.md', 'Hens', {
+    content_type: 'markdown',
+  })
+  const { body: chapter } = await admin.post(`${book}/_upload`, {
+    section_title: 'One',
+    main_text_meta: text.meta_filename,
+  })
   await admin.patch(book, { sections_list: [{ meta_filename: chapter.meta_filename }] })
-  const sheet = 'h1 { background: url("https://example.org/a.png" referrer-policy(unsafe-url)) }'
+  const sheet = `h1 { background: url("https://example.org/a.png" referrer-policy(unsafe-url)) }
+    p { background: url("https://example.org/b.png") }`
   await admin.upload(`${book}/_upload`, 'sheet.txt', sheet, { is_css_styles: true })
   const page = await browser.newPage()
-  const asked = page.waitForRequest('https://example.org/a.png')
+  const told: (string | null)[] = []
+  await page.route('https://example.org/**', async (route) => {
+    told.push(await route.request().headerValue('referer'))
+    await route.abort()
+  })
   await page.goto(
     `${server.url}/+atelier/robots/publications/book?view_mode=book&style=first&superadmintoken=secret`,
   )
-  expect(await (await asked).headerValue('referer')).toMatch(/view_mode=book(?!.*secret)/)
+  await expect.poll(() => told).toContain(`${server.url}/`)
+  expect(new Set(told).size).toBe(1)
+})
+
+test('a page that somebody has uploaded learns no address by which a private book opens', async () => {
+  const game = '<p>From <script>document.write(document.referrer)</script>'
+  await admin.upload(`${project}/_upload`, 'game.html', game)
+  const text = `(embed: ${server.url}/${project}/game.html)`
+  const chapter = { section_type: 'text', section_title: 'Play', text } as const
+  const { folder, path } = await makeBook(admin, project, [chapter])
+  await admin.patch(path, { $public: true })
+  const page = await browser.newPage()
+  await page.goto(`${server.url}/+atelier/robots/publications/${folder}?view_mode=web`)
+  await page.getByRole('button', { name: 'Play' }).click()
+  expect(await page.frameLocator('iframe').locator('p').innerText()).toBe(`From ${server.url}/`)
 })
 
 test('a captured document says when it is drawn, and comes from nowhere else', async () => {

@@ -1,5 +1,6 @@
 import DOMPurify from 'dompurify'
 import { closeLooks, openApart, rules } from '@/core/values/sanitize.ts'
+import { tellsAddress } from '../styles/tells-address.ts'
 
 /** A purifier of its own, so that its hooks change no other text. */
 const purifier = DOMPurify(window)
@@ -22,6 +23,10 @@ purifier.addHook('uponSanitizeAttribute', (_node, attribute) => {
   if (attribute.attrName !== 'allow') return
   const wishes = attribute.attrValue.split(';').map((wish) => wish.trim())
   attribute.attrValue = wishes.filter((wish) => GRANTED.test(wish)).join('; ')
+})
+
+purifier.addHook('uponSanitizeAttribute', (_node, attribute) => {
+  if (attribute.attrName === 'style' && tellsAddress(attribute.attrValue)) attribute.keepAttr = false
 })
 
 purifier.addHook('afterSanitizeAttributes', openApart)
