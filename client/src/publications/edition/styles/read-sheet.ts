@@ -5,11 +5,12 @@ import { tellsAddress } from './tells-address.ts'
 
 const discreet = {
   postcssPlugin: 'discreet',
-  OnceExit: (sheet: Root) =>
+  OnceExit(sheet: Root) {
     sheet.walk((node) => {
       const text = node.type === 'decl' ? node.value : node.type === 'atrule' ? node.params : ''
       if (tellsAddress(text)) node.remove()
-    }),
+    })
+  },
 }
 
 /**
