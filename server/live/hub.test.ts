@@ -513,36 +513,29 @@ it('lets others work, and whoever wrote it, while many windows hear of a long te
   for (const { heard } of windows) expect(heard).toEqual(told)
 })
 
-it('tells a pupil at once what hundreds of windows elsewhere hear in their turn, each in order and once', async () => {
+it('tells a class at once, also where somebody has more than a thousand windows open', async () => {
   const { port } = server.address() as AddressInfo
-  const heard = new Map<WebSocket, string[]>()
-  for (let n = 0; n < 600; n++) {
+  const crowd: WebSocket[] = []
+  const pupil = await connect({}, '127.0.0.1')
+  for (const room of ['spaces', 'spaces/s', project]) await join(pupil.client, { room })
+  for (let n = 0; n < 1010; n++) {
     const socket = new WebSocket(`ws://localhost:${port}/socket.io/?EIO=4&transport=websocket`)
+    crowd.push(socket)
     await once(socket, 'open')
     socket.send('40')
     await once(socket, 'message')
     socket.send(`420["joinRoom",{"room":"${project}"}]`)
     await once(socket, 'message')
-    const own: string[] = []
-    heard.set(socket, own)
-    socket.on('message', (message) => own.push(/title":"(\w+)/.exec(String(message))?.[1] ?? 'answer'))
   }
-  const pupil = await connect({}, '203.0.113.2')
-  await join(pupil.client, { room: project })
-  const sending = vi.spyOn(Stream.prototype as Required<Pick<Stream, '_writev'>>, '_writev')
-  for (const title of ['first', 'second'])
-    notices.emit('folderUpdated', project, { path_to_folder: project, changed_data: { title } })
-  const sent_at_once = sending.mock.calls.length
-  sending.mockRestore()
-  const back = [...heard.keys()].at(-1)!
-  // it reads the folder anew, where it finds both
-  back.send(`42["leaveRoom",{"room":"${project}"}]`)
-  back.send(`420["joinRoom",{"room":"${project}"}]`)
-  const told = () => new Set([...heard].map(([socket, own]) => (socket === back ? own.at(-1) : own.join())))
-  await expect.poll(told).toEqual(new Set(['first,second', 'answer']))
-  expect(pupil.heard).toHaveLength(2)
-  expect(sent_at_once).toBeLessThan(5)
-  for (const socket of heard.keys()) socket.terminate()
+  // whatever takes turns would wait behind ever more changes
+  vi.mocked(giveWay).mockReturnValue(new Promise(() => {}))
+  for (let n = 0; n < 2; n++)
+    notices.emit('folderUpdated', project, { path_to_folder: project, changed_data: {} })
+  await expect.poll(() => pupil.heard).toHaveLength(2)
+  vi.mocked(giveWay).mockRestore()
+  const areOpen = () => crowd.filter(({ readyState }) => readyState === WebSocket.OPEN)
+  await expect.poll(areOpen).toHaveLength(999)
+  for (const socket of crowd) socket.terminate()
 })
 
 it('has whoever has a slow line read by themselves instead of waiting behind ever more news', async () => {

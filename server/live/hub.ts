@@ -13,7 +13,7 @@ import { isWithin, parentPath, ROOT } from '#common/paths.ts'
 import type { ContentPath } from '#common/records.ts'
 import { inBackground } from '../log/background.ts'
 import { dev } from '../log/dev-log.ts'
-import { moment, notices } from '../notices.ts'
+import { notices } from '../notices.ts'
 import { whoMayOpen } from '../rights/allow.ts'
 import { allowance } from '../rights/allowance.ts'
 import { credentialsOf, personOf, type Credentials } from '../rights/credentials.ts'
@@ -49,8 +49,8 @@ interface Known {
 /** Of thousands of windows, each may be in hundreds: the name is kept once for all. */
 interface Room {
   name: string
-  /** Since when each is let in, or `false` while it waits for that. */
-  windows: Map<Window, number | false>
+  /** Whether each is let in. */
+  windows: Map<Window, boolean>
   /** How often it is being found out now who may still hear it. */
   doubts: number
   /** Bytes of what was last read there. */
@@ -208,7 +208,7 @@ async function join(socket: Window, request: unknown): Promise<number | false | 
 
 /** Lets a window into a room, unless it may not hear of it or has left meanwhile. */
 async function enter(socket: Window, name: string): Promise<boolean> {
-  const room = rooms.get(name) ?? { name, windows: new Map<Window, number | false>(), doubts: 0, length: 0 }
+  const room = rooms.get(name) ?? { name, windows: new Map<Window, boolean>(), doubts: 0, length: 0 }
   rooms.set(name, room)
   if (!room.windows.has(socket)) room.windows.set(socket, false)
   const { rooms: own, credentials } = socket.data
@@ -216,7 +216,7 @@ async function enter(socket: Window, name: string): Promise<boolean> {
   if (!(await mayListen(name, credentials))) leave(socket, name)
   if (!own.has(room)) return false
   dev.logrooms(`ROOMS — socket ${socket.id} is joining ${name}`)
-  if (!room.windows.get(socket)) room.windows.set(socket, moment())
+  room.windows.set(socket, true)
   return true
 }
 
@@ -379,73 +379,37 @@ function passOnPresence(hub: Hub) {
 }
 
 /** Windows of one household in one room: to tell ten thousand takes a tenth of a second, in which nobody else is heard. */
-const crowd = 500
-/** Since when each notice waits for the crowd of a household, and how many milliseconds it may. */
-const untold = new Map<string, number[]>()
-const longest_untold = 1000
+const crowd = 1000
 
-/**
- * What is for somebody alone reaches their own windows; others hear of the rest. A crowd hears in its household's turn, one
- * notice after the other.
- */
+/** What is for somebody alone reaches their own windows; others hear of the rest. */
 function tell(hub: Hub, room: string, name: keyof RoomNotices, notice: RoomNotices[typeof name]) {
+  for (const windows of Map.groupBy(windowsIn(room), ({ data }) => data.credentials.from).values())
+    // pages that people use have read more, and whoever ends comes back and reads everything
+    if (windows.length > crowd)
+      for (const { conn } of windows.toSorted((one, other) => useOf(other) - useOf(one)).slice(crowd))
+        endLine(conn)
   const for_all = visibleTo({}, asHeard(room, notice))
   const isOwn = ({ data }: Window) => for_all !== notice && personOf(data.credentials) === room
   const listeners = windowsIn(room)
   const length = listeners.length && Buffer.byteLength(JSON.stringify(notice))
-  function pass(windows: Window[]) {
-    const {
-      own = [],
-      others = [],
-      late = [],
-    } = Object.groupBy(windows, (socket) => {
-      if (!mayTell(socket, length)) return 'late'
-      return isOwn(socket) ? 'own' : 'others'
-    })
-    tellAll(hub, own, name, notice)
-    tellAll(hub, others, name, for_all)
-    for (const socket of late) inBackground('having a room read', haveRead(socket, room, length))
-  }
-  const told_at = moment()
-  async function passInPieces(windows: Window[]) {
-    // for each piece it is written out anew
-    const at_once = 30 + Math.floor(length / 2500)
-    for (let place = 0; place < windows.length; place += at_once) {
-      await giveWay()
-      // who has come back since has read it, and may have heard of the next change
-      const isStillIn = (socket: Window) => (rooms.get(room)?.windows.get(socket) || Infinity) <= told_at
-      pass(windows.slice(place, place + at_once).filter(isStillIn))
-    }
-  }
-  const few: Window[] = []
-  for (const [household, windows] of Map.groupBy(listeners, ({ data }) => data.credentials.from)) {
-    const waiting = untold.get(household) ?? []
-    if (!waiting.length && windows.length <= crowd) {
-      few.push(...windows)
-      continue
-    }
-    // pages that people use have read more, and whoever ends comes back and reads everything
-    if (told_at - waiting[0]! > longest_untold)
-      for (const { conn } of windows.toSorted((one, other) => useOf(other) - useOf(one)).slice(crowd))
-        endLine(conn)
-    waiting.push(told_at)
-    untold.set(household, waiting)
-    const line = `crowd at ${household}`
-    const told = workFor([line], () => takeTurns(line, () => passInPieces(windows)))
-    const forget = () => {
-      waiting.shift()
-      if (!waiting.length) untold.delete(household)
-    }
-    inBackground('telling a crowd', told.finally(forget))
-  }
-  pass(few)
+  const {
+    own = [],
+    others = [],
+    late = [],
+  } = Object.groupBy(listeners, (socket) => {
+    if (!mayTell(socket, length)) return 'late'
+    return isOwn(socket) ? 'own' : 'others'
+  })
+  tellAll(hub, own, name, notice)
+  tellAll(hub, others, name, for_all)
+  for (const socket of late) inBackground('having a room read', haveRead(socket, room, length))
 }
 
 /** Bytes that came and went. */
 const useOf = ({ request }: Window) => request.socket.bytesRead + request.socket.bytesWritten
 
 const windowsIn = (room: string): Window[] =>
-  [...(rooms.get(room)?.windows ?? [])].flatMap(([socket, since]) => (since ? [socket] : []))
+  [...(rooms.get(room)?.windows ?? [])].flatMap(([socket, is_in]) => (is_in ? [socket] : []))
 
 function tellAll(hub: Hub, windows: Window[], name: keyof (RoomNotices & PresenceNotices), notice: unknown) {
   // what is sent to nobody would reach everybody
