@@ -117,8 +117,9 @@ export function createFolderStore({
         // all screens may have left it: kept, it would pass for what one of them shows
         const newest = fetches.get(key)
         if (newest !== current) return newest?.answer ?? store[key] ?? (answer as Entry)
+        // unless it has moved while it was read
+        if (place === key && placeNow(key) === key) left.delete(key)
         keep(key, answer as Entry)
-        if (place === key) left.delete(key)
         if (read_at && folderAt(key)) known.set(place, heard)
         for (const change of current.meanwhile) change()
         const last = { at: Date.now(), joined, read_at }

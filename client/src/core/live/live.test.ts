@@ -558,6 +558,25 @@ describe('a project that has moved while somebody stayed at its former address',
     expect((await api.deleteItems({ path: project, meta_filenames: ['b'] })).success).toEqual(['b'])
   })
 
+  it('shows what changes there, though an answer from before comes late', async () => {
+    const { api, answers, socket } = await connected({ [`GET ${project}`]: { $path: project } })
+    api.join({ room: project })
+    const shown = await api.getFolder({ path: project })
+    let answer = (_folder: unknown) => {}
+    answers[`GET ${project}`] = () => new Promise((resolve) => (answer = resolve))
+    socket.lose().connect()
+    await settle()
+    const moved = { path_to_folder: project, moved_to, heard: 1 }
+    answers[`GET ${project}`] = new Refusal(404, 'not_found', { moved })
+    socket.receive('folderRemoved', { path_to_folder: project })
+    await settle()
+    answer({ $path: project })
+    await settle()
+    answers[`GET ${moved_to}`] = { $path: moved_to, title: 'New' }
+    api.join({ room: moved_to })
+    await expect.poll(() => shown.title).toBe('New')
+  })
+
   it('shows what changed while it was elsewhere and back before this page had asked', async () => {
     const { answers, socket, shown } = await stayed()
     answers[`GET ${moved_to}`] = { $path: moved_to, title: 'Back' }
