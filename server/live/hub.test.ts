@@ -513,6 +513,24 @@ it('lets others work, and whoever wrote it, while many windows hear of a long te
   for (const { heard } of windows) expect(heard).toEqual(told)
 })
 
+it('tells at once what a pupil changes while another one changes tiny things on and on', async () => {
+  const { client } = await connect()
+  await join(client, { room: project })
+  const titles = new Set<unknown>()
+  client.on('folderUpdated', ({ changed_data }) => titles.add(changed_data.title))
+  const change = (person: ContentPath, title: string) =>
+    workFor(['school', person], () =>
+      notices.emit('folderUpdated', project, { path_to_folder: project, changed_data: { title } }),
+    )
+  for (let n = 0; n < 1000; n++) change('authors/ben', `${n}`)
+  await arrival()
+  const mine = 'x'.repeat(3000)
+  change(ana, mine)
+  await arrival()
+  expect(titles).toContain(mine)
+  expect(titles).not.toContain('999')
+})
+
 it('tells a class at once, also where somebody has more than a thousand windows open', async () => {
   const { port } = server.address() as AddressInfo
   const crowd: WebSocket[] = []

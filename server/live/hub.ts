@@ -9,7 +9,7 @@ import type {
   RoomNotices,
   ServerToClientEvents,
 } from '#common/notices.ts'
-import { isWithin, parentPath, ROOT } from '#common/paths.ts'
+import { isAccount, isWithin, parentPath, ROOT } from '#common/paths.ts'
 import type { ContentPath } from '#common/records.ts'
 import { inBackground } from '../log/background.ts'
 import { dev } from '../log/dev-log.ts'
@@ -285,7 +285,16 @@ const news = allowance({ free: most_told, pause: 1000 / most_told })
 /** Whoever has a slow line may still be busy with what came before. */
 const waitsFor = ({ conn }: Window) => unsentOn(conn) + (socketOf(conn)?.bufferedAmount ?? 0)
 const mayTell = (window: Window, length: number) =>
-  waitsFor(window) <= most_told && news.take(window.id, length)
+  waitsFor(window) <= most_told &&
+  (news.take(window.id, length) || little.take(`${window.id} ${author()}`, length))
+
+/** Bytes that a window is told of each person besides, or somebody's thousand tiny changes would hide those of all others. */
+const little = allowance({ free: 10_000, pause: 1 })
+/** Visitors count together: each could have a thousand connections. */
+function author() {
+  const [household, person = ''] = lineNow()
+  return isAccount(person) ? person : household
+}
 
 /** Bytes of the longest change that a window hasn't heard of in a room, until it reads what is there. */
 const unheard = new Map<string, number>()
