@@ -1,3 +1,4 @@
+import { readdir, readFile } from 'node:fs/promises'
 import { createRequire } from 'node:module'
 import type { AxeResults } from 'axe-core'
 import type { Page } from 'playwright-core'
@@ -115,4 +116,12 @@ test('tablets have room for the buttons of all work areas', async () => {
   const tablet = await here.visit(withPane('publish'), here.admin, { viewport, hasTouch: true })
   for (const name of ['Close – Publish', 'Todo', 'Add – Discussions'])
     await tablet.getByRole('button', { name, exact: true }).click({ trial: true })
+})
+
+test('no style sheet, also of a library, has browsers search below every element: long texts would stop the page', async () => {
+  const folder = new URL('../../dist/client/assets/', import.meta.url)
+  const sheets = (await readdir(folder)).filter((name) => name.endsWith('.css'))
+  expect(sheets).not.toEqual([])
+  for (const sheet of sheets)
+    expect(await readFile(new URL(sheet, folder), 'utf8')).not.toMatch(/(^|[{},;>+~\s])\*?:has\(/)
 })
