@@ -1,6 +1,7 @@
 import type { Range } from 'quill'
 import Clipboard from 'quill/modules/clipboard.js'
 import { getRandomString } from '@/core/values/strings.ts'
+import { dropEndlessLooks } from './long-texts.ts'
 import { removeRange, replaceRange } from './over-tables.ts'
 
 /** What the editor takes for a line of its own, and so, within a table, for a cell. */
@@ -13,6 +14,7 @@ export class PastedMarkup extends Clipboard {
     super.normalizeHTML(page)
     keepSpaces(page)
     keepGaps(page)
+    dropEndlessLooks(page, lines)
     for (const table of page.querySelectorAll('table')) if (table.isConnected) simplify(table)
   }
 

@@ -1,5 +1,5 @@
 import Quill from 'quill'
-import { expect, it } from 'vitest'
+import { expect, it, vi } from 'vitest'
 import './formats.ts'
 import { readText } from './text-content.ts'
 
@@ -15,4 +15,24 @@ it.each([
   const read = readText(quill, text, 'html')
   quill.setContents(read)
   expect(read).toEqual(quill.getContents())
+})
+
+it('leaves each letter of a long line its colour, and stops no page where somebody stored more than people write', () => {
+  const coloured = (letters: number) =>
+    `<p>${'<span style="color: #ff0000">a</span><em>b</em>'.repeat(letters / 2)}</p><h2>Sea</h2><hr><p>End</p>`
+  expect(readText(quill, coloured(3000), 'html').ops.length).toBeGreaterThan(3000)
+  expect(readText(quill, coloured(10_000), 'html').ops).toEqual([
+    { insert: `${'ab'.repeat(5000)}\nSea` },
+    { insert: '\n', attributes: { header: 2 } },
+    { insert: { divider: true } },
+    { insert: 'End\n' },
+  ])
+})
+
+it('adds a line without a search through all others', () => {
+  quill.setContents([{ insert: 'a\nb\nc\n' }])
+  const searched = vi.fn(() => null)
+  Object.defineProperty(quill.scroll.children.head!.next, 'next', { get: searched })
+  quill.scroll.children.contains(quill.scroll.create('block'))
+  expect(searched).not.toHaveBeenCalled()
 })
