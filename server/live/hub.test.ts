@@ -18,7 +18,7 @@ import { runtime } from '../runtime.ts'
 import { workFor } from '../store/disk/queues.ts'
 import { giveWay } from '../store/disk/slices.ts'
 import { makeTestContent } from '../store/testing/content.ts'
-import { init } from './hub.ts'
+import { init, noteLength } from './hub.ts'
 import { sessionOfWindow } from './sessions.ts'
 import { addUser, getAllUsers, showPage, userLeft } from './users.ts'
 
@@ -514,21 +514,25 @@ it('lets others work, and whoever wrote it, while many windows hear of a long te
 })
 
 it('tells at once what a pupil changes while another one changes tiny things on and on', async () => {
-  const { client } = await connect()
-  await join(client, { room: project })
+  const [first, { client }] = [await connect(), await connect()]
+  for (const window of [first.client, client]) await join(window, { room: project })
+  // while the first one reads it, the other waits for its turn
+  noteLength(project, 1_000_000)
   const titles = new Set<unknown>()
   client.on('folderUpdated', ({ changed_data }) => titles.add(changed_data.title))
   const change = (person: ContentPath, title: string) =>
     workFor(['school', person], () =>
       notices.emit('folderUpdated', project, { path_to_folder: project, changed_data: { title } }),
     )
-  for (let n = 0; n < 1000; n++) change('authors/ben', `${n}`)
-  await arrival()
-  const mine = 'x'.repeat(3000)
+  for (const end of [1000, 2000]) {
+    for (let n = end - 1000; n < end; n++) change('authors/ben', `${n}`)
+    await arrival()
+  }
+  const mine = 'x'.repeat(9000)
   change(ana, mine)
   await arrival()
   expect(titles).toContain(mine)
-  expect(titles).not.toContain('999')
+  expect(titles).not.toContain('1999')
 })
 
 it('tells a class at once, also where somebody has more than a thousand windows open', async () => {
