@@ -1,9 +1,10 @@
 import { codeOf } from '#common/errors.ts'
-import { folderLine, parentPath, ROOT } from '#common/paths.ts'
+import { folderAbove, folderLine, parentPath, ROOT } from '#common/paths.ts'
 import type { ContentPath, FolderRecord } from '#common/records.ts'
 import {
   canOpen,
   canSee,
+  isPublication,
   whyAdmin,
   whyContribute,
   whyCreate,
@@ -69,6 +70,16 @@ export async function whoMayOpen(
 export async function mayFind(where: Where): Promise<boolean> {
   const standing = await standingOf(where)
   return canOpen(standing) && canSee(standing)
+}
+
+/**
+ * May learn where a folder has gone. A publication opens by its address, so in a private project only those learn it who may
+ * open that.
+ */
+export async function mayFollow(path_to_folder: ContentPath, person: ContentPath | undefined) {
+  const around = isPublication(path_to_folder) ? folderAbove(path_to_folder) : undefined
+  const opens = (path_to_folder: ContentPath) => mayOpen({ path_to_folder, person }).catch(() => false)
+  return (await opens(path_to_folder)) && (around === undefined || opens(around))
 }
 
 /** Reads what is stored and nothing else: a check must not make the thumbnails of a folder nobody has opened yet. */

@@ -226,6 +226,31 @@ test('the link of a publication that is shared with everybody leads on once its 
   await server.stop()
 })
 
+test('a book that a teacher takes to a private project tells only those where it is who may look there', async () => {
+  const { server, teacher, from, to } = await prepare()
+  const fields = { title: 'Marks', requested_slug: 'robots', $status: 'private' }
+  await teacher.post('spaces/new/projects/_create', fields)
+  const where = async (who: Visitor, slug: string) => {
+    const { status, body } = await who.get(`${from}/publications/${slug}`)
+    return [status, body.err_infos?.moved.moved_to]
+  }
+  for (const [requested_slug, $public] of [
+    ['book', false],
+    ['shared', true],
+  ] as const) {
+    const book = { title: requested_slug, requested_slug, $status: 'public', $public }
+    await teacher.post(`${from}/publications/_create`, book)
+    const goal = { path_to_destination_type: `${to}/publications`, remove_source: true }
+    await teacher.post(`${from}/publications/${requested_slug}/_copy`, goal)
+  }
+  expect(await where(visitor(server.url), 'book')).toEqual([404, undefined])
+  expect(await where(teacher, 'book')).toEqual([404, `${to}/publications/book`])
+  expect(await where(visitor(server.url), 'shared')).toEqual([404, `${to}/publications/shared`])
+  await teacher.patch(to, { $status: 'public' })
+  expect(await where(visitor(server.url), 'book')).toEqual([404, `${to}/publications/book`])
+  await server.stop()
+})
+
 test('what is made of a project that moves arrives there', async () => {
   const { server, teacher, from, to, move } = await prepare()
   // large enough to be still at work when the project moves

@@ -2,7 +2,7 @@ import { CodedError, codeOf, unless } from '#common/errors.ts'
 import { joinPath } from '#common/paths.ts'
 import type { ContentPath } from '#common/records.ts'
 import { storeOpenTexts } from '../../live/text-relay.ts'
-import { admits, may, mayOpen } from '../../rights/allow.ts'
+import { admits, may, mayFollow } from '../../rights/allow.ts'
 import type { Caller } from '../../rights/credentials.ts'
 import { admitsChange, demandOpenTopic } from '../../rights/messages.ts'
 import { Refusal } from '../../rights/refusal.ts'
@@ -85,7 +85,7 @@ export const copyFile = action({
           // whoever knows the address of a file may read it, but not everybody may follow it to where its project went
           const source = folders.pathNow(path_to_folder)
           const has_moved = source && source !== path_to_folder
-          if (has_moved && !(await mayOpen({ path_to_folder: source, person: caller.person })))
+          if (has_moved && !(await mayFollow(source, caller.person)))
             throw new Refusal(404, 'not_found', `${path_to_meta} has left`)
         },
       })

@@ -2,7 +2,7 @@ import { folderLine, isWithin, movedAlong } from '#common/paths.ts'
 import { known_folder_header, type KnownFolder, type Moved } from '#common/notices.ts'
 import type { ContentPath } from '#common/records.ts'
 import { isPublication } from '#common/rights.ts'
-import { mayOpen } from '../../rights/allow.ts'
+import { mayFollow } from '../../rights/allow.ts'
 import type { Caller } from '../../rights/credentials.ts'
 import { hasInstancePassword } from '../../rights/instance-passwords.ts'
 import { Refusal } from '../../rights/refusal.ts'
@@ -47,7 +47,7 @@ export async function refusalOf(path_to_folder: ContentPath, caller: Caller, hea
     const to = await whereIs(from, heard)
     if (to === from) continue
     const shows = async (to: ContentPath) =>
-      is_let_in ? opens(to, caller.person) : isShared(movedAlong(path_to_folder, from, to))
+      (is_let_in && (await mayFollow(to, caller.person))) || isShared(movedAlong(path_to_folder, from, to))
     const moved_to = to && (await shows(to)) ? to : undefined
     // strangers learn of nothing that they can't see
     if (moved_to || (is_let_in && to && heard !== undefined))
@@ -57,9 +57,6 @@ export async function refusalOf(path_to_folder: ContentPath, caller: Caller, hea
   return refusal
 }
 
-/** Its link hangs on walls, for those who don't know the place's password. */
+/** Its link hangs on walls, also for those who don't know the place's password. */
 const isShared = async (path: ContentPath) =>
   isPublication(path) && (await readFolderMeta(path).catch(() => undefined))?.$public === true
-
-const opens = (path_to_folder: ContentPath, person: ContentPath | undefined) =>
-  mayOpen({ path_to_folder, person }).catch(() => false)
