@@ -535,20 +535,21 @@ it('tells at once what a pupil changes while another one changes tiny things on 
   expect(titles).not.toContain('1999')
 })
 
-it('tells a class at once, also where somebody has more than a thousand windows open', async () => {
+it('tells a class at once, also where somebody has more windows open than a large school', async () => {
   const { port } = server.address() as AddressInfo
-  const crowd: WebSocket[] = []
   const pupil = await connect({}, '127.0.0.1')
   for (const room of ['spaces', 'spaces/s', project]) await join(pupil.client, { room })
-  for (let n = 0; n < 1010; n++) {
+  async function open() {
     const socket = new WebSocket(`ws://localhost:${port}/socket.io/?EIO=4&transport=websocket`)
-    crowd.push(socket)
     await once(socket, 'open')
     socket.send('40')
     await once(socket, 'message')
     socket.send(`420["joinRoom",{"room":"${project}"}]`)
     await once(socket, 'message')
+    return socket
   }
+  const crowd: WebSocket[] = []
+  while (crowd.length < 3010) crowd.push(...(await Promise.all(Array.from({ length: 70 }, open))))
   // whatever takes turns would wait behind ever more changes
   vi.mocked(giveWay).mockReturnValue(new Promise(() => {}))
   for (let n = 0; n < 2; n++)
@@ -556,7 +557,7 @@ it('tells a class at once, also where somebody has more than a thousand windows 
   await expect.poll(() => pupil.heard).toHaveLength(2)
   vi.mocked(giveWay).mockRestore()
   const areOpen = () => crowd.filter(({ readyState }) => readyState === WebSocket.OPEN)
-  await expect.poll(areOpen).toHaveLength(999)
+  await expect.poll(areOpen).toHaveLength(2999)
   for (const socket of crowd) socket.terminate()
 })
 

@@ -387,8 +387,11 @@ function passOnPresence(hub: Hub) {
     })
 }
 
-/** Windows of one household in one room: to tell ten thousand takes a tenth of a second, in which nobody else is heard. */
-const crowd = 1000
+/**
+ * Windows of one household in one room, as many as a large school has open: to tell ten thousand takes a tenth of a second, in
+ * which nobody else is heard.
+ */
+const crowd = 3000
 
 /** What is for somebody alone reaches their own windows; others hear of the rest. */
 function tell(hub: Hub, room: string, name: keyof RoomNotices, notice: RoomNotices[typeof name]) {
