@@ -139,7 +139,14 @@ test('an update answers with what changed', async () => {
   })
   expect(await getFolder({ path_to_folder })).not.toHaveProperty('subtitle')
   expect(await update({ $password: '' })).toEqual({ $password: '', $date_modified })
-  const letters = ['\u0410 hill', '\uff21 hill', 'A \u04bbi\u04cfI', 'A hi\u0307ll', 'A h\u0131\u0307ll']
+  const letters = [
+    '\u0410 hill',
+    '\uff21 hill',
+    'A \u04bbi\u04cfI',
+    'A hi\u0307ll',
+    'A h\u0131\u0307ll',
+    'A h\u0131ll',
+  ]
   const blanks = ['A hill ', 'A \u200bhill', 'A\ufff9\ufffc hill\x01', 'A\u3164hill', 'A\u{1d159}hill']
   for (const title of ['A hill', ...letters, ...blanks])
     await expect(update({ title })).rejects.toMatchObject({ code: 'unique_field_taken', err_infos: 'title' })

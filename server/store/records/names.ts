@@ -19,27 +19,25 @@ export function slug(term: unknown): string {
  */
 export const caseless = (name: string) => name.normalize().toUpperCase().toLowerCase()
 
-/** A capital I and letters of other alphabets, which every tablet can type, and then those of ours that are drawn alike. */
-const [others, ours] = [
-  'IАВЕЅІӀЈКМНОРСТХҮаеһорсухіӏјѕԛԝΑΒΕΖΗΙΚΜΝΟΡΤΥΧνορհոսօ',
-  'lABESllJKMHOPCTXYaehopcyxiljsqwABEZHlKMNOPTYXvophnuo',
-]
+/** Letters that are drawn alike, most of them of other alphabets, which every tablet can type. The first stands for all. */
+const drawn_alike =
+  'AАΑ aа BВΒ CС cс EЕΕ eе HНΗ hһհ iіı JЈ jј KКΚ lIІӀӏΙ MМΜ NΝ nո OОΟ oоοօ PРΡ pрρ qԛ SЅ sѕ TТΤ uս vν wԝ XХΧ xх YҮΥ yу ZΖ'
+const first_alike = new Map(
+  drawn_alike.split(' ').flatMap(([first, ...others]) => others.map((letter) => [letter, first!])),
+)
 
 /** A name as people see it: nobody tells `Anna` from one with a space behind it, or with letters that don't show. */
 export function asSeen(name: string): string {
   const shown = name
     .normalize('NFKD')
-    .replace(/(?![\t-\r\u1160])[\p{Default_Ignorable_Code_Point}\p{Cf}\p{Cc}\ufffc]/gu, '')
-    // the last two are a letter and a note that show as blanks, which children copy from web pages
-    .replace(/[\s\u2800\u1160\u{1d159}]+/gu, ' ')
+    // the last three are a letter and signs that show as blanks, which children copy from web pages
+    .replace(/[\t-\r\p{Z}\u1160\u2800\u{1d159}]/gu, ' ')
+    .replace(/[\p{Default_Ignorable_Code_Point}\p{Cf}\p{Cc}\ufffc]/gu, '')
+    .replace(/ +/g, ' ')
     .trim()
-  return (
-    [...others!]
-      .reduce((text, letter, place) => text.replaceAll(letter, ours![place]!), shown)
-      // a dot of its own takes the place of theirs
-      .replace(/ı(?=\u0307)/g, 'i')
-      .replace(/(?<=[ij])\u0307/g, '')
-  )
+  const letters = Array.from(shown, (letter) => first_alike.get(letter) ?? letter)
+  // a dot more on an i doesn't show
+  return letters.join('').replace(/(?<=[ij])\u0307+/g, '')
 }
 
 /** The file that a name opens, wherever that is: some signs and what stands at the end make no difference on some disks. */
