@@ -493,3 +493,11 @@ test('a word that somebody pastes on and on stops no page, of readers nor of wri
     expect(endless! / short!).toBeLessThan(20)
   }
 })
+
+test('a text with fixed spaces or a long address is drawn as any other', async () => {
+  const link = `<a href="https://example.org/${'a'.repeat(3000)}">The sea</a>`
+  await here.admin.patch(story.text, { $content: `<p>${'The&nbsp;sea&nbsp;'.repeat(200)}${link}</p>` })
+  const text = words(await open())
+  await text.getByText('The sea').last().waitFor()
+  expect(await text.evaluate((text) => getComputedStyle(text).fontKerning)).toBe('auto')
+})
