@@ -497,7 +497,7 @@ test('a word that somebody pastes on and on stops no page, of readers nor of wri
 test('a text with fixed spaces or a long address is drawn as any other', async () => {
   const link = `<a href="https://example.org/${'a'.repeat(3000)}">The sea</a>`
   await here.admin.patch(story.text, { $content: `<p>${'The&nbsp;sea&nbsp;'.repeat(200)}${link}</p>` })
-  const text = words(await open())
-  await text.getByText('The sea').last().waitFor()
-  expect(await text.evaluate((text) => getComputedStyle(text).fontKerning)).toBe('auto')
+  const page = await open()
+  await words(page).getByText('The sea').last().waitFor()
+  expect(await page.evaluate(`getComputedStyle(document.querySelector('p a')).fontKerning`)).toBe('auto')
 })
