@@ -647,7 +647,7 @@ test('a remix holds what the person sees of its source', async () => {
   const remix = await copyFolder({
     path_to_source_folder: source,
     path_to_destination_type: projects,
-    async opens(path_to_folder) {
+    async finds(path_to_folder) {
       const name = path_to_folder.split('/').at(-1)!
       const is_open = !closed.includes(name)
       // while it is copied

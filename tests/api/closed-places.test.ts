@@ -139,16 +139,18 @@ it('leads nobody from a project to its remix in a place that has closed since', 
   window.close()
 })
 
-it('brings into a remix what its maker finds in the source', async () => {
+it('brings into a remix what its maker finds in the source, which may be one whose address they were given', async () => {
   const [admin, mia] = [await login(server.url), await signUp(server.url, 'mia')]
   const make = (type: string, requested_slug: string, fields = {}) =>
     admin.post(`${type}/_create`, { title: requested_slug, requested_slug, $status: 'public', ...fields })
-  await make('spaces', 'kit', { $contributors: [mia.credentials.token_path] })
-  await make('spaces/kit/projects', 'source', { $can_be_remixed: true })
+  await make('spaces', 'kit')
+  await make('spaces', 'hers', { $contributors: [mia.credentials.token_path] })
+  await make('spaces/kit/projects', 'source', { $can_be_remixed: true, $status: 'invisible' })
   // private ones were called invisible in former years
   for (const $status of ['public', 'invisible', 'private'])
     await make('spaces/kit/projects/source/publications', $status, { $status })
-  const { body } = await mia.post('spaces/kit/projects/source/_remix')
+  const to = { path_to_destination_type: 'spaces/hers/projects' }
+  const { body } = await mia.post('spaces/kit/projects/source/_remix', to)
   const found = (await admin.get(`${body.remix_folder_path}/publications`)).body
   expect(found.map(({ title }: { title: string }) => title)).toEqual(['public'])
 })

@@ -31,9 +31,9 @@ async function copy(
   {
     added = {},
     ...how
-  }: { added?: Fields } & Pick<Parameters<typeof store.copyFolder>[0], 'opens' | 'fit'> = {},
+  }: { added?: Fields } & Pick<Parameters<typeof store.copyFolder>[0], 'finds' | 'fit'> = {},
 ) {
-  const { opens } = how
+  const { person } = call.caller
   const { path_to_folder } = call.place
   // a second one would open with the password that somebody knew, and tell the mail address
   if (isAccount(path_to_folder)) throw new Refusal(403, 'not_allowed', 'Accounts are not copied')
@@ -48,8 +48,9 @@ async function copy(
     ...how,
     async admit(path_to_type, path_to_folder) {
       await admitsNew(call.caller)(path_to_type)
-      if (!opens) await admits('admin', call.caller)(path_to_folder)
-      else if (!(await opens(path_to_folder))) throw new Refusal(401, 'folder_private')
+      if (!how.finds) await admits('admin', call.caller)(path_to_folder)
+      // they may have been given its address
+      else if (!(await mayOpen({ path_to_folder, person }))) throw new Refusal(401, 'folder_private')
       else await demandRemixable(path_to_folder)
     },
   })
@@ -187,14 +188,14 @@ export const remixFolder = action({
       throw new CodedError('destination_folder_not_open_to_user_contribution')
 
     // the source's people decide what others see of it, and what was removed stays removed
-    const opens = async (path_to_folder: ContentPath) =>
+    const finds = async (path_to_folder: ContentPath) =>
       (await mayFind({ path_to_folder, person: call.caller.person }).catch(unless('ENOENT'))) === true
     // by the address of a closed place, whoever sees the remix would read what is written there in files of the same names
     const is_told = await isListedForAll(path_to_folder)
     const { pathNow } = store.followFolders()
     const remix_folder_path = await copy(call, path_to_destination_type, 'copy', {
       added: { $is_remix_of: is_told ? path_to_folder : '' },
-      opens,
+      finds,
     })
     return {
       answer: { remix_folder_path },

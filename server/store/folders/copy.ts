@@ -30,7 +30,7 @@ export async function copyFolder({
   path_to_destination_type,
   new_meta = {},
   is_copy_or_move = 'copy',
-  opens,
+  finds,
   fit,
   admit,
 }: {
@@ -39,10 +39,10 @@ export async function copyFolder({
   new_meta?: Fields
   is_copy_or_move?: 'copy' | 'move'
   /**
-   * Whether whoever asked may open a folder. When it is given, the copy holds what they see of the source: neither
-   * bins nor histories nor folders that stay closed to them.
+   * Whether whoever asked finds a folder in the source. When it is given, the copy holds what they see there: neither bins nor
+   * histories nor folders that stay closed to them.
    */
-  opens?: (path_to_folder: ContentPath) => Promise<boolean>
+  finds?: (path_to_folder: ContentPath) => Promise<boolean>
   /** What must change in its files where the copy goes. */
   fit?: Fit
   /** Refuses a copy where it lands, and of what has been closed meanwhile. */
@@ -58,11 +58,11 @@ export async function copyFolder({
   const takes = async (relative_path: string, is_directory: boolean) => {
     const path = joinPath(source, relative_path)
     const name = lastSegment(path)
-    if (!opens) return true
+    if (!finds) return true
     if (name === binName() || name === META_ARCHIVE_FILENAME) return false
     if (!is_directory || path.split('/').length % 2 !== 0) return true
     opened.add(relative_path)
-    return opens(path)
+    return finds(path)
   }
   const made_before = Date.now()
   // A taken title is known before the long copy, and looked for again after it.
