@@ -58,8 +58,7 @@ export async function renderPage(values: PageValues): Promise<string> {
     '<meta charset="UTF-8" />',
     '<meta name="viewport" content="width=device-width, initial-scale=1, maximum-scale=5.0" />',
     '<meta name="apple-mobile-web-app-capable" content="yes" />',
-    // from a private place, somebody's uploaded page would learn the address by which it opens
-    `<meta name="referrer" content="${standalone ? 'origin-when-cross-origin' : 'origin'}" />`,
+    standalone && '<meta name="referrer" content="origin" />',
     !values.enable_indexing && '<meta name="robots" content="noindex" />',
     !values.enable_indexing && '<meta name="pinterest" content="nopin" />',
     `<title>${escapeHTML(instance_meta.name || 'tresk')}</title>`,

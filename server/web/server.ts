@@ -47,8 +47,9 @@ export async function startServer({ slow_down_after }: { slow_down_after: number
     helmet({
       contentSecurityPolicy: false,
       crossOriginResourcePolicy: false,
-      // map tiles are served only to pages that say where they are
-      referrerPolicy: { policy: 'origin-when-cross-origin' },
+      // Map tiles are served only to pages that say on which site they are. From a private place, somebody's uploaded page
+      // would learn the whole address, by which it opens.
+      referrerPolicy: { policy: 'origin' },
     }),
   )
   app.use(keepDevices)
