@@ -663,6 +663,21 @@ it('hears on in a room that closed, once the right to it has come back', async (
   expect(await api.getFolder({ path: project })).toBe(shown)
 })
 
+it('shows what changed until it is back in a room that closed with the very answer that had let it in', async () => {
+  const { api, socket, answers } = await connected({ [`GET ${project}`]: { $path: project, title: 'Old' } })
+  const admissions: ((last_change: number) => void)[] = []
+  socket.emitWithAck = () => new Promise<number>((resolve) => admissions.push(resolve))
+  api.join({ room: project })
+  const shown = await api.getFolder({ path: project })
+  // whoever hears by requests gets both at once
+  admissions[0]!(Date.now())
+  socket.receive('roomClosed', { room: project })
+  await new Promise((resolve) => setTimeout(resolve, 5))
+  answers[`GET ${project}`] = { $path: project, title: 'New' }
+  admissions[1]!(Date.now())
+  await expect.poll(() => shown.title).toBe('New')
+})
+
 it('hears on in a room that was refused, once its folder can be read again', async () => {
   const { api, socket, answers } = await connected({ [`GET ${project}`]: { $path: project, title: 'Old' } })
   // two screens show it, so nobody joins anew

@@ -84,9 +84,11 @@ export function createRooms({ hub, login, store }: { hub: Hub; login: Login; sto
 
     /** The server tells this page nothing more from the room, unless the right to it has come back by now. */
     closed({ room }: { room: ContentPath }) {
-      const subscription = rooms.get(room)
-      if (!subscription) return
-      subscription.joined = false
+      const former = rooms.get(room)
+      if (!former) return
+      // an answer that had let it in may be heard only after this
+      const subscription = { ...former, joined: false }
+      rooms.set(room, subscription)
       store().outdate(room)
       enter(room, subscription)
     },
