@@ -481,6 +481,21 @@ it('tells what is short beside whatever is long, which windows read one after th
   expect(await join(windows[0]!.client, { room: project })).toBeGreaterThan(0)
 })
 
+it('lets a window back in that left while it waited for its turn to read: pages take a film for lost otherwise', async () => {
+  const windows = await Promise.all(['ana', 'ben'].map(() => connect()))
+  for (const { client } of windows) await join(client, { room: project })
+  tellOf(1_500_000)
+  await expect.poll(() => windows[0]!.heard).toEqual([['roomClosed', { room: project }]])
+  const { client, heard } = windows[1]!
+  client.emit('leaveRoom', { room: project })
+  await arrival()
+  // the message comes at once, and whether it may hear is found out slowly
+  vi.mocked(giveWay).mockReturnValueOnce(Promise.resolve()).mockReturnValue(wait(1000))
+  expect(await join(client, { room: project })).toBeGreaterThan(0)
+  vi.mocked(giveWay).mockRestore()
+  expect(heard).toEqual([])
+})
+
 it('lets others work, and whoever wrote it, while many windows hear of a long text, and then of the next change', async () => {
   const windows = await Promise.all(Array.from({ length: 120 }, () => connect()))
   for (const { client } of windows) await join(client, { room: project })
@@ -533,6 +548,35 @@ it('tells at once what a pupil changes while another one changes tiny things on 
   await arrival()
   expect(titles).toContain(mine)
   expect(titles).not.toContain('1999')
+})
+
+it('tells nobody more of each person because many people change things that many windows hear', async () => {
+  const windows = await Promise.all(Array.from({ length: 101 }, () => connect()))
+  for (const { client } of windows) await join(client, { room: project })
+  const titles: string[] = []
+  windows[0]!.client.on('folderUpdated', ({ changed_data }) =>
+    titles.push((changed_data.title as string)[0]!),
+  )
+  const change = (person: string, mark: string, letters: number) =>
+    workFor(['school', `authors/${person}`], () => {
+      const changed_data = { title: mark.repeat(letters) }
+      notices.emit('folderUpdated', project, { path_to_folder: project, changed_data })
+    })
+  // more than is left of what a window hears of all together
+  change('sam', 'x', 45_000)
+  change('kim', '1', 9000)
+  await arrival()
+  for (let n = 0; n < 120; n++) {
+    change(`p${n}`, 'x', 9000)
+    if (n % 4 === 3) await arrival()
+  }
+  await wait(1000)
+  change('sam', 'y', 45_000)
+  change('kim', '2', 9000)
+  await arrival()
+  expect(titles).toContain('1')
+  expect(titles).toContain('y')
+  expect(titles).not.toContain('2')
 })
 
 it('tells a class at once, also where somebody has more windows open than a large school', async () => {

@@ -53,8 +53,10 @@ interface Room {
   windows: Map<Window, boolean>
   /** How often it is being found out now who may still hear it. */
   doubts: number
-  /** Bytes of what was last read there. */
+  /** Bytes of what was last read there, or of a longer change since. */
   length: number
+  /** Those that missed a change, until they read what is there. */
+  outdated: Set<Window>
 }
 
 type Hub = Server<ClientToServerEvents, ServerToClientEvents, DefaultEventsMap, Known>
@@ -208,7 +210,7 @@ async function join(socket: Window, request: unknown): Promise<number | false | 
 
 /** Lets a window into a room, unless it may not hear of it or has left meanwhile. */
 async function enter(socket: Window, name: string): Promise<boolean> {
-  const room = rooms.get(name) ?? { name, windows: new Map<Window, boolean>(), doubts: 0, length: 0 }
+  const room = rooms.get(name) ?? { name, windows: new Map(), doubts: 0, length: 0, outdated: new Set() }
   rooms.set(name, room)
   if (!room.windows.has(socket)) room.windows.set(socket, false)
   const { rooms: own, credentials } = socket.data
@@ -244,6 +246,7 @@ function leave(socket: Window, name: string) {
   if (!room?.windows.delete(socket)) return
   dev.logrooms(`ROOMS — socket ${socket.data.sessionID} is leaving ${name}`)
   socket.data.rooms.delete(room)
+  room.outdated.delete(socket)
   if (room.windows.size === 0) rooms.delete(name)
 }
 
@@ -284,11 +287,8 @@ const news = allowance({ free: most_told, pause: 1000 / most_told })
 
 /** Whoever has a slow line may still be busy with what came before. */
 const waitsFor = ({ conn }: Window) => unsentOn(conn) + (socketOf(conn)?.bufferedAmount ?? 0)
-const mayTell = (window: Window, length: number) =>
-  waitsFor(window) <= most_told &&
-  (news.take(window.id, length) || little.take(`${window.id} ${author()}`, length))
 
-/** Bytes that a window is told of each person besides, or somebody's thousand tiny changes would hide those of all others. */
+/** Bytes that everybody hears of each person besides, or somebody's thousand tiny changes would hide those of all others. */
 const little = allowance({ free: 10_000, pause: 1 })
 /** Visitors count together: each could have a thousand connections. */
 function author() {
@@ -296,8 +296,6 @@ function author() {
   return isAccount(person) ? person : household
 }
 
-/** Bytes of the longest change that a window hasn't heard of in a room, until it reads what is there. */
-const unheard = new Map<string, number>()
 /** Bytes a millisecond: half of what a school's line brings. */
 const reading_pace = 3000
 
@@ -305,19 +303,16 @@ const reading_pace = 3000
  * Has a window read what is in a room. If a whole class did so at once, nobody else would open anything: people take turns,
  * and each window reads once for all that changed until then.
  */
-async function haveRead(socket: Window, room: string, length: number) {
-  const key = `${socket.id} ${room}`
-  const longest = unheard.get(key)
-  unheard.set(key, Math.max(length, longest ?? 0))
-  if (longest !== undefined) return
+async function haveRead(socket: Window, room: Room) {
+  if (room.outdated.has(socket)) return
+  room.outdated.add(socket)
   const read = async () => {
-    const bytes = Math.max(unheard.get(key)!, rooms.get(room)?.length ?? 0)
-    unheard.delete(key)
-    if (!rooms.get(room)?.windows.has(socket)) return
-    close(socket, room)
-    await wait(bytes / reading_pace)
+    // it may have left meanwhile
+    if (!room.outdated.has(socket)) return
+    close(socket, room.name)
+    await wait(room.length / reading_pace)
   }
-  await workFor(lineOf(socket.data.credentials, socket.id), () => takeTurns(`reading ${room}`, read))
+  await workFor(lineOf(socket.data.credentials, socket.id), () => takeTurns(`reading ${room.name}`, read))
 }
 
 /** To be told of each answer that pages read before they follow a room. */
@@ -394,27 +389,30 @@ function passOnPresence(hub: Hub) {
 const crowd = 3000
 
 /** What is for somebody alone reaches their own windows; others hear of the rest. */
-function tell(hub: Hub, room: string, name: keyof RoomNotices, notice: RoomNotices[typeof name]) {
-  for (const windows of Map.groupBy(windowsIn(room), ({ data }) => data.credentials.from).values())
+function tell(hub: Hub, path: string, name: keyof RoomNotices, notice: RoomNotices[typeof name]) {
+  const room = rooms.get(path)
+  if (!room) return
+  for (const windows of Map.groupBy(windowsIn(path), ({ data }) => data.credentials.from).values())
     // pages that people use have read more, and whoever ends comes back and reads everything
     if (windows.length > crowd)
       for (const { conn } of windows.toSorted((one, other) => useOf(other) - useOf(one)).slice(crowd))
         endLine(conn)
-  const for_all = visibleTo({}, asHeard(room, notice))
-  const isOwn = ({ data }: Window) => for_all !== notice && personOf(data.credentials) === room
-  const listeners = windowsIn(room)
-  const length = listeners.length && Buffer.byteLength(JSON.stringify(notice))
+  const for_all = visibleTo({}, asHeard(path, notice))
+  const isOwn = ({ data }: Window) => for_all !== notice && personOf(data.credentials) === path
+  const length = Buffer.byteLength(JSON.stringify(notice))
+  const is_little = little.take(author(), length)
   const {
     own = [],
     others = [],
     late = [],
-  } = Object.groupBy(listeners, (socket) => {
-    if (!mayTell(socket, length)) return 'late'
+  } = Object.groupBy(windowsIn(path), (socket) => {
+    if (waitsFor(socket) > most_told || !(is_little || news.take(socket.id, length))) return 'late'
     return isOwn(socket) ? 'own' : 'others'
   })
   tellAll(hub, own, name, notice)
   tellAll(hub, others, name, for_all)
-  for (const socket of late) inBackground('having a room read', haveRead(socket, room, length))
+  if (late.length > 0) room.length = Math.max(room.length, length)
+  for (const socket of late) inBackground('having a room read', haveRead(socket, room))
 }
 
 /** Bytes that came and went. */
