@@ -1,3 +1,4 @@
+import { randomBytes } from 'node:crypto'
 import { once } from 'node:events'
 import http from 'node:http'
 import { setTimeout } from 'node:timers/promises'
@@ -86,6 +87,26 @@ test('an upload that comes again does not wait for the connection that broke off
   expect(answer.statusCode).toBe(200)
   await has_ended
   expect((await admin.get(path)).body.$files).toMatchObject([{ $infos: { size: 6000 } }])
+})
+
+test('nor does a download', async () => {
+  const path = 'spaces/class/projects/sea'
+  await admin.post('spaces/class/projects/_create', { title: 'Sea', requested_slug: 'sea' })
+  const { body } = await admin.upload(`${path}/_upload`, 'waves.bin', randomBytes(20_000_000))
+  const headers = {
+    authorization: JSON.stringify(admin.credentials),
+    [mark_header]: 'download',
+    'content-type': 'application/json',
+  }
+  const ask = () =>
+    fetch(`${server.url}/_api2/${path}/_downloadSources`, {
+      method: 'POST',
+      headers,
+      body: JSON.stringify({ meta_filenames: [body.meta_filename] }),
+    })
+  const never_read = await ask()
+  expect((await (await ask()).arrayBuffer()).byteLength).toBeGreaterThan(20_000_000)
+  await expect(never_read.arrayBuffer()).rejects.toThrow()
 })
 
 test('what failed is tried anew', async () => {

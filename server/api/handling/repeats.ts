@@ -1,4 +1,4 @@
-import type { Request } from 'express'
+import type { Request, Response } from 'express'
 import { LRUCache } from 'lru-cache'
 import { mark_header } from '#common/request-marks.ts'
 import type { Call } from './router.ts'
@@ -10,7 +10,7 @@ const answers = new LRUCache<string, string>({
   maxSize: MOST_CHARACTERS,
   sizeCalculation: (answer, key) => answer.length + key.length,
 })
-const under_way = new Map<string, { request: Request; over: Promise<unknown> }>()
+const under_way = new Map<string, { response: Response; over: Promise<unknown> }>()
 
 /**
  * Runs a request, unless it was sent before, by the same person to the same address: then it gets the answer of the
@@ -21,8 +21,9 @@ export async function runOnce({ request, response, caller }: Call, run: () => Pr
   if (!mark) return run()
   const key = [mark, caller.person, request.method, request.originalUrl].join(' ')
   for (let first; (first = under_way.get(key));) {
-    // a tablet that changed its network sends anew what the first connection will never bring whole
-    if (!first.request.complete) first.request.destroy()
+    // a tablet that changed its network asks anew for what the first connection will never bring whole, there or back
+    const { req, headersSent, writableEnded } = first.response
+    if (!req.complete || (headersSent && !writableEnded)) first.response.destroy()
     await first.over
   }
   const answer = answers.get(key)
@@ -37,7 +38,7 @@ export async function runOnce({ request, response, caller }: Call, run: () => Pr
   }
   const work = run()
   const over = work.catch(() => {}).finally(() => under_way.delete(key))
-  under_way.set(key, { request, over })
+  under_way.set(key, { response, over })
   return work
 }
 
