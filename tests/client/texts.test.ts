@@ -501,3 +501,10 @@ test('a text with fixed spaces or a long address is drawn as any other', async (
   await words(page).getByText('The sea').last().waitFor()
   expect(await page.evaluate(`getComputedStyle(document.querySelector('p a')).fontKerning`)).toBe('auto')
 })
+
+test('a text opens for writing in which one bold piece holds a hundred thousand others', async () => {
+  await here.admin.patch(story.text, { $content: `<p><b>${'a<i>b </i>'.repeat(100_000)}</b></p><p>End</p>` })
+  await words(await edit())
+    .getByText('End')
+    .waitFor()
+})

@@ -29,6 +29,10 @@ export function dropEndlessLooks({ body }: Document, lines: string) {
     steps += steps_of_look + 3 * place
   }
   if (steps <= most_steps) return
-  for (const look of looks) look.replaceWith(...look.childNodes)
+  for (const look of looks) {
+    // one by one: browsers take no hundred thousand at once
+    while (look.firstChild) look.before(look.firstChild)
+    look.remove()
+  }
   body.normalize()
 }
