@@ -52,6 +52,18 @@ export function getFirstThumbURLForMedia({ file, resolution }: { file?: FileReco
   return makeRelativeURLFromThumbs({ $type, $path: parentPath($path), $thumbs, resolution })
 }
 
+/** Twice what a screen in full HD shows. */
+const MOST_MOVING_PIXELS = 4_500_000
+
+/**
+ * Whether it moves when the file itself is shown. Browsers draw all of a picture again at each step of an animation: one of
+ * 200 kB could hold gigabytes, and stop whoever opens a story with it.
+ */
+export function canMove({ $media_filename = '', $infos }: FileRecord): boolean {
+  const { width = Infinity, height = Infinity } = $infos ?? {}
+  return /\.gif$/i.test($media_filename) && width * height <= MOST_MOVING_PIXELS
+}
+
 /** A media file's path from the server's root; with a time stamp, a changed file is loaded anew. */
 export function makeMediaFilePath({
   $path,

@@ -13,7 +13,16 @@ const folder = 'spaces/a/projects/b'
 const sizes = { 220: 's.jpeg?v=1', 1600: 'l.jpeg?v=1' }
 const medias: Record<string, Partial<FileRecord>> = {
   photo: { $type: 'image', $media_filename: 'p.jpg', $thumbs: sizes, $infos: { width: 4000, height: 3000 } },
-  animation: { $type: 'image', $media_filename: 'a.gif', $thumbs: sizes },
+  animation: {
+    $type: 'image',
+    $media_filename: 'a.gif',
+    $thumbs: sizes,
+    $infos: { width: 900, height: 600 },
+  },
+  'huge animation': {
+    ...{ $type: 'image', $media_filename: 'a.gif', $thumbs: sizes },
+    $infos: { width: 23_000, height: 23_000 },
+  },
   'photo that no one can read': { $type: 'image', $media_filename: 'p.jpg', $thumbs: 'no_preview' },
   document: { $type: 'pdf', $media_filename: 'd.pdf', $thumbs: { 'page-1': sizes } },
   'document without preview': { $type: 'pdf', $media_filename: 'd.pdf', $thumbs: 'no_preview' },
@@ -39,6 +48,7 @@ test.each([
   ['photo', 'full', { src: `./thumbs/${folder}/s.jpeg?v=1` }],
   ['animation', 'preview', { src: `./thumbs/${folder}/s.jpeg?v=1` }],
   ['animation', 'full', { src: `/${folder}/a.gif?v=7` }],
+  ['huge animation', 'full', { src: `./thumbs/${folder}/s.jpeg?v=1` }],
   ['document', 'preview', { src: `./thumbs/${folder}/s.jpeg?v=1` }],
 ])('a %s in its %s form is a picture', async (name, context, attributes) => {
   const wrapper = await show(name, { context })

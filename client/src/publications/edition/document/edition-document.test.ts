@@ -3,7 +3,7 @@ import { effectScope, reactive } from 'vue'
 import type { ChapterRecord, PublicationRecord } from '#common/publications.ts'
 import type { FileRecord } from '#common/records.ts'
 import { api } from '@/core/api.ts'
-import type { ViewMode } from './figures.ts'
+import { pictureAttributes, type ViewMode } from './figures.ts'
 import { useEditionDocument } from './useEditionDocument.ts'
 
 // It needs the parser of a real browser, in which it has a test of its own. So has drawing.
@@ -166,4 +166,19 @@ test('only the text that changed is rendered again', () => {
   api.store[project] = { $path: project, $files: [photo, film, { ...photo, $path: `${project}/new` }] }
   expect(contents()).toEqual(['<p>b</p>\n', second])
   expect(reads).toBe(0)
+})
+
+test.each([
+  ['an animation moves', 'a.gif', 900, { 1600: 'a.gif.1600.jpeg' }, /\/a\.gif"/],
+  [
+    'one that would stop the page stands still',
+    'a.gif',
+    12_000,
+    { 1600: 'a.gif.1600.jpeg' },
+    /\.1600\.jpeg"/,
+  ],
+  ['what the server could not draw is left out', 'a.png', 23_000, 'no_preview', /^(?!.*src)/],
+] as const)('in a book, %s', (_what, $media_filename, width, $thumbs, shown) => {
+  const media = { $path: `${project}/a.meta.txt`, $type: 'image', $media_filename } as const
+  expect(pictureAttributes({ ...media, $thumbs, $infos: { width, height: width } })).toMatch(shown)
 })

@@ -1,7 +1,7 @@
 import type { FileRecord } from '#common/records.ts'
 import { t } from '@/core/i18n/index.ts'
 import { transformURL } from '@/core/medias/embeds.ts'
-import { getFirstThumbURLForMedia, makeMediaFileURL } from '@/core/medias/media-urls.ts'
+import { canMove, getFirstThumbURLForMedia, makeMediaFileURL } from '@/core/medias/media-urls.ts'
 import { withoutTags } from '@/core/values/strings.ts'
 import { thumbSize } from '@/media/viewer/thumb-size.ts'
 import { attributes, escapeMarkup } from './markup.ts'
@@ -172,11 +172,12 @@ function elementOf({
  * any browser; drawings and animations are only right as they are.
  */
 export function pictureAttributes(media: FileRecord): string {
-  const is_itself = /\.(svg|gif)$/i.test(media.$media_filename ?? '')
+  const is_itself = /\.svg$/i.test(media.$media_filename ?? '') || canMove(media)
   const thumb = !is_itself && getFirstThumbURLForMedia({ file: media, resolution: 1600 })
   const size = thumbSize(media.$infos, thumb ? 1600 : Infinity)
   return attributes({
-    src: thumb || makeMediaFileURL(media),
+    // what the server couldn't draw may stop a browser
+    src: thumb || (media.$thumbs === 'no_preview' ? undefined : makeMediaFileURL(media)),
     ...size,
     alt: withoutTags(media.caption ?? '').trim(),
   })
