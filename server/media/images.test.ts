@@ -202,7 +202,11 @@ const endless = {
   async 'a phone’s photo with a million empty parts'() {
     const photo = await readFile(phonePhoto)
     const start = photo.readUInt32BE()
-    return [photo.subarray(0, start), Buffer.alloc(8_000_000, '\0\0\0\x08free'), photo.subarray(start)]
+    return [
+      photo.subarray(0, start),
+      Buffer.alloc(8_000_000, '\0\0\0\x08free'),
+      photo.subarray(start, start + 100),
+    ]
   },
   async 'a TIFF of pages with thousands of fields that nobody knows'() {
     await photo(at('page.tiff'))
