@@ -127,6 +127,7 @@ test('people who act at the same moment all win', async () => {
 test('an update answers with what changed', async () => {
   await makeSpace('One', { subtitle: 'old' })
   await makeSpace('A hill')
+  await makeSpace("Ms Jo-Ann O'Dad")
   const path_to_folder = 'spaces/one'
   const update = (data: Fields) => updateFolder({ path_to_folder, data })
   const $date_modified = expect.any(Date)
@@ -146,6 +147,7 @@ test('an update answers with what changed', async () => {
     'A hi\u0307ll',
     'A h\u0131\u0307ll',
     'A h\u0131ll',
+    '\u03fas Jo\u2010Ann O\u2019Da\u0501',
   ]
   const blanks = ['A hill ', 'A \u200bhill', 'A\ufff9\ufffc hill\x01', 'A\u3164hill', 'A\u{1d159}hill']
   for (const title of ['A hill', ...letters, ...blanks])

@@ -19,9 +19,9 @@ export function slug(term: unknown): string {
  */
 export const caseless = (name: string) => name.normalize().toUpperCase().toLowerCase()
 
-/** Letters that are drawn alike, most of them of other alphabets, which every tablet can type. The first stands for all. */
+/** Signs that are drawn alike, most of them letters of other alphabets. The first stands for all. */
 const drawn_alike =
-  'AАΑ aа BВΒ CС cс EЕΕ eе HНΗ hһհ iіı JЈ jј KКΚ lIІӀӏΙ MМΜ NΝ nո OОΟ oоοօ PРΡ pрρ qԛ SЅ sѕ TТΤ uս vν wԝ XХΧ xх YҮΥ yу ZΖ'
+  "'’‘ʼ -‐–− AАΑ aа ÆӔ æӕ BВΒ CСϹ cс dԁ EЕΕ eе HНΗ hһհ iіı JЈͿ jјϳ KКΚ lIІӀӏΙ MМΜϺ NΝ nո OОΟ oоοօ PРΡ pрρ qԛ SЅ sѕ TТΤ uս vν WԜ wԝ XХΧ xх YҮΥ yу ZΖ"
 const first_alike = new Map(
   drawn_alike.split(' ').flatMap(([first, ...others]) => others.map((letter) => [letter, first!])),
 )
