@@ -49,6 +49,11 @@ test.each<[what: string, css: string, found: object]>([
     { unreadable: ['p:hoverr'] },
   ],
   ['a rule that somebody is typing', 'p { break-before:', { unreadable: ['p'] }],
+  [
+    'a sheet from elsewhere',
+    '@import "data:text/css,.media { display: none }"; p { font-family: "Fira Sans", "Arial" }',
+    { marks: ['w0', 'w2'] },
+  ],
   ['a style for all first letters', '::first-letter { color: red }', {}],
   [
     'a picture that reaches beyond its page',

@@ -58,7 +58,8 @@ export async function withoutUnreadable<Result>(
   css: string,
   { layOut, read }: { layOut: (css: string) => Promise<Result>; read: (css: string) => Promise<void> },
 ): Promise<{ result: Result; unreadable: string[] }> {
-  const rules = parse(css).nodes.map(String)
+  // a rule without a block, such as `@import`, would take the next one for its own
+  const rules = parse(css).nodes.map((rule) => `${rule}${rule.type === 'atrule' && !rule.nodes ? ';' : ''}`)
   const attempt = async () => ({
     result: await layOut(rules.filter((rule) => tried.get(rule) !== false).join('\n')),
     unreadable: rules.filter((rule) => tried.get(rule) === false).map((rule) => rule.split('{')[0]!.trim()),
