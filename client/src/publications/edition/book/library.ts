@@ -46,8 +46,17 @@ export function openLibrary(name: string, withWeights: (styles: string) => strin
     return sheet
   }
 
-  // It would load every typeface that the page knows, and not wait for the right ones.
-  chunker.loadFonts = () => Promise.resolve()
+  // It would load every typeface that the page knows, and not wait for the right ones: those that its sheets bring.
+  chunker.loadFonts = async () => {
+    const rules = polisher.inserted.flatMap(({ sheet }) => [...sheet!.cssRules])
+    if (!rules.some((rule) => rule instanceof CSSFontFaceRule)) return
+    const book = document.createElement('div')
+    book.append(chunker.source.cloneNode(true))
+    chunker.pagesArea.append(book)
+    book.getBoundingClientRect()
+    await document.fonts.ready
+    book.remove()
+  }
 
   // Whoever writes goes first, before each page.
   chunker.q.tick = (next) => void typingRests().then(next)
