@@ -388,15 +388,20 @@ function passOnPresence(hub: Hub) {
  */
 const crowd = 3000
 
+/** Pages that people use have read more than others, and whoever ends comes back and reads everything. */
+function endCrowds(room: string) {
+  for (const windows of Map.groupBy(windowsIn(room), ({ data }) => data.credentials.from).values())
+    if (windows.length > crowd)
+      for (const { conn } of windows.toSorted((one, other) => useOf(other) - useOf(one)).slice(crowd))
+        endLine(conn)
+}
+
 /** What is for somebody alone reaches their own windows; others hear of the rest. */
 function tell(hub: Hub, path: string, name: keyof RoomNotices, notice: RoomNotices[typeof name]) {
   const room = rooms.get(path)
   if (!room) return
-  for (const windows of Map.groupBy(windowsIn(path), ({ data }) => data.credentials.from).values())
-    // pages that people use have read more, and whoever ends comes back and reads everything
-    if (windows.length > crowd)
-      for (const { conn } of windows.toSorted((one, other) => useOf(other) - useOf(one)).slice(crowd))
-        endLine(conn)
+  // hardly any room has so many, and each notice comes here
+  if (room.windows.size > crowd) endCrowds(path)
   const for_all = visibleTo({}, asHeard(path, notice))
   const isOwn = ({ data }: Window) => for_all !== notice && personOf(data.credentials) === path
   const length = Buffer.byteLength(JSON.stringify(notice))
