@@ -318,12 +318,14 @@ describe('rights', () => {
     const path = 'spaces/left'
     const $admins = [who.member.credentials.token_path]
     await who.instance.post('spaces/_create', { requested_slug: 'left', $admins })
-    const folder_slugs = Array.from({ length: 60 }, (_, n) => `p${n}`)
-    for (const requested_slug of folder_slugs)
+    // fewer would all be back before the right ends
+    const slugs = Array.from({ length: 200 }, (_, n) => `p${n}`)
+    for (const requested_slug of slugs)
       await who.instance.post(`${path}/projects/_create`, { title: requested_slug, requested_slug })
-    await who.instance.post(`${path}/projects/_removefolders`, { folder_slugs })
-    const restored = folder_slugs.map((slug) => who.member.post(`${path}/projects/_bin/${slug}/_restore`))
-    await restored[0]
+    for (const folder_slugs of [slugs.slice(0, 100), slugs.slice(100)])
+      await who.instance.post(`${path}/projects/_removefolders`, { folder_slugs })
+    const restored = slugs.map((slug) => who.member.post(`${path}/projects/_bin/${slug}/_restore`))
+    expect((await restored[0])!.status).toBe(200)
     await who.instance.patch(path, { $admins: [] })
     expect((await Promise.all(restored)).at(-1)!.status).toBe(403)
   })
